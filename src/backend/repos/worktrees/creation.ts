@@ -48,6 +48,12 @@ interface CreatePlan {
   origin: WorktreeOrigin
 }
 
+/** Raises git's own failure first: a repository that git refuses, such as for its owner, would look like one without commits. */
+async function noCommitsError(repo: RepositoryHandle, stderr?: string): Promise<GitCommandError> {
+  await repo.status.readStatus({ untracked: 'no', branch: false })
+  return repoHasNoCommits(stderr)
+}
+
 /** As many workers as there are cores, from a size at which they pay. */
 const parallelCheckout = [
   ['checkout.workers', '0'],
@@ -98,7 +104,7 @@ export function createWorktreeCreation(
     if (await isOccupied(path)) return false
     const tuning = await checkoutTuning(repo)
     // Newer gits would start a branch without history there, which shares nothing with the first commit to come.
-    if (!add.commitish && !(await repo.refs.validateReference('HEAD'))) throw repoHasNoCommits()
+    if (!add.commitish && !(await repo.refs.validateReference('HEAD'))) throw await noCommitsError(repo)
     // Without a new branch, the name says which one is to be checked out.
     const commitish = add.createBranch && add.commitish && (await branchRevision(repo, add.commitish))
     try {
@@ -117,7 +123,7 @@ export function createWorktreeCreation(
           `A worktree is registered at the requested path, but Git reported an error. Details: ${message}`,
           { stderr, data },
         )
-      throw (await repo.branches.getBranches()).values.some(({ sha }) => sha) ? err : repoHasNoCommits(stderr)
+      throw (await repo.branches.getBranches()).values.some(({ sha }) => sha) ? err : await noCommitsError(repo, stderr)
     }
   }
 

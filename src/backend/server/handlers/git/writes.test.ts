@@ -369,10 +369,11 @@ test('an untrusted, a vanished and an empty repository each get their own answer
     await git.isHeadPushed(empty),
     (await git.trackedSummary(empty)).fileCount,
   ]).toEqual([null, false, 0])
-  for (const baseBranch of [undefined, 'main'])
-    expect(await outcomeOf(git.createWorktree(empty, 'e', { path: join(folder, 'w'), branch: 'b', baseBranch }))).toBe(
-      'REPO_HAS_NO_COMMITS',
-    )
+  const addWorktree = (baseBranch?: string) =>
+    git.createWorktree(empty, 'e', { path: join(folder, 'w'), branch: 'b', baseBranch })
+  for (const base of [undefined, 'main']) expect(await outcomeOf(addWorktree(base))).toBe('REPO_HAS_NO_COMMITS')
+  execFileSync('git', ['-C', empty, 'config', 'core.repositoryFormatVersion', '99'])
+  for (const base of [undefined, 'main']) await expect(addWorktree(base)).rejects.toThrow('found 99')
 })
 
 test('the file tree and the file search follow the index', async () => {
