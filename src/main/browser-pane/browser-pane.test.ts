@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { BrowserResult } from '#common/browser/operations.ts'
@@ -22,12 +22,17 @@ const pages: Record<string, (port: number) => string> = {
     <select aria-label="Size"><option>S<option value="l">Large</select><a href="/next">Next</a><p id="out"></p>
     <iframe src="http://localhost:${port}/frame"></iframe><div style="height: 5000px"></div>`,
   '/frame': () => `<input aria-label="Card" oninput="out.textContent = 'Card ' + this.value"><p id="out"></p>`,
+  '/order': () => `<form action="/held"><textarea name="q" aria-label="Note"></textarea><input aria-label="Name">
+    <button>Send</button></form>`,
   '/next': () => `<title>Next</title><button onclick="for (;;);">Hang</button>`,
 }
 
 describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
   const opened: OpenedWindow[] = []
+  /** Pages that are asked for and have not come yet. */
+  const held: ServerResponse[] = []
   const server = createServer(({ url = '' }, response) => {
+    if (url.startsWith('/held')) return void held.push(response)
     response.writeHead(200, { 'content-type': 'text/html' }).end(pages[url]?.(port()))
   })
   const port = () => (server.address() as AddressInfo).port
@@ -101,6 +106,26 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     expect((await snapshot()).tree).toContain('"Buy"')
     await act({ type: 'scroll', deltaY: 300 })
     await expect.poll(() => evaluate('scrollY'), { timeout: timeoutMs }).toBeGreaterThan(0)
+  })
+
+  test('what was done is no failure, however long its text is or the next page takes', async () => {
+    const { run, snapshot, ref, act, evaluate } = await openTab('order', '/order')
+    const text = 'A long note. '.repeat(1000)
+    const sending = [
+      () => act({ type: 'click', ref: ref('Send') }, 1000),
+      () => act({ type: 'press', ref: ref('Name'), key: 'Enter' }, 1000),
+      () => act({ type: 'type', ref: ref('Name'), text: 'Ada', submit: true }, 1000),
+    ]
+    for (const send of sending) {
+      await run({ kind: 'navigate', url: at('/order') })
+      await snapshot()
+      await act({ type: 'type', ref: ref('Note'), text }, 1000)
+      expect(await evaluate(`document.querySelector('textarea').value.length`)).toBe(text.length)
+      expect(await send()).toMatchObject({ tab: { loading: true } })
+      expect(held).toHaveLength(1)
+      held.pop()!.writeHead(200, { 'content-type': 'text/html' }).end('Ordered')
+      expect((await snapshot()).tree).toContain('Ordered')
+    }
   })
 
   test('a person sees a page that stands still, also when they come while it changes to another site', async () => {

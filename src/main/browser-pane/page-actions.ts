@@ -1,10 +1,15 @@
 import type { Page } from 'playwright-core'
 import type { PageAction, WaitCondition } from '#common/browser/operations.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+
+/** A longer text goes in at once, as if pasted: key by key it could be cut off by the time limit. */
+const typedMaxChars = 200
 
 const elementOf = (page: Page, ref: string) => page.locator(`aria-ref=${ref}`)
 
 export async function performPageAction(page: Page, action: PageAction, timeout: number): Promise<void> {
   const { keyboard, mouse } = page
+  const write = (text: string) => (text.length > typedMaxChars ? keyboard.insertText(text) : keyboard.type(text))
   switch (action.type) {
     case 'click':
       return elementOf(page, action.ref).click({ timeout, button: action.button, clickCount: action.clickCount })
@@ -12,12 +17,17 @@ export async function performPageAction(page: Page, action: PageAction, timeout:
       const { ref, text, clear, submit } = action
       if (ref) {
         const element = elementOf(page, ref)
-        await (clear ? element.fill(text, { timeout }) : element.pressSequentially(text, { timeout }))
+        if (clear) await element.fill(text, { timeout })
+        else {
+          // Only gives it the focus. What is typed then is typed whole.
+          await element.pressSequentially('', { timeout })
+          await write(text)
+        }
         if (submit) await element.press('Enter', { timeout })
         return
       }
       if (clear) for (const key of ['ControlOrMeta+A', 'Delete']) await keyboard.press(key)
-      await keyboard.type(text)
+      await write(text)
       if (submit) await keyboard.press('Enter')
       return
     }
@@ -39,6 +49,17 @@ export async function performPageAction(page: Page, action: PageAction, timeout:
       return mouse.wheel(left, top)
     }
   }
+}
+
+/**
+ * Whether an action that ran out of time was done, and only the page that it leads to has not come yet. Who is told
+ * otherwise does it again, and sends a form twice. The library tells this apart in its log alone.
+ */
+export function isOnlyPageAwaited(err: unknown, isLoading: boolean): boolean {
+  const log = errorMessage(err)
+  return (
+    log.includes('waiting for scheduled navigations to finish') || (isLoading && log.includes('elementHandle.press('))
+  )
 }
 
 export const measureViewport = (page: Page) =>

@@ -11,7 +11,7 @@ import {
 } from '#common/browser/operations.ts'
 import type { GuestDebugger, GuestPage } from '#platform/guest-browser.ts'
 import { BrowserOperationError, tabClosed, toBrowserError } from './errors.ts'
-import { measureViewport, performPageAction, waitForPageCondition } from './page-actions.ts'
+import { isOnlyPageAwaited, measureViewport, performPageAction, waitForPageCondition } from './page-actions.ts'
 import { captureTabScreenshot, evaluateInPage, readPageSnapshot, waitForMainFrameLoad } from './page-reads.ts'
 import { openRelay } from './relay.ts'
 
@@ -105,7 +105,9 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
         return { kind: 'snapshot', tab: await describeTab(page), snapshot }
       }
       case 'act':
-        await performPageAction(page, operation.action, operation.timeoutMs)
+        await performPageAction(page, operation.action, operation.timeoutMs).catch((err: unknown) => {
+          if (!isOnlyPageAwaited(err, tab.isLoading())) throw err
+        })
         return { kind: 'tab', tab: await describeTab(page) }
       case 'wait-for':
         await waitForPageCondition(page, operation.condition, operation.timeoutMs)
