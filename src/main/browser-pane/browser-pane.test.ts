@@ -179,6 +179,8 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     await expect(run({ kind: 'navigate', url: 'http://127.0.0.1:9/' })).rejects.toThrow(
       'The page did not load (net::ERR_',
     )
+    // At once, as an agent does that waits for a server to start.
+    expect(await run({ kind: 'navigate', url: at('/next') })).toMatchObject({ tab: { title: 'Next' } })
     await host.close('failing')
     await expect(evaluate('1')).rejects.toThrow('not-attached: The tab closed.')
   })

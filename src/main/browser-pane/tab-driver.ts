@@ -93,8 +93,8 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
         const { url, action } = operation
         const options = { waitUntil: 'commit', timeout: 0 } as const
         const method = ({ back: 'goBack', forward: 'goForward', reload: 'reload' } as const)[action ?? 'reload']
-        await (url ? page.goto(url, options) : page[method](options))
-        await waitForMainFrameLoad(tab)
+        // A load that fails ends with the browser's own page about it, which would cut off whatever is loaded next.
+        await (url ? page.goto(url, options) : page[method](options)).finally(() => waitForMainFrameLoad(tab))
         return { kind: 'tab', tab: await describeTab(page) }
       }
       case 'snapshot': {
