@@ -86,16 +86,18 @@ test('a prompt that an earlier page has stored and never sent is only in the dra
   expect(clearTerminalSubmissionRecovery.mock.calls).toEqual([[session, 'left']])
 })
 
-test('prompts that arrived after all leave the draft again, unless it was changed since', () => {
+test('prompts that arrived after all leave the draft again, unless they were changed since', () => {
   const put = (sessionId: string) => {
     recordAttemptDraftChange(sessionId, {
       attemptId: 'one',
+      restored: draft('one'),
       before: draft('mine'),
       after: draft('one\n\nmine'),
       openedComposer: true,
     })
     recordAttemptDraftChange(sessionId, {
       attemptId: 'two',
+      restored: draft('two'),
       before: draft('one\n\nmine'),
       after: draft('two\n\none\n\nmine'),
       openedComposer: false,
@@ -106,9 +108,14 @@ test('prompts that arrived after all leave the draft again, unless it was change
   expect(rewindDraftForVanishedAttempts('kept', [], all)).toBeNull()
   expect(rewindDraftForVanishedAttempts('kept', ['one', 'two'], all)).toBeNull()
   expect(rewindDraftForVanishedAttempts('kept', [], all)).toEqual({ draft: draft('mine'), closeComposer: true })
+  put('continued')
+  rewindDraftForVanishedAttempts('continued', ['one', 'two'], all)
+  const continued = draft('two\n\none\n\nmine!')
+  const rest = { draft: draft('mine!'), closeComposer: false }
+  expect(rewindDraftForVanishedAttempts('continued', [], continued)).toEqual(rest)
   put('changed')
   rewindDraftForVanishedAttempts('changed', ['one', 'two'], all)
-  expect(rewindDraftForVanishedAttempts('changed', [], draft('two\n\none\n\nmine!'))).toBeNull()
+  expect(rewindDraftForVanishedAttempts('changed', [], draft('two!\n\none more\n\nmine'))).toBeNull()
 })
 
 const file = { name: 'a.txt', mimeType: 'text/plain', path: '/a.txt' }

@@ -1,8 +1,12 @@
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
+import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
 import type { DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 
 /** What putting a prompt back has done to the composer's draft. */
 export interface AttemptDraftChange {
   attemptId: string
+  /** What was put back. */
+  restored: DraftContent
   before: DraftContent
   after: DraftContent
   /** The composer was closed, and was opened for the prompt. */
@@ -35,7 +39,7 @@ export const forgetAttemptDraftChange = (sessionId: string, attemptId: string | 
 
 /**
  * A prompt that was put back into the composer has reached the agent after all. Left there, it would be sent twice. Null
- * when the draft has nothing of the kind, or was changed since.
+ * when the draft has nothing of the kind, or the prompt in it was changed since. What was written around it stays.
  */
 export function rewindDraftForVanishedAttempts(
   sessionId: string,
@@ -56,11 +60,30 @@ export function rewindDraftForVanishedAttempts(
   let rewound: DraftContent | null = null
   let closeComposer = false
   for (const { record } of vanished.toReversed()) {
-    if (!isSameDraft(rewound ?? draft, record.after)) continue
-    rewound = record.before
-    closeComposer ||= record.openedComposer
+    const current: DraftContent = rewound ?? draft
+    const isUntouched = isSameDraft(current, record.after)
+    const without = isUntouched ? record.before : withoutPrompt(current, record)
+    if (!without) continue
+    rewound = without
+    closeComposer ||= isUntouched && record.openedComposer
   }
   return rewound && { draft: rewound, closeComposer }
+}
+
+/** Nothing when the prompt doesn't stand there any more on lines of its own. */
+function withoutPrompt(
+  { text, attachments }: DraftContent,
+  { restored, before }: AttemptDraftChange,
+): DraftContent | null {
+  const [lines, prompt] = [`\n${text}\n`, `\n${restored.text.trim()}\n`]
+  const start = lines.indexOf(prompt)
+  if (restored.text.trim() === '' || start === -1) return null
+  const hasCome = ({ id }: ComposerAttachment) =>
+    restored.attachments.some((file) => file.id === id) && !before.attachments.some((file) => file.id === id)
+  return {
+    text: mergeTexts(lines.slice(0, start), lines.slice(start + prompt.length)).trim(),
+    attachments: attachments.filter((file) => !hasCome(file)),
+  }
 }
 
 const isSameDraft = (one: DraftContent, other: DraftContent) =>

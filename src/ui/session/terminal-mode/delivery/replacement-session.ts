@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -45,14 +46,25 @@ const requestOf = (session: SessionRecord): StartSessionRequest => {
   }
 }
 
+/** By prompt, the session that is started for it: when an answer was lost, the next attempt asks for the same one. */
+const startIds = new Map<string, string>()
+
+async function startOnce(agent: BackendClient['agent'], request: StartSessionRequest): Promise<{ sessionId: string }> {
+  try {
+    return await agent.startSession(request)
+  } catch (err) {
+    const { sessionId } = request
+    // Ids are random, so whoever has it is the one that was asked for.
+    if (sessionId !== undefined && err instanceof CodedError && err.code === 'session_id_taken') return { sessionId }
+    throw err
+  }
+}
+
 /** Starts another session like this one, which goes on with a prompt that this one could not take. */
 export function useReplacementSession(session: SessionRecord, onStarted: (sessionId: string) => void) {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const { isPending, mutateAsync } = useSessionAction(
-    (agent, request: StartSessionRequest) => agent.startSession(request),
-    { failed: 'chat.terminalMode.delivery.startFailed' },
-  )
+  const { isPending, mutateAsync } = useSessionAction(startOnce, { failed: 'chat.terminalMode.delivery.startFailed' })
 
   async function carry(attempt: CarriedPrompt, newSessionId: string): Promise<void> {
     const { id: oldSessionId, taskId } = session
@@ -79,7 +91,10 @@ export function useReplacementSession(session: SessionRecord, onStarted: (sessio
       request: StartSessionRequest | null,
       attempt: CarriedPrompt | null,
     ): Promise<void> => {
-      const { sessionId } = await mutateAsync(request ?? requestOf(session))
+      const startId = (attempt && startIds.get(attempt.id)) ?? crypto.randomUUID()
+      if (attempt) startIds.set(attempt.id, startId)
+      const { sessionId } = await mutateAsync({ ...(request ?? requestOf(session)), sessionId: startId })
+      if (attempt) startIds.delete(attempt.id)
       try {
         if (attempt) await carry(attempt, sessionId)
       } catch (err) {

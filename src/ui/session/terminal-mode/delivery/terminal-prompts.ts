@@ -222,7 +222,13 @@ export class TerminalPrompts {
     const before = draft.read()
     const after: DraftContent = mergeIntoDraft(before, attempt)
     const openedComposer = !hasComposer && !isComposerOpened(sessionId)
-    recordAttemptDraftChange(sessionId, { attemptId: attempt.id, before, after, openedComposer })
+    recordAttemptDraftChange(sessionId, {
+      attemptId: attempt.id,
+      restored: attempt,
+      before,
+      after,
+      openedComposer,
+    })
     draft.write(after)
     this.#carriedId = attempt.id
     putSubmissionAttempt(sessionId, { ...attempt, restored: true })
