@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
@@ -84,10 +85,18 @@ test('a prompt that a stopped agent has not got goes on in another session, with
   await strip.getByText('while it asks').waitFor()
 
   await client.agent.stopSession(sessionId, {})
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route('**/agent/sessions', loseAnswer, { times: 1 })
   await strip.getByRole('button', { name: 'Send in new session' }).click()
+  await page.getByText('Unable to start another session').waitFor()
+  await strip.getByRole('button', { name: 'Send in new session' }).press('Enter')
   await page.waitForURL((url) => !url.href.includes(sessionId))
   await prompt.getByText('while it asks').waitFor()
   await page.getByText('note.txt').waitFor()
+  expect(await client.agent.listSessions()).toHaveLength(2)
   expect(await client.agent.getTerminalSubmissionRecovery(sessionId)).toEqual([])
   await waitUntil(async () => !(await prompt.isDisabled()), { what: 'the composer' })
   await prompt.press('Enter')
