@@ -25,7 +25,8 @@ const plugin = (relayUrl: string) => `import { reportHookEvent } from ${JSON.str
 export const Orvane = async ({ directory }) => {
   if (process.env.${retriesMark}) for (const name of ['${retriesVariable}', '${retriesMark}']) delete process.env[name]
   const roots = new Map()
-  // A turn that the person stopped ends with an error, and then again like any other.
+  // A turn that the person stopped ends with an error, and then again like any other. Before its answer has begun, only the
+  // message has the error.
   const stopped = new Set()
   let current
   const report = (event, id, input = {}, more = {}) => {
@@ -42,7 +43,7 @@ export const Orvane = async ({ directory }) => {
   return {
     async event({ event: { type, properties } }) {
       const { info, sessionID, error, status } = properties ?? {}
-      if (error?.name === 'MessageAbortedError') stopped.add(sessionID)
+      if ((error ?? info?.error)?.name === 'MessageAbortedError') stopped.add(sessionID)
       if (status?.type === 'busy') stopped.delete(sessionID)
       if (type === 'session.created' && info.parentID) roots.set(info.id, roots.get(info.parentID) ?? info.parentID)
       if (type === 'session.created' && !info.parentID) enter(info.id, 'clear')

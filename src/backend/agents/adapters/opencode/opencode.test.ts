@@ -243,10 +243,14 @@ test('a turn that the person stopped ends as cancelled, however often, and the n
   await tell('session.idle')
   await tell('session.status', { status: { type: 'busy' } })
   await tell('session.idle')
+  // Before the answer has begun, no event tells of the error.
+  await tell('message.updated', { info: { id: 'm1', role: 'assistant', error: { name: 'MessageAbortedError' } } })
+  await tell('session.idle')
   expect(sent.map((each) => opencode.signalOf(each))).toMatchObject([
     { type: 'turn_interrupted' },
     { type: 'idle', cancelled: true },
     { type: 'idle', cancelled: true },
     expect.not.objectContaining({ cancelled: true }),
+    { type: 'idle', cancelled: true },
   ])
 })
