@@ -11,6 +11,7 @@ test('a text is found in the sources that its query names, and only there', () =
   const { database: db } = stored
   stored.addTasks('b-login', 'a-login', 'other')
   createTaskContextStore(db).seedPromptItem('other', 'The LOGIN page is slow')
+  db.addTaskFile({ taskId: 'other', kind: 'image', title: 'Sketch', filename: 'sketch.png' })
   const ask = (query: string, ...sources: string[]) => ({ query, sources })
   expect(
     matchTaskText(
@@ -19,6 +20,7 @@ test('a text is found in the sources that its query names, and only there', () =
           ask('login', 'name', 'files'),
           ask('slow login', 'links', 'notes'),
           ask('"slow login"', 'notes'),
+          ask('sketch', 'notes', 'files'),
           ask(' ', 'name'),
         ],
       },
@@ -31,6 +33,7 @@ test('a text is found in the sources that its query names, and only there', () =
     ],
     [{ taskId: 'other', sources: ['notes'] }],
     [],
+    [{ taskId: 'other', sources: ['files'] }],
     [],
   ])
 })

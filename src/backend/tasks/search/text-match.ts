@@ -6,7 +6,7 @@ import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
 
 type SearchTables = Pick<
   AppDatabase,
-  'listTaskSummaries' | 'listTaskNoteTexts' | 'listTaskFileSummaries' | 'listFsResources' | 'getTaskFsResourceBindings'
+  'listTaskSummaries' | 'listTaskFileTexts' | 'listFsResources' | 'getTaskFsResourceBindings'
 >
 type Texts = (string | null | undefined)[]
 /** Conversations have an index of their own. */
@@ -14,8 +14,14 @@ type TextSource = Exclude<SearchSource, 'chats'>
 
 /** Reads only what a query asks for, and that once. */
 function createTextReader(db: SearchTables): (task: TaskRecord, source: TextSource) => Texts {
-  let notes: Map<string, ReturnType<SearchTables['listTaskNoteTexts']>> | undefined
+  let files: Map<string, ReturnType<SearchTables['listTaskFileTexts']>> | undefined
   let fileNames: Map<string, string> | undefined
+
+  /** Read for all tasks at once: one read for each task would hold up everything else. */
+  function textsOf(taskId: string, isNote: boolean) {
+    files ??= Map.groupBy(db.listTaskFileTexts(), (file) => file.taskId)
+    return files.get(taskId)?.filter(({ kind }) => (kind === 'markdown') === isNote) ?? []
+  }
 
   function filesOf({ id, fsResourceIds }: TaskRecord): Texts {
     const names = (fileNames ??= new Map(
@@ -23,9 +29,7 @@ function createTextReader(db: SearchTables): (task: TaskRecord, source: TextSour
     ))
     const bound = fsResourceIds.some((resourceId) => names.has(resourceId)) ? db.getTaskFsResourceBindings(id) : []
     return [
-      ...db
-        .listTaskFileSummaries(id)
-        .flatMap(({ kind, title, filename }) => (kind === 'markdown' ? [] : (title ?? filename))),
+      ...textsOf(id, false).map(({ title, filename }) => title ?? filename),
       ...bound.filter(({ bindingState }) => bindingState !== 'removing').map(({ resourceId }) => names.get(resourceId)),
     ]
   }
@@ -35,8 +39,7 @@ function createTextReader(db: SearchTables): (task: TaskRecord, source: TextSour
       case 'name':
         return [task.name]
       case 'notes':
-        notes ??= Map.groupBy(db.listTaskNoteTexts(), ({ taskId }) => taskId)
-        return notes.get(task.id)?.flatMap(({ title, content }) => [title, content]) ?? []
+        return textsOf(task.id, true).flatMap(({ title, content }) => [title, content])
       case 'files':
         return filesOf(task)
       case 'links':
