@@ -60,6 +60,15 @@ test.skipIf(skipReason).each(['password', 'keyboard-interactive'] as const)(
   },
 )
 
+test.skipIf(skipReason)('a stored password is given to a host whose key is known by another name', async () => {
+  await using host = await openHost()
+  writeFileSync(join(host.clientHome, '.ssh/config'), 'Host 127.0.0.1\n  HostKeyAlias shop\n')
+  writeFileSync(host.config.knownHostsPath!, host.hostKeys.replace(/^\S+/, 'shop'))
+  const askpass = (await passwordAskpass(host.password, { target: host.config, exec: runSsh }))!
+  expect(await new SshCommandExecutor(host.config, askpass).execFile('true', [])).toMatchObject({ exitCode: 0 })
+  await askpass.cleanup()
+})
+
 /** A key of the client's, which the host accepts. */
 function addKey(host: SshHost, phrase: string): string {
   const path = join(host.clientHome, '.ssh', 'id_test')

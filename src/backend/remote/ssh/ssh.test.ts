@@ -15,6 +15,14 @@ const account = { user: 'me', host: 'box' }
 test.each([
   ["me@box's password: ", { kind: 'password', origin: 'ssh', account }],
   ['(me@box) Password: ', { kind: 'password', origin: 'server', account }],
+  [
+    "ada@corp.com@box's password: ",
+    { kind: 'password', origin: 'ssh', account: { user: 'ada@corp.com', host: 'box' } },
+  ],
+  [
+    '(ada@corp.com@box) Password: ',
+    { kind: 'password', origin: 'server', account: { user: 'ada@corp.com', host: 'box' } },
+  ],
   ['Contraseña: ', { kind: 'password', origin: 'server' }],
   ['(me@box) Verification code: ', { kind: 'otp', origin: 'server', account }],
   ['(me@box) New password: ', { kind: 'password-change', origin: 'server', account }],

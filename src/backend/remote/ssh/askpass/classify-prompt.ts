@@ -25,9 +25,10 @@ export interface SshPromptClass {
   keyPath?: string
 }
 
+// The name of a user may hold an `@`, as in a company's directory; that of a host never does.
 /** Since OpenSSH 8.5 the client puts the account before whatever a server asks. */
-const serverPrefix = /^\((?<user>[^@()]*)@(?<host>[^()]+)\) /
-const accountPassword = /^(?<user>[^@\s]*)@(?<host>\S+)'s password: ?$/
+const serverPrefix = /^\((?<user>[^()]*)@(?<host>[^@()]+)\) /
+const accountPassword = /^(?<user>\S*)@(?<host>[^@\s]+)'s password: ?$/
 /** Asked by the client, about the account. */
 const passwordChange = /^(?:Enter|Retype) \S*@\S+'s (?:old|new) password: ?$/
 const hostKey = [

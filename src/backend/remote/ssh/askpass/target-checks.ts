@@ -17,6 +17,12 @@ export interface TargetChecks {
   asksOwnPassword(prompt: string, hint: string | undefined): Promise<boolean | 'unknown'>
 }
 
+interface TargetAccount extends SshAccount {
+  /** The host's name in questions of ssh: that under which its key is known. */
+  askedAs: string
+  proxied: boolean
+}
+
 export function createTargetChecks(target: SshTarget, exec: RunSsh): TargetChecks {
   const { sshHost = '', sshUser, sshPort, sshAlias } = target
   const readAccounts = once(async () => {
@@ -27,12 +33,14 @@ export function createTargetChecks(target: SshTarget, exec: RunSsh): TargetCheck
     return accounts.flatMap((account) => (account && account.host === host ? [account] : []))
   })
 
-  async function readAccount(host: string): Promise<(SshAccount & { proxied: boolean }) | undefined> {
+  async function readAccount(host: string): Promise<TargetAccount | undefined> {
     const destination = sshUser ? `${sshUser}@${host}` : host
     const settings = await readSshSettings([...(sshPort ? ['-p', String(sshPort)] : []), '--', destination], exec)
     if (!isSettings(settings)) return undefined
     const [user, name] = [settingOf(settings, 'user'), settingOf(settings, 'hostname')]
-    return user && name ? { user, host: name.toLowerCase(), proxied: isProxied(settings) } : undefined
+    if (!user || !name) return undefined
+    const askedAs = (settingOf(settings, 'hostkeyalias') ?? name).toLowerCase()
+    return { user, host: name.toLowerCase(), askedAs, proxied: isProxied(settings) }
   }
 
   const checks: TargetChecks = {
@@ -40,7 +48,7 @@ export function createTargetChecks(target: SshTarget, exec: RunSsh): TargetCheck
       const accounts = await readAccounts().catch(() => [])
       if (accounts.length === 0) return 'unknown'
       if (!account) return accounts.some(({ proxied }) => proxied) ? 'unknown' : true
-      return accounts.some(({ user, host }) => user === account.user && host === account.host.toLowerCase())
+      return accounts.some(({ user, askedAs }) => user === account.user && askedAs === account.host.toLowerCase())
     },
     async asksOwnPassword(prompt, hint) {
       const { kind, account } = classifySshPrompt(prompt, hint)
