@@ -60,6 +60,16 @@ test('what is copied comes from the view that knows better, else from the messag
   await expect.element(screen.getByRole('button', { name: 'Copied' }).first()).toBeVisible()
 })
 
+test('a selection over several messages holds their words, without the times and labels beside them', async () => {
+  const { screen, node } = await openTranscript({
+    transcript: viewOf([prompt, reply('a', 'Run this:\n\n```ts\nopen()\n```')]),
+  })
+  await expect.element(screen.getByText('open()')).toBeVisible()
+  await expect.poll(() => footers().length).toBe(2)
+  getSelection()!.selectAllChildren(node())
+  expect(getSelection()!.toString().match(/\S+/g)).toEqual(['Fix', 'it', 'Run', 'this:', 'open()'])
+})
+
 test('a picture on the disk shows beside its prompt, and opens at its full size', async () => {
   const bytes = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>')
   testClient.app.readFile.mockResolvedValue({
