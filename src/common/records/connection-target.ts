@@ -35,11 +35,11 @@ export function parseConnectionTarget(text: string): ConnectionTarget {
   return target.includes('+') ? unsupported : { kind: 'id', id: target }
 }
 
-/** `user@host:port`, or a host record in hexadecimal for names that this form can't hold. */
+/** `user@host:port`, where the user may hold an `@`, or a host record in hexadecimal for names that this form can't hold. */
 function parseSshTarget(text: string): SshTarget | null {
   if (readHexRecord(text)) return decodeHex(text)
   const { user, host, address, port } =
-    /^(?:(?<user>[^@]*)@)?(?:\[(?<address>[^\]]+)\]|(?<host>[^@:]+))(?::(?<port>\d+))?$/.exec(text)?.groups ?? {}
+    /^(?:(?<user>.*)@)?(?:\[(?<address>[^\]]+)\]|(?<host>[^@:]+))(?::(?<port>\d+))?$/.exec(text)?.groups ?? {}
   return sshTarget({ host: address ?? host, user, port: port === undefined ? undefined : Number(port) })
 }
 

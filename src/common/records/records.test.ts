@@ -107,6 +107,7 @@ describe('connection targets', () => {
     ['  ', { kind: 'unsupported', raw: '  ' }],
     ['box-7', { kind: 'id', id: 'box-7' }],
     ['SSH-Remote+ann@box:2222', { kind: 'ssh', user: 'ann', host: 'box', port: 2222 }],
+    ['ssh-remote+ada@corp.com@box:22', { kind: 'ssh', user: 'ada@corp.com', host: 'box', port: 22 }],
     ['ssh-remote+[fd00::1]:22', { kind: 'ssh', host: 'fd00::1', port: 22 }],
     [`ssh-remote+${hex({ hostName: 'Box', user: 'ann' })}`, { kind: 'ssh', user: 'ann', host: 'Box' }],
   ])('%s', (text, expected) => {
