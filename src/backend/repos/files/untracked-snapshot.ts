@@ -15,8 +15,7 @@ export interface UntrackedListing {
 }
 
 export interface UntrackedSnapshot extends UntrackedListing {
-  /** Undefined when git failed. */
-  status: GitStatus | undefined
+  status: GitStatus
 }
 
 /** Keeps build output and dependencies from being listed on every refresh. */
@@ -87,12 +86,12 @@ export function splitUntrackedEntries(
   return { files, folders }
 }
 
+/** Raises git's failure: an empty answer would pass for a clean worktree. */
 export async function readUntrackedSnapshot(
   repository: RepositoryHandle,
   { cache, signal }: { cache: UntrackedFolderCountCache; signal?: AbortSignal },
 ): Promise<UntrackedSnapshot> {
-  const status = await repository.status.getStatus({ untracked: 'normal', force: true }, signal)
-  if (!status) return { files: [], folders: [], status }
+  const status = await repository.status.readStatus({ untracked: 'normal' }, signal)
   const entries = status.files.filter((file) => file.workingTreeStatus === '?').map(({ path }) => path)
   const folders = new Set(entries.filter(isFolder))
   cache.retain(repository.path, folders)

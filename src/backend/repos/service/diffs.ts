@@ -8,7 +8,6 @@ import { parseDiffWithBudget, statusWords } from '../diffs/changed-files.ts'
 import { diffFileChoices } from '../diffs/chosen-files.ts'
 import { resolveComparison } from '../diffs/comparison.ts'
 import { untrackedConcurrency } from '../diffs/search-text.ts'
-import { commandFailed } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { validateFileChoice } from '../files/file-choice.ts'
 import type { StatusSnapshots } from '../files/status-snapshots.ts'
@@ -47,9 +46,7 @@ export function createDiffReads({ lib }: Pick<GitServiceParts, 'lib'>, snapshots
 
   async function listChanged(repo: RepositoryHandle, source: DiffSource): Promise<DiffSummaryFile[]> {
     const { from, rev } = await resolveComparison(repo, source)
-    const changes = await repo.diff.getDiffStatus(from, rev === uncommittedRevision ? undefined : rev)
-    if (!changes) throw commandFailed('Git could not list the changed files. The log says why.')
-    return changes.map(toSummaryFile)
+    return (await repo.diff.getDiffStatus(from, rev === uncommittedRevision ? undefined : rev)).map(toSummaryFile)
   }
 
   const summarize = repositoryOperation(lib, async (repo, source: DiffSource): Promise<DiffSummary> => {

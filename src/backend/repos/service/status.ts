@@ -27,14 +27,11 @@ export function createStatusReads({ lib, trash }: Pick<GitServiceParts, 'lib' | 
   return {
     status: repositoryOperation(lib, async (repo, options?: { fresh?: boolean }): Promise<StatusAnswer> => {
       const { status, readAt, ...untracked } = await snapshots.read(repo, options)
-      const [aheadOfBase, paused] = status
-        ? await Promise.all([
-            countAheadOfBase(repo, status.branch === '(detached)' ? undefined : status.branch),
-            repo.pausedOps.getPausedOperationStatus(),
-          ])
-        : [null, undefined]
-      const read = status ?? { repoPath: repo.path, branch: '', sha: '', files: [] }
-      return { ...toStatusRecord(read, aheadOfBase, untracked, paused?.type), readAt, canTrash: trash !== undefined }
+      const [aheadOfBase, paused] = await Promise.all([
+        countAheadOfBase(repo, status.branch === '(detached)' ? undefined : status.branch),
+        repo.pausedOps.getPausedOperationStatus(),
+      ])
+      return { ...toStatusRecord(status, aheadOfBase, untracked, paused?.type), readAt, canTrash: trash !== undefined }
     }),
 
     /** Raises git's failure: callers act on a clean answer. */

@@ -148,15 +148,12 @@ export function createComparisons({ git, provider }: SubProviderContext): Compar
           ],
           signal,
         )
-      const output = await read({ ref1OrRange, ref2 })
-        .catch(async (err: unknown) => {
-          const retry =
-            err instanceof GitError && (await comparisons.getEmptyTreeRetry(repoPath, ref1OrRange, ref2, err))
-          if (!retry) throw err
-          return read(retry)
-        })
-        .catch(degradeTo(undefined, 'getDiffStatus'))
-      return output === undefined ? undefined : parseChangeLines(output).map((file) => logFileToChange(file, repoPath))
+      const output = await read({ ref1OrRange, ref2 }).catch(async (err: unknown) => {
+        const retry = err instanceof GitError && (await comparisons.getEmptyTreeRetry(repoPath, ref1OrRange, ref2, err))
+        if (!retry) throw err
+        return read(retry)
+      })
+      return parseChangeLines(output).map((file) => logFileToChange(file, repoPath))
     },
 
     async getEmptyTreeRetry(repoPath, ref1OrRange, ref2, failure) {

@@ -57,14 +57,14 @@ export interface DiffGitSubProvider {
     options?: { errors?: 'throw'; uris?: readonly string[]; includeUntracked?: boolean },
     signal?: AbortSignal,
   ): Promise<GitDiffShortStat | undefined>
-  /** The files of `git diff REF1 [REF2]` with status and line counts; undefined when git fails. */
+  /** The files of `git diff REF1 [REF2]` with status and line counts. Raises git's failure. */
   getDiffStatus(
     repoPath: string,
     ref1OrRange: string,
     ref2?: string,
     options?: { renames?: boolean },
     signal?: AbortSignal,
-  ): Promise<_GitFileChange[] | undefined>
+  ): Promise<_GitFileChange[]>
   /** What to compare instead, where the failure came from a repository without commits or from a root commit. */
   getEmptyTreeRetry(
     repoPath: string,

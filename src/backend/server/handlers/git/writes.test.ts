@@ -340,7 +340,7 @@ test('a submodule keeps its changes, and says so when they alone are to be disca
   await expect(git.discard(path, ['library'])).rejects.toThrow('a repository of its own: library')
 })
 
-test('an untrusted, a vanished and an empty repository each get their own answer', async () => {
+test('an untrusted, a vanished, an empty and an unreadable repository each get their own answer', async () => {
   const { git, root, path, repoId, folder } = await openGitPage()
   using untrusted = await createRepository()
   const { id } = root.db.addRepo({ path: untrusted.path, name: 'untrusted' })
@@ -373,7 +373,9 @@ test('an untrusted, a vanished and an empty repository each get their own answer
     git.createWorktree(empty, 'e', { path: join(folder, 'w'), branch: 'b', baseBranch })
   for (const base of [undefined, 'main']) expect(await outcomeOf(addWorktree(base))).toBe('REPO_HAS_NO_COMMITS')
   execFileSync('git', ['-C', empty, 'config', 'core.repositoryFormatVersion', '99'])
-  for (const base of [undefined, 'main']) await expect(addWorktree(base)).rejects.toThrow('found 99')
+  const answers = [git.status(empty), git.diffWorkingSummary(empty), addWorktree(), addWorktree('main')]
+  for (const answer of await Promise.allSettled(answers))
+    expect(answer).toMatchObject({ reason: { message: expect.stringContaining('found 99') as string } })
 })
 
 test('the file tree and the file search follow the index', async () => {
