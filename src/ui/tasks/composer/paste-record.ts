@@ -2,6 +2,7 @@ import type { BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { IssueLookup, PullRequestLookup } from '#common/providers/read-requests.ts'
 import type { LaunchLink } from '#common/tasks/launch.ts'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
 
 interface PastedItem {
   link: LaunchLink
@@ -23,7 +24,8 @@ export interface PastedRepo {
 /** What a record has put among the composer's resources. */
 export type PasteOwnership =
   | { kind: 'resolving' }
-  | { kind: 'repo'; chipId: string }
+  /** `before`: the place was there, and is so again when the link goes. */
+  | { kind: 'repo'; chipId: string; before?: RepoConfig }
   | { kind: 'clone'; cloneUrl: string }
 
 /** A pasted link from its paste until the place that it needs is settled, at the latest when the task is launched. */

@@ -1,3 +1,4 @@
+import { recordPastedLink } from '#ui/tasks/launch/links/paste-records.ts'
 import type { PasteRecord } from '../paste-record.ts'
 import type { StagedResources } from '../staged-resources.ts'
 import { takeOver } from './stage-repo.ts'
@@ -60,7 +61,10 @@ export function removeStaged(
 
   // A place and the pasted link that brought it go together, but for the link itself when only the place is removed.
   const ofLinks = before.pasteRecords.filter(({ paste }) => removedUrls.has(paste.link.url))
-  const brought = ofLinks.flatMap(keyOfOwned)
+  const earlier = new Map(
+    ofLinks.flatMap(({ owns }) => (owns?.kind === 'repo' && owns.before ? [[owns.chipId, owns.before] as const] : [])),
+  )
+  const brought = ofLinks.filter(({ owns }) => owns?.kind !== 'repo' || !owns.before).flatMap(keyOfOwned)
   const { uploads, ...left } = filterStaged({ ...before, uploads: before.stagedUploads }, [...keys, ...brought])
   const isGone = (record: PasteRecord) => {
     const [owned] = keyOfOwned(record)
@@ -68,9 +72,14 @@ export function removeStaged(
   }
   const records = before.pasteRecords.filter((record) => !isGone(record))
   const disowned = [...removedUrls].filter((url) => seededLinkUrls.has(url))
-  return {
+  const placesOf = new Set(ofLinks.filter(({ owns }) => owns).map(({ key }) => key))
+  const next: StagedResources = {
     ...before,
     ...left,
+    repos:
+      earlier.size === 0
+        ? left.repos
+        : left.repos.map((chip) => ({ ...chip, config: earlier.get(chip.id) ?? chip.config })),
     stagedUploads: uploads,
     pasteRecords: records.length === before.pasteRecords.length ? before.pasteRecords : records,
     pastedLinks: without(before.pastedLinks, named.get('link'), ({ paste }) => paste.link.url),
@@ -79,6 +88,26 @@ export function removeStaged(
       disownedSeedUrls: new Set([...before.disownedSeedUrls, ...disowned]),
     }),
   }
+  return placesOf.size > 0 ? askAnew(next, placesOf) : next
+}
+
+/** Of several links into one repository only one owns the place. When that goes, the others look for theirs anew. */
+function askAnew(staged: StagedResources, repoKeys: ReadonlySet<string>): StagedResources {
+  let { pasteRecords } = staged
+  const pastedLinks = staged.pastedLinks.map((pasted) => {
+    const earlier = pasteRecords.find(({ id }) => id === pasted.recordId)
+    if (earlier?.owns) return pasted
+    const others = pasteRecords.filter((record) => record !== earlier)
+    const recorded = recordPastedLink(others, pasted.paste, earlier?.strategy)
+    if (recorded.kind === 'link-only' || !repoKeys.has(recorded.record.key)) return pasted
+    const { record, supersedes } = recorded
+    pasteRecords = [
+      ...others.filter((other) => !supersedes.includes(other)),
+      { ...record, owns: { kind: 'resolving' } },
+    ]
+    return { ...pasted, recordId: record.id }
+  })
+  return { ...staged, pasteRecords, pastedLinks }
 }
 
 /** What was staged since a task was launched with `sent`. Places that its links have brought meanwhile went along. */

@@ -65,8 +65,9 @@ export function settlePaste(staged: StagedResources, recordId: string, target: P
   if (!record || record.state === 'ready') return staged
   const stage = toStage(staged)
   const settled = settlePastedRecord(stage, record, target)
-  const owns = findOwned(stage, settled, target) ?? record.owns
-  const ready: PasteRecord = { ...record, state: 'ready', location: target, ...(owns && { owns }) }
+  const { owns: earlier, ...link } = record
+  const owns = findOwned(stage, settled, target, earlier)
+  const ready: PasteRecord = { ...link, state: 'ready', location: target, ...(owns && { owns }) }
   return {
     ...staged,
     repos: settled.repos,
@@ -76,8 +77,19 @@ export function settlePaste(staged: StagedResources, recordId: string, target: P
 }
 
 /** The chip or clone that the link has changed, or brought. */
-function findOwned(before: PasteStage, after: PasteStage, target: PasteTarget): PasteOwnership | undefined {
-  if (target.kind === 'clone') return { kind: 'clone', cloneUrl: target.cloneUrl }
+function findOwned(
+  before: PasteStage,
+  after: PasteStage,
+  target: PasteTarget,
+  earlier: PasteOwnership | undefined,
+): PasteOwnership | undefined {
+  if (target.kind === 'clone') {
+    const isChanged = after.clones.some((each) => !before.clones.includes(each))
+    return isChanged ? { kind: 'clone', cloneUrl: target.cloneUrl } : undefined
+  }
   const chip = after.repos.find((each) => !before.repos.includes(each))
-  return chip && { kind: 'repo', chipId: chip.id }
+  if (!chip) return undefined
+  if (earlier?.kind === 'repo' && earlier.chipId === chip.id) return earlier
+  const changed = before.repos.find(({ id }) => id === chip.id)
+  return { kind: 'repo', chipId: chip.id, ...(changed && { before: changed.config }) }
 }

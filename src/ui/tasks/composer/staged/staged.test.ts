@@ -61,11 +61,42 @@ test('a pasted pull request gets its branch, takes the place of a guess, and goe
   expect(removed).toMatchObject({ repos: [], links: [], pastedLinks: [], pasteRecords: [], autoSeedLocked: true })
   expect([...removed.disownedSeedUrls]).toEqual([link.url])
 
+  // A repository that was there before gets its own branch back.
+  const picked = stageRepo(startStagedResources({}), place('shop'))
+  const followed = stagePaste(picked, paste, known)
+  expect(strategies(followed)).toEqual([['shop', 'pr-branch']])
+  expect(removeStaged(followed, [removalKey('link', link.url)], new Set()).repos).toEqual(picked.repos)
+
   // A choice of the person's own stays when the link goes.
   const [chip] = settled.repos
   const chosen = changeStagedRepo(settled, chip!.id, { ...strategy, strategy: 'branch', branch: 'main' }, 'person')
   expect(strategies(removeStaged(chosen, [removalKey('link', link.url)], new Set()))).toEqual([['shop', 'branch']])
 })
+
+test.each(['issue', 'pr'] as const)(
+  'a repository stays when one of its two links goes, the first of kind %s',
+  (kind) => {
+    const issue = (identifier: string): Paste => {
+      const url = `https://github.com/acme/shop/issues/${identifier}`
+      return { kind: 'issue', link: { ...link, url, kind: 'issue', identifier }, repo }
+    }
+    const first = kind === 'pr' ? paste : issue('3')
+    const strategy = { strategy: 'new-branch', branch: null, worktree: true, branchName: '' } as const
+    const target = { kind: 'repo', repoId: 'shop', repoPath: '/code/shop', strategy } as const
+    const settleAll = (staged: StagedResources) =>
+      staged.pasteRecords.reduce((before, { id }) => settlePaste(before, id, target), staged)
+
+    const one = stagePaste(startStagedResources({}), first, {
+      ...known,
+      ...(kind === 'issue' && { pullRequest: undefined }),
+    })
+    const unread = { ...known, state: { ...state, repos: [], reposLoading: true }, pullRequest: undefined }
+    const both = settleAll(stagePaste(one, issue('4'), unread))
+    const left = removeStaged(both, [removalKey('link', first.link.url)], new Set())
+    expect(left.pasteRecords).toMatchObject([{ state: 'reading', paste: issue('4'), owns: { kind: 'resolving' } }])
+    expect(strategies(settleAll(left))).toEqual([['shop', 'new-branch']])
+  },
+)
 
 test.each([
   { name: 'the same untouched place adds nothing', added: place('shop'), expected: ['new-branch'] },
