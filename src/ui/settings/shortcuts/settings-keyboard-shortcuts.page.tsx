@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -83,6 +84,12 @@ function ShortcutListRow({ row, shortcuts }: { row: ShortcutRow; shortcuts: Shor
   const { overrides, isMac, isReady, record, reset } = shortcuts
   const label = t(row.label)
   const combosId = `shortcut-${row.id}`
+  const recordButton = useRef<HTMLButtonElement>(null)
+  /** At once: a question about the new keys gives the focus back to where it was when it opened. */
+  const endRecording = () => {
+    flushSync(() => setRecording(false))
+    recordButton.current?.focus()
+  }
   return (
     <li className={styles.row}>
       <span className={styles.command}>{label}</span>
@@ -90,9 +97,10 @@ function ShortcutListRow({ row, shortcuts }: { row: ShortcutRow; shortcuts: Shor
         <ShortcutRecorder
           label={label}
           isMac={isMac}
-          onCancel={() => setRecording(false)}
+          onCancel={endRecording}
+          onLeave={() => setRecording(false)}
           onRecord={(combo) => {
-            setRecording(false)
+            endRecording()
             record(row, combo)
           }}
         />
@@ -101,7 +109,14 @@ function ShortcutListRow({ row, shortcuts }: { row: ShortcutRow; shortcuts: Shor
           <ShortcutCombos combos={combosOf(row, overrides)} id={combosId} />
           <span className={styles.actions}>
             {!row.fixed && row.id in overrides && (
-              <ResetShortcutButton label={label} onReset={() => isReady && reset(row)} />
+              <ResetShortcutButton
+                label={label}
+                onReset={() => {
+                  if (!isReady) return
+                  recordButton.current?.focus()
+                  reset(row)
+                }}
+              />
             )}
             {!row.fixed && (
               <Button
@@ -110,6 +125,7 @@ function ShortcutListRow({ row, shortcuts }: { row: ShortcutRow; shortcuts: Shor
                 aria-label={t('settings.shortcuts.recordNamed', { label })}
                 aria-describedby={combosId}
                 onClick={() => setRecording(true)}
+                ref={recordButton}
               >
                 {t('settings.shortcuts.record')}
               </Button>

@@ -11,10 +11,12 @@ interface ShortcutRecorderProps {
   isMac: boolean
   onRecord: (combo: string) => void
   onCancel: () => void
+  /** The person has gone on elsewhere. */
+  onLeave: () => void
 }
 
 /** Waits for the new keys. Until then, no key press does anything else. */
-export function ShortcutRecorder({ label, isMac, onRecord, onCancel }: ShortcutRecorderProps) {
+export function ShortcutRecorder({ label, isMac, onRecord, onCancel, onLeave }: ShortcutRecorderProps) {
   const t = useTranslation()
   const [refusal, setRefusal] = useState<string>()
   const hear = useEffectEvent((press: CapturedKey) => {
@@ -33,7 +35,7 @@ export function ShortcutRecorder({ label, isMac, onRecord, onCancel }: ShortcutR
   return (
     <div role="group" aria-label={t('settings.shortcuts.recordNamed', { label })} className={styles.recorder}>
       <p role="status">{refusal ?? t('settings.shortcuts.press')}</p>
-      <Button size="xs" onClick={onCancel} onBlur={onCancel} ref={cancelButton}>
+      <Button size="xs" onClick={onCancel} onBlur={onLeave} ref={cancelButton}>
         {t('common.cancel')}
       </Button>
     </div>
