@@ -8,8 +8,10 @@ const config = { id: 'c1', name: 'Far', type: 'ssh', sshHost: 'far' } as const
 const bindingTo = (token: string): RemoteBinding => ({ kind: 'remote', baseUrl: 'http://127.0.0.1:1', token, config })
 const connected = { phase: 'connected', config, rtt: null } as const
 
+type RecordFollow = (windowId: number, signal: AbortSignal) => ReturnType<RecordPorts['follow']>
+
 /** Windows that follow as the test says; without an answer, a follow binds its window to the newest server. */
-function createRecords(follow?: (windowId: number, signal: AbortSignal) => Promise<'superseded' | 'cancelled'>) {
+function createRecords(follow?: RecordFollow) {
   const bindings = new Map<number, RemoteBinding>()
   const done: string[] = []
   const probes: ((event: HealthEvent) => void)[] = []
@@ -55,6 +57,16 @@ test('when one window finds a new server, the others follow it', async () => {
   expect([records.isStale(1), records.isStale(2), records.waitingOn(2)]).toEqual([false, true, 'c1'])
   await expect.poll(() => records.isStale(2)).toBe(false)
   expect(done()).toEqual(['notify 2', 'follow 2 remote'])
+})
+
+test('a window that has followed does so again when the server changes before all others have', async () => {
+  const { records, bind } = createRecords(async (windowId) => {
+    bind(windowId, windowId === 3 ? bindingTo('third') : undefined)
+    return 'attached'
+  })
+  for (const id of [1, 2, 3]) bind(id)
+  bind(1, bindingTo('second'))
+  await expect.poll(() => [1, 2, 3].map((id) => records.isStale(id))).toEqual([false, false, false])
 })
 
 test('a window that can’t follow is tried again as often as allowed, and then gets a page that says why', async () => {

@@ -406,6 +406,9 @@ export class ConnectionRecords {
         const replacement = this.#land(record, windowId, { error: errorMessage(outcome.error) })
         if (replacement !== undefined) tried.add(replacement)
       }
+    } else {
+      // The server may change once more before the others have followed, and this window waits again.
+      tried.delete(windowId)
     }
     return false
   }
