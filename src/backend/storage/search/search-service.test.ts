@@ -36,7 +36,7 @@ test('conversations of every kind are read once the search is first opened', asy
     answers: [{ status: 'inactive', sessions: [] }],
     progress: { available: true, activated: false },
   })
-  expect(await search.opened()).toMatchObject({ activated: true })
+  expect(await search.opened()).toMatchObject({ activated: true, backfill: { running: true, sessionsTotal: 2 } })
   await waitForMatches(fixture, 'cafe', { terminal: 1, chat: 1 })
   await waitUntil(() => !search.status().backfill.running, { what: 'the end of the first reading' })
   expect(announced.at(-1)).toEqual({

@@ -14,6 +14,7 @@ import { parseQueryArgument } from '../server/query-argument.ts'
 import { badArgument } from '../server/refusals.ts'
 import { defineTool } from '../server/tool.ts'
 import { resolveTaskId } from '../tasks/task-target.ts'
+import { indexingHint } from '../text/indexing-hint.ts'
 import { ToolError } from '../tool-error.ts'
 import { mintSearchHitCursor } from '../transcript-reader/cursors.ts'
 import type { SessionToolPorts } from './session-ports.ts'
@@ -45,14 +46,11 @@ export function createSessionListTool({ db, agent, rowContextFor, search }: Sess
     const { status, sessions } = answers[0]!
     if (status === 'too-short') throw badArgument('search is too short. Pass a word of at least three characters.')
     if (status !== 'ok') throw new ToolError('Conversations cannot be searched now. Read a session with session_read.')
-    const { running, sessionsDone, sessionsTotal } = progress.backfill
+    const readingHint =
+      sessions.length > 0 ? "To read around a hit, pass its cursor and the row's id to session_read." : undefined
     return {
       hitCounts: new Map(sessions.map(({ sessionId, hitCount }) => [sessionId, hitCount])),
-      hint: running
-        ? `Only ${sessionsDone} of ${sessionsTotal} sessions are indexed yet. Search again in a moment for the rest.`
-        : sessions.length > 0
-          ? "To read around a hit, pass its cursor and the row's id to session_read."
-          : undefined,
+      hint: indexingHint(progress) ?? readingHint,
     }
   }
 

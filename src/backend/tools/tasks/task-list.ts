@@ -17,6 +17,7 @@ import { parseQueryArgument } from '../server/query-argument.ts'
 import { defineTool } from '../server/tool.ts'
 import { typedId } from '../text/tool-ids.ts'
 import { listActiveGroups, toGroupRecord } from './group-choice.ts'
+import { indexingHint } from '../text/indexing-hint.ts'
 import { taskHead, unlessEmpty } from './task-get.ts'
 import { ToolError } from '../tool-error.ts'
 import type { TaskToolPorts } from './task-ports.ts'
@@ -31,16 +32,17 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
   async function findText(text: string, asked: readonly SearchSource[]) {
     const queries = [{ query: text, sources: [...asked] }]
     const found = new Map(matchTaskText({ queries }, db).answers[0]!.map(({ taskId, sources }) => [taskId, sources]))
-    if (!asked.includes('chats')) return found
+    if (!asked.includes('chats')) return { found }
     await search.opened()
-    const { status, sessions } = (await search.matchSessions({ queries: [text] })).answers[0]!
+    const { answers, progress } = await search.matchSessions({ queries: [text] })
+    const { status, sessions } = answers[0]!
     if (status === 'unavailable' || status === 'inactive') {
       throw new ToolError('Conversations cannot be searched now. Leave chats out of in:.')
     }
     for (const taskId of new Set(sessions.flatMap((session) => session.taskId ?? []))) {
       found.set(taskId, [...(found.get(taskId) ?? []), 'chats'])
     }
-    return found
+    return { found, hint: indexingHint(progress) }
   }
   return defineTool({
     name: 'task_list',
@@ -76,7 +78,7 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
         liveTerminalTaskIds: new Set(terminals.flatMap(({ taskId }) => taskId ?? [])),
         blockedTerminalTaskIds: new Set(blocked.flatMap(({ taskId }) => taskId ?? [])),
       }
-      const found = filter.q.trim() ? await findText(filter.q, filter.searchIn ?? ['name']) : undefined
+      const { found, hint } = filter.q.trim() ? await findText(filter.q, filter.searchIn ?? ['name']) : {}
 
       const passes = compileFilter(filter)
       function isWanted(task: TaskRecord): boolean {
@@ -114,7 +116,7 @@ export function createTaskListTool({ db, agent, family, listAgentIds, search, te
       const wanted = db.listTaskSummaries().filter(isWanted)
       wanted.sort((a, b) => b.updatedAt.localeCompare(a.updatedAt) || a.id.localeCompare(b.id))
       const { header, rows } = cutPage('task_list', wanted, args)
-      return listAnswer(header, rows.map(toRow))
+      return listAnswer({ ...header, hint }, rows.map(toRow))
     },
   })
 }

@@ -27,7 +27,7 @@ export interface SchedulerOptions {
 export interface TranscriptIndexScheduler {
   /** Call it once the index is open. An index that is kept goes on where it was left. */
   start(): void
-  /** The user opened the search. From the first time on the index is kept. */
+  /** The user opened the search. From the first time on the index is kept. Then `progress` tells what is still to be read. */
   opened(): Promise<void>
   progress(): Pick<TranscriptSearchStatus, 'activated' | 'backfill'>
   /** Reads what was added to a session. */
@@ -144,10 +144,12 @@ export function createTranscriptIndexScheduler(options: SchedulerOptions): Trans
         const request = { key: 'activated_at', value: String(Date.now()) } as const
         await worker.run('set-meta', request).catch(report('transcript search open not recorded'))
       }
-      void runInBackground(backfill.start).then(() => {
+      const listed = runInBackground(backfill.start).then(() => {
         if (isFirst) onProgress()
       })
       void listChanged().catch(reportOpening)
+      // Before that, whoever asks at once would take an index that is still empty for one that found nothing.
+      if (reads().getMeta('backfilled_at') === undefined) await listed
     },
     progress: () => ({ activated, backfill: backfill.progress() }),
     indexTail,
