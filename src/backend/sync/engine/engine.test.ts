@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles } from '#test/kit/folders.ts'
-import { createRepository } from '#test/kit/repositories.ts'
+import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
 import { applyUndoManifest } from './apply-undo-manifest.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
 import type { ConflictAnswer, ConflictHandler } from './conflict-rounds.ts'
@@ -193,8 +193,9 @@ test('a prefix landed by its subjects only where that is enough, and never the w
 })
 
 /** Undoes what turned two commits and an uncommitted file on `main` into one commit, a new branch and a deleted one. */
-async function openComposed() {
+async function openComposed(prepare = async (_repository: TestRepository) => {}) {
   const { repository, port, sha } = await openRepository()
+  await prepare(repository)
   await repository.git('branch', 'gone')
   await repository.commit({ b: '1\n' })
   const previous = await sha('HEAD')
@@ -247,6 +248,18 @@ test('an undo brings back refs, head and uncommitted files, also after git colle
   expect(await repository.git('branch', '--format=%(refname:short)')).toBe('gone\nmain')
   expect(await repository.git('for-each-ref', 'refs/undo', 'refs/orvane')).toBe('')
   await expect(undo()).rejects.toThrow(`No undo manifest found for ID '${manifestId}'.`)
+})
+
+test('an undo leaves the work in a submodule alone, also where git is told to take submodules along', async () => {
+  using library = await createRepository({ code: 'old\n' })
+  const { repository, undo } = await openComposed(async ({ git }) => {
+    await git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
+    await git('commit', '--quiet', '--message', 'Add the library')
+    await git('config', 'submodule.recurse', 'true')
+  })
+  writeFiles(repository.path, { b: 'later\n', 'library/code': 'unsaved\n' })
+  expect(await undo(true)).toMatchObject({ restoredHead: true, restoredWorkdir: true })
+  expect(readFileSync(join(repository.path, 'library/code'), 'utf8')).toBe('unsaved\n')
 })
 
 test('later work blocks an undo, and a forced one keeps it under refs that it names', async () => {
