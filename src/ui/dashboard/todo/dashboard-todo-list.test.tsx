@@ -19,13 +19,21 @@ const issue = {
   state: 'open',
 }
 
-function TodoList() {
+const pullRequest = { state: 'open', repoOwner: 'ada', repoName: 'shop', reviewers: [], author: null }
+const numbered = (number: number) => ({
+  id: `P${number}`,
+  number,
+  title: `Paint cart ${number}`,
+  url: `https://github.com/ada/shop/pull/${number}`,
+})
+
+function TodoList({ q = '' }: { q?: string }) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   return (
     <div ref={setScroller} style={{ height: 500, overflow: 'auto' }}>
       <DashboardTodoList
         scroller={scroller}
-        view={{ search: {}, groupBy: 'none', sort: 'updated' }}
+        view={{ search: { q }, groupBy: 'none', sort: 'updated' }}
         onViewChange={() => {}}
         scope={{ scope: 'related', repos: [], windowDays: 30 }}
         onScopeChange={() => {}}
@@ -34,6 +42,12 @@ function TodoList() {
     </div>
   )
 }
+
+const provider = {
+  listAllPullRequests: async () => ({ ...emptyPage, pullRequests: [] }),
+  getProviderVisibility: async () => ({ instanceId: 'a', generation: 1, revision: 1, status: 'ready', hidden: {} }),
+  listProviders: async () => [{ id: 'github', name: 'GitHub', connected: true }] as never,
+} satisfies Partial<Provider>
 
 test('a further page that a host refuses is asked for again only when the person wants it', async () => {
   const listAllIssues = vi.fn<(request: { page?: number }) => Promise<unknown>>(async ({ page: number }) => {
@@ -45,15 +59,7 @@ test('a further page that a host refuses is asked for again only when the person
     client: {
       provider: {
         listAllIssues: listAllIssues as unknown as Provider['listAllIssues'],
-        listAllPullRequests: async () => ({ ...emptyPage, pullRequests: [] }),
-        getProviderVisibility: async () => ({
-          instanceId: 'a',
-          generation: 1,
-          revision: 1,
-          status: 'ready',
-          hidden: {},
-        }),
-        listProviders: async () => [{ id: 'github', name: 'GitHub', connected: true }] as never,
+        ...provider,
       },
       app: { listTasks: async () => [] },
     },
@@ -65,4 +71,25 @@ test('a further page that a host refuses is asked for again only when the person
   await expect.poll(() => listAllIssues.mock.calls.length).toBe(3)
   await expect.element(more).toBeEnabled()
   expect(listAllIssues).toHaveBeenCalledTimes(3)
+})
+
+test('a search finds the pull requests of the last page too', async () => {
+  const listAllPullRequests = async ({ page: currentPage = 1 } = {}) => ({
+    ...emptyPage,
+    page: { currentPage, itemsPerPage: 1 },
+    hasMore: currentPage < 4,
+    pullRequests: [{ providerId: 'github', pullRequest: { ...pullRequest, ...numbered(currentPage) } }],
+  })
+  await openTestWindow({
+    pages: { dashboard: () => <TodoList q="cart 4" /> },
+    client: {
+      provider: {
+        ...provider,
+        listAllPullRequests: listAllPullRequests as unknown as Provider['listAllPullRequests'],
+        listAllIssues: async () => ({ ...emptyPage, issues: [] }),
+      },
+      app: { listTasks: async () => [] },
+    },
+  })
+  await expect.element(page.getByText('Paint cart 4')).toBeVisible()
 })

@@ -115,6 +115,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
         isLoading={isLoading}
         isRefreshing={isRefreshing}
         isConnected={isConnected}
+        hasMore={hasNextPage}
         error={todo.error}
         onRetry={todo.error ? todo.readAgain : refresh}
         onEndIntro={() => setIntro('over')}

@@ -9,6 +9,8 @@ interface TodoRoomProps {
   isLoading: boolean
   isRefreshing: boolean
   isConnected: boolean
+  /** There are items that were not read yet. */
+  hasMore: boolean
   /** Why nothing could be read. */
   error: Error | null
   onRetry: () => void
@@ -55,7 +57,7 @@ export function TodoRoom(props: TodoRoomProps) {
         <EmptyRoom
           state={{
             busy: false,
-            title: t('dashboard.todo.nothingFound'),
+            title: t(props.hasMore ? 'dashboard.todo.nothingFoundYet' : 'dashboard.todo.nothingFound'),
             primary: { label: t('dashboard.empty.clearBoth'), icon: Search, onClick: onClearSearch },
             secondary: everywhere,
           }}

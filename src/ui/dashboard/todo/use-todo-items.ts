@@ -77,6 +77,8 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   }, [pullRequestPages, issuePages, ofRepoPulls, ofRepoIssues, linkedTasks, readsRepositories, repos, listed])
 
   const pages = [issues, pullRequests]
+  /** The further pages of pull requests come by themselves. */
+  const isReadingOn = pullRequests.hasNextPage && !pullRequests.isError
   const reads = readsRepositories ? [...pages, repoPullRequests, repoIssues] : pages
   const summaries = providers.data ?? noProviders
   const connected = useMemo(() => summaries.filter((provider) => provider.connected), [summaries])
@@ -92,13 +94,13 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
     error: failed[0]?.error ?? null,
     readAgain: () => failed.forEach(({ refetch }) => void refetch()),
     /** No read has answered yet, or some rows are still to come. */
-    isLoading: connected.length > 0 && reads.some(({ isLoading }) => isLoading),
+    isLoading: connected.length > 0 && (reads.some(({ isLoading }) => isLoading) || isReadingOn),
     listed,
     skipped: longListsOf('skippedRepos', ofRepoPulls, ofRepoIssues),
     capped: longListsOf('cappedRepos', ofRepoPulls, ofRepoIssues),
     pending: [...(ofRepoPulls?.pendingRepos ?? []), ...(ofRepoIssues?.pendingRepos ?? [])],
     repositoryRead: readsRepositories ? { pullRequests: ofRepoPulls, issues: ofRepoIssues } : undefined,
-    hasNextPage: pages.some(({ hasNextPage }) => hasNextPage),
+    hasNextPage: issues.hasNextPage || (pullRequests.hasNextPage && !isReadingOn),
     /** The last further page could not be read. */
     isNextPageFailed: pages.some(({ isFetchNextPageError }) => isFetchNextPageError),
     isFetchingNextPage: pages.some(({ isFetchingNextPage }) => isFetchingNextPage),

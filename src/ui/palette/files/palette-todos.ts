@@ -30,10 +30,13 @@ export function usePaletteTodos(asked: boolean): readonly TodoEntry[] {
   const [frozen, freeze] = useState<readonly TodoEntry[] | null>(null)
   if (frozen) return frozen
   if (!isWanted) return noEntries
-  const hasSettled = [issues, pullRequests].every(
-    ({ isFetching, isError, isSuccess, isPlaceholderData }) =>
-      !isFetching && (isError || (isSuccess && !isPlaceholderData)),
-  )
+  const hasAllPullRequests = pullRequests.isError || !pullRequests.hasNextPage
+  const hasSettled =
+    hasAllPullRequests &&
+    [issues, pullRequests].every(
+      ({ isFetching, isError, isSuccess, isPlaceholderData }) =>
+        !isFetching && (isError || (isSuccess && !isPlaceholderData)),
+    )
   if (hasSettled) freeze(entries)
   return entries
 }

@@ -68,6 +68,7 @@ export const dashboardTodo = {
     'Connect your git host or issue tracker. Your issues and pull requests are then listed here, and a task starts from one with a click.',
   'dashboard.todo.noProvidersTitle': 'What do you have to do?',
   'dashboard.todo.nothingFound': 'No issue or pull request has these words.',
+  'dashboard.todo.nothingFoundYet': 'Nothing that was read so far has these words. There is more.',
   'dashboard.todo.openTask': 'Open the task {name}',
   'dashboard.todo.pending': {
     one: '{count} repository is still to be read.',

@@ -67,6 +67,7 @@ export const dashboardTodo: TranslationOf<typeof english> = {
     'Conecta tu servidor git o tu gestor de incidencias. Tus incidencias y pull requests aparecerán aquí, y con un clic empieza una tarea a partir de una de ellas.',
   'dashboard.todo.noProvidersTitle': '¿Qué tienes que hacer?',
   'dashboard.todo.nothingFound': 'Ninguna incidencia ni pull request tiene estas palabras.',
+  'dashboard.todo.nothingFoundYet': 'Nada de lo leído hasta ahora tiene estas palabras. Hay más.',
   'dashboard.todo.openTask': 'Abrir la tarea {name}',
   'dashboard.todo.pending': {
     one: 'Falta por leer {count} repositorio.',

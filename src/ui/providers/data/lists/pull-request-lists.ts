@@ -1,4 +1,4 @@
-import { useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useInfiniteQuery, useQuery, useQueryClient, type UseInfiniteQueryResult } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { PullRequestPage, RepositoryIssueList, RepositoryPullRequestList } from '#common/providers/read-answers.ts'
 import type { PullRequestListRequest, RepositoryListRequest } from '#common/providers/read-requests.ts'
@@ -38,6 +38,7 @@ export function useAllPullRequests(scope?: PullRequestScope, { enabled = true }:
   const isCurrent = useIsCurrentResult(queryClient, queryKey, result)
   const { data } = result
   const isScoped = scope !== undefined
+  useReadOn(result, enabled && !isScoped)
   useEffect(() => {
     if (!data || !isCurrent()) return
     const warnings = data.pages.flatMap((page) => page.warnings)
@@ -47,6 +48,25 @@ export function useAllPullRequests(scope?: PullRequestScope, { enabled = true }:
     if (!isScoped && !isInvalid && first && !first.fetchFailed) persistedPullRequests.write(first.pullRequests)
   }, [queryClient, data, isCurrent, isScoped])
   return { ...useVisibleResult(result, hiddenFilters.allPullRequests), isCurrent }
+}
+
+type ReadList = Pick<
+  UseInfiniteQueryResult,
+  'data' | 'hasNextPage' | 'isFetching' | 'isPlaceholderData' | 'isError' | 'fetchNextPage'
+>
+
+/**
+ * Reads a list to its end. The back end has the person's pull requests of all hosts and only hands them out in pages, one
+ * host after the other: whoever saw the first ones alone would miss reviews, and search in vain.
+ */
+function useReadOn(list: ReadList, isWanted: boolean): void {
+  const { data, hasNextPage, isFetching, isPlaceholderData, isError, fetchNextPage } = list
+  const isDue = isWanted && hasNextPage && !isFetching && !isPlaceholderData && !isError
+  useEffect(() => {
+    // Several components may show the list.
+    if (isDue) void fetchNextPage({ cancelRefetch: false })
+    // With each page: it may come so fast that nobody sees the list being read.
+  }, [data, isDue, fetchNextPage])
 }
 
 export interface RepositoryListOptions {
