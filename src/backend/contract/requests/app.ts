@@ -159,6 +159,7 @@ export const appRequests = defineRequestGroup('app', {
     lane: 'interactive',
     query: positionalQuery(['taskId']),
   },
+  listTasksResources: { path: '/api/tasks-resources', lane: 'interactive' },
   setTaskResourceState: {
     path: '/api/task-resource-state',
     lane: 'interactive',

@@ -1,11 +1,11 @@
-import { keepPreviousData, useQueries, useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { useMemo, useState } from 'react'
 import type { FileSearchAnswer, FileSearchSource } from '#common/git/file-search.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { taskResourcesQuery } from '#ui/tasks/data/task-resources.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 
 /** A searchable place of a task, with what its heading says. */
@@ -20,6 +20,8 @@ export interface FileGroup {
 }
 
 const keepSearchMs = 30_000
+/** Somebody may have thousands of tasks. One request for each keeps everybody waiting, and one for all the back end. */
+const tasksPerRead = 100
 
 function placeOf(resource: TaskResourceRecord): FilePlace | undefined {
   if (resource.bindingState !== 'live') return undefined
@@ -40,18 +42,29 @@ export function fileSearchPlaces(resources: readonly TaskResourceRecord[]): File
 
 /** Where files are searched for: in the places of one task, or of all that aren't archived. */
 export function useFileSearchSources(taskId: string | null) {
-  const client = useBackendClient()
+  const { app } = useBackendClient()
   const [openId] = useState(() => crypto.randomUUID())
-  const { data: tasks, isPending: isListing } = useTasks({ enabled: taskId === null })
+  const { data: tasks } = useTasks({ enabled: taskId === null })
   const searchable = (tasks ?? []).filter(({ status }) => status !== 'archived').map(({ id }) => id)
-  const { sources, isReading } = useQueries({
-    queries: (taskId === null ? searchable : [taskId]).map((id) => taskResourcesQuery(client, id)),
-    combine: (results) => ({
-      sources: fileSearchPlaces(results.flatMap(({ data }) => data ?? [])),
-      isReading: results.some(({ isPending }) => isPending),
-    }),
+  const ofTask = useTaskResources(taskId ?? undefined)
+  const ofAll = useQuery({
+    queryKey: ['go-to-file', 'places', openId, searchable],
+    async queryFn({ signal }) {
+      const resources: TaskResourceRecord[] = []
+      for (let start = 0; start < searchable.length; start += tasksPerRead) {
+        const taskIds = searchable.slice(start, start + tasksPerRead)
+        resources.push(...(await withAbortSignal(app, { signal }).listTasksResources(taskIds)))
+      }
+      return resources
+    },
+    enabled: taskId === null && tasks !== undefined,
+    placeholderData: keepPreviousData,
+    staleTime: Infinity,
+    gcTime: 0,
   })
-  return { sources, openId, pending: (taskId === null && isListing) || isReading }
+  const { data, isPending } = taskId === null ? ofAll : ofTask
+  const sources = useMemo(() => fileSearchPlaces(data ?? []), [data])
+  return { sources, openId, pending: isPending }
 }
 
 const sourcesKey = (sources: readonly FileSearchSource[]) => sources.map(({ id }) => id).join('\n')

@@ -103,6 +103,8 @@ export interface TaskSignatures {
   }
   'app.renameOwnedFile': (taskId: string, resourceId: string, name: string) => FsResourceRecord
   'app.listTaskResources': (taskId: string) => TaskResourceRecord[]
+  /** Those of all these tasks, in their order. */
+  'app.listTasksResources': (taskIds: string[]) => TaskResourceRecord[]
 
   /** Of a stored session, only its names. */
   'app.saveSessionMetadata': (session: { id: string; label?: string; customLabel?: string }) => void

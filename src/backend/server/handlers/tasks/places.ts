@@ -19,6 +19,7 @@ export const createTaskPlaceHandlers = (services: PlaceServices) => {
   const { db, events, tasks } = services
   return {
     listTaskResources: checked([id], services.listTaskResources),
+    listTasksResources: checked([z.array(id)], (taskIds) => taskIds.flatMap(services.listTaskResources)),
     addTaskWorktree: checked([id, id, id], (...args) => tasks.addTaskWorktree(...args)),
     removeTaskWorktree: checked([id, id], (...args) => tasks.removeTaskWorktree(...args)),
     createTaskWorktree: checked([id, repoConfig], async (taskId, config) => {
