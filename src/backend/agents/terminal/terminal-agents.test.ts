@@ -144,6 +144,15 @@ test('half a line, a staged prompt, a permission and the end of a turn or a prog
   expect(typing.noted('prompt')).toEqual(['first', 'in\ntwo lines'])
 })
 
+test('a prompt that waits for a program to start is typed after the server was killed, and once', async () => {
+  const session = await server.start()
+  await server.agent.sendPrompt(session.id, 'early')
+  expect(await server.agent.getStagedTerminalPrompt(session.id)).toMatchObject({ prompt: 'early' })
+  await server.restart()
+  await session.rests(1)
+  expect(session.noted('prompt')).toEqual(['early'])
+})
+
 test('of two sessions in one folder, only the one that clears its conversation gets another', async () => {
   const [first, second] = await Promise.all([
     server.start({ initialPrompt: 'a' }),

@@ -24,6 +24,8 @@ export interface RetainedPrompt {
   reviewItems: readonly { promptId: string; ids: readonly string[] }[]
   /** Some of it may be in the terminal. */
   written?: boolean
+  /** It is typed as soon as the program is known to take input, without the person. */
+  typesItself?: boolean
 
   // Of this back end only
   /** The tag of the input that waits for it in the input queue. */
@@ -53,6 +55,7 @@ const storedPrompt = z.object({
   senders: z.array(z.object({ offset: z.number(), origin: z.custom<SessionOrigin>(isSessionOrigin) })).catch([]),
   reviewItems: z.array(z.object({ promptId: z.string(), ids: z.array(z.string()) })).catch([]),
   written: z.boolean().optional().catch(undefined),
+  typesItself: z.boolean().optional().catch(undefined),
 })
 
 export function readRetainedPrompt(folders: SessionFolders, sessionId: string): RetainedPrompt | undefined {

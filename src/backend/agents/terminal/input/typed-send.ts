@@ -93,10 +93,20 @@ export function draftOf(
 
 /** Keeps the prompt, and types it once the program is known to take input. */
 export function stageUntilReady(session: TerminalSession, text: string, marks: PromptMarks): void {
+  stage(session, { ...draftOf(session, text, marks), typesItself: !session.run.unqualifiedReason })
+}
+
+/** The last back end ended before it could type the prompt, and the program has outlived it. */
+export function stageAgain(session: TerminalSession): void {
+  const { retainedPrompt: retained } = session
+  if (retained?.typesItself && retained.state.status === 'waiting_for_user') stage(session, retained)
+}
+
+function stage(session: TerminalSession, prompt: Omit<RetainedPrompt, 'deliveryId'>): void {
   const { id: sessionId, run, services } = session
   const writeTag = `staged-${randomUUID()}`
   const awaitingSignal = run.timers.has('hook-silence') && !run.programBlockedOn
-  const retained = retainPrompt(session, { ...draftOf(session, text, marks), writeTag, awaitingSignal })
+  const retained = retainPrompt(session, { ...prompt, writeTag, awaitingSignal })
   if (session.firstTurn === 'none') session.firstTurn = 'held'
   run.inputQueue
     .enqueue(() => deliverRetained(session, retained, retained.submitting === true), writeTag)

@@ -34,7 +34,7 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
     const senders = [...earlier.senders, ...(origin ? [{ offset: prompt.length - text.length, origin }] : [])]
     const payload = { prompt, attachments: [...(earlier.payload.attachments ?? []), ...attachments] }
     const carriedItems = [...earlier.reviewItems, { promptId, ids: reviewItems ?? [] }]
-    retainPrompt(session, { ...earlier, payload, senders, reviewItems: carriedItems })
+    retainPrompt(session, { ...earlier, payload, senders, reviewItems: carriedItems, typesItself: false })
   }
   const kept = inboxOnly || joins ? undefined : retainPrompt(session, draftOf(session, text, marks))
   if (!inboxOnly) session.firstTurn = 'held'

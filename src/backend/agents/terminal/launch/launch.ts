@@ -16,7 +16,7 @@ import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { TerminalStartupUnconfirmedError } from '#backend/terminals/pty/pty-session.ts'
 import { parseOrbiterTerminalRecord, type OrbiterTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
 import { startTranscriptFeed } from '../binding/conversations.ts'
-import { sendTerminalPrompt } from '../input/typed-send.ts'
+import { sendTerminalPrompt, stageAgain } from '../input/typed-send.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import { RunTimers } from '../run-timers.ts'
 import { commitTerminalState, settleState } from '../states/commit.ts'
@@ -114,6 +114,7 @@ export async function launchTerminalAgent(
   // Its first prompt may be hours away, and other launches in the folder can't wait for that.
   if (!firstPrompt) services.bindTurns.release(id)
   followTerminal(session)
+  if (stored) stageAgain(session)
   replayEarlyEvents()
   return session
 }

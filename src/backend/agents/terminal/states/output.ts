@@ -51,11 +51,19 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   else landTurn(session, 'process', { cancelled: run.interruptArmedAt !== undefined })
 }
 
+async function releaseWithoutDialog(session: TerminalSession): Promise<void> {
+  const isDialog = await showsDialog(session).catch(() => true)
+  if (!isDialog) releaseStartGateWhenDrawn(session)
+}
+
 export function noteOutputIdle(session: TerminalSession): void {
   const { run, adapter, statusFromOutput } = session
   if (followsOutput(session) && run.turnOpen) void endSilentTurn(session)
   // Where a hook tells of the start, silence before it is a dialog.
   const hasNoStartHook = statusFromOutput || adapter.hooks?.firstHookWithFirstPrompt
   const waitsForPerson = run.unqualifiedReason && session.retainedPrompt?.writeTag
-  if (hasNoStartHook && !waitsForPerson) releaseStartGateWhenDrawn(session)
+  if (waitsForPerson) return
+  if (hasNoStartHook) releaseStartGateWhenDrawn(session)
+  // The hook of its start may have come before the back end ended.
+  else if (!run.freshProcess && !run.inputQueue.isOpen) void releaseWithoutDialog(session)
 }
