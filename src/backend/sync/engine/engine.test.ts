@@ -252,10 +252,10 @@ test('an undo brings back refs, head and uncommitted files, also after git colle
 
 test('an undo leaves the work in a submodule alone, also where git is told to take submodules along', async () => {
   using library = await createRepository({ code: 'old\n' })
-  const { repository, undo } = await openComposed(async ({ git }) => {
-    await git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
-    await git('commit', '--quiet', '--message', 'Add the library')
-    await git('config', 'submodule.recurse', 'true')
+  const { repository, undo } = await openComposed(async (before) => {
+    await before.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
+    await before.git('commit', '--quiet', '--message', 'Add the library')
+    await before.git('config', 'submodule.recurse', 'true')
   })
   writeFiles(repository.path, { b: 'later\n', 'library/code': 'unsaved\n' })
   expect(await undo(true)).toMatchObject({ restoredHead: true, restoredWorkdir: true })
