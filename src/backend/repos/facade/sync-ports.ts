@@ -32,9 +32,13 @@ export interface SyncGitPort {
 
 /**
  * Output that can be parsed, whatever the person's settings, and a rebase that moves no branch but its own. Files with other
- * line ends than git will give them are no reason to stop.
+ * line ends than git will give them are no reason to stop. Submodules stay as they are, as in a merge: git would else throw
+ * away the work in them with a reset, and refuse to move a worktree whose submodule lacks the new commit.
  */
-const syncConfigs = [...logReadConfigs, '-c', 'rebase.updateRefs=false', '-c', 'core.safecrlf=false']
+const syncConfigs = [
+  ...logReadConfigs,
+  ...['rebase.updateRefs=false', 'core.safecrlf=false', 'submodule.recurse=false'].flatMap((each) => ['-c', each]),
+]
 
 export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPort {
   return {

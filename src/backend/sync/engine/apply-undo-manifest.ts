@@ -295,7 +295,7 @@ async function setWorkdirAside(
   const untracked = await listUntrackedFiles(git, options)
   const backup = await readLaterChanges(git, manifest, options)
   const ref = backup && (await keepForcedAway(git, id, backup))
-  await git.exec(['reset', '--hard', '--quiet', '--no-recurse-submodules'])
+  await git.exec(['reset', '--hard', '--quiet'])
   for (const paths of pathspecBatches(untracked)) await git.exec(['clean', '-f', '-q', '--', ...paths])
   return ref && `Set the changes of the working directory aside. Get them back with: git stash apply ${ref}`
 }

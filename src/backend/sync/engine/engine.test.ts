@@ -250,13 +250,28 @@ test('an undo brings back refs, head and uncommitted files, also after git colle
   await expect(undo()).rejects.toThrow(`No undo manifest found for ID '${manifestId}'.`)
 })
 
-test('an undo leaves the work in a submodule alone, also where git is told to take submodules along', async () => {
-  using library = await createRepository({ code: 'old\n' })
-  const { repository, undo } = await openComposed(async (before) => {
-    await before.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
-    await before.git('commit', '--quiet', '--message', 'Add the library')
-    await before.git('config', 'submodule.recurse', 'true')
-  })
+/** Git is told to take submodules along wherever it can. */
+async function addLibrary(repository: TestRepository) {
+  const git = (...args: string[]) => repository.git(...args)
+  const library = await createRepository({ code: 'old\n' })
+  onTestFinished(() => library[Symbol.dispose]())
+  await git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
+  await git('commit', '--quiet', '--message', 'Add the library')
+  await git('config', 'submodule.recurse', 'true')
+}
+
+test('a worktree moves on although its submodule lacks the new commit', async () => {
+  const { repository, port, sha } = await openRepository()
+  await addLibrary(repository)
+  await repository.git('update-index', '--cacheinfo', `160000,${'2'.repeat(40)},library`)
+  await repository.git('commit', '--quiet', '--message', 'A newer library')
+  await refreshCheckout(port, await sha('HEAD'), await sha('HEAD~'))
+  await refreshCheckout(port, await sha('HEAD~'), await sha('HEAD'))
+  expect(await repository.git('diff', '--cached')).toBe('')
+})
+
+test('an undo leaves the work in a submodule alone', async () => {
+  const { repository, undo } = await openComposed(addLibrary)
   writeFiles(repository.path, { b: 'later\n', 'library/code': 'unsaved\n' })
   expect(await undo(true)).toMatchObject({ restoredHead: true, restoredWorkdir: true })
   expect(readFileSync(join(repository.path, 'library/code'), 'utf8')).toBe('unsaved\n')
