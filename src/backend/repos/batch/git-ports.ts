@@ -6,6 +6,7 @@ import { readCurrentHead } from '../facade/current-head.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import { findPublishTarget, isPushedToUpstream } from '../network/push.ts'
+import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import type { GitService } from '../service/git-service.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import type { BatchUpdatePorts, PublishCapture } from './ports.ts'
@@ -74,6 +75,7 @@ export function createBatchUpdatePorts({ lib, db, git, events, remoteAccess, syn
 
     publish: repositoryOperation(lib, async (repo, branch: string, target: PublishCapture, sha: string) => {
       const { remote, remoteBranch } = target
+      await trackRemoteBranch(lib, repo, remote, remoteBranch)
       // The empty lease: only while the remote has no such branch.
       await remoteAccess.withRemote(repo, remote, 'user', (run) =>
         repo.operations.push({ branch, remote, remoteBranch, sha, expectedRemoteSha: '' }, run),

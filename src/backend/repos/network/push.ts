@@ -11,6 +11,7 @@ import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { RemoteAccess } from './remote-access.ts'
+import { trackRemoteBranch } from './tracked-branches.ts'
 
 const readPushRemote = async ({ config }: RepositoryHandle, branch: string) =>
   (await config.getConfig(`branch.${branch}.pushRemote`)) ?? (await config.getConfig('remote.pushDefault'))
@@ -148,6 +149,7 @@ export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAcces
 
   return async (repo: RepositoryHandle, options: PushOptions = {}): Promise<void> => {
     const target = options.lease ? await planLeased(repo, options.lease, options.force) : await plan(repo, options)
+    if (target.setUpstream) await trackRemoteBranch(lib, repo, target.remote, target.remoteBranch)
     await remoteAccess.withRemote(repo, target.remote, 'user', async (run) => {
       try {
         await repo.operations.push(target, run)

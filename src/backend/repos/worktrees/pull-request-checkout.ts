@@ -10,6 +10,7 @@ import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
+import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
 import { readTrackingRefReflog, resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
 
@@ -162,6 +163,7 @@ export function createPullRequestCheckout(
         const [localRef, remoteRef] = [`refs/heads/${branch}`, `refs/remotes/${remote}/${headBranch}`]
         const tipOf = (ref: string) => repo.refs.validateReference(ref, { force: true })
         const [local, before] = await Promise.all([tipOf(localRef), tipOf(remoteRef)])
+        await trackRemoteBranch(lib, repo, remote, headBranch)
         const isFetched = await fetchBranch(repo, repoId, remote, headBranch, intent).then(
           () => true,
           (err: unknown) => (local || before ? false : Promise.reject(err)),

@@ -68,6 +68,20 @@ test('a branch is published, and never onto the branch that it was started from'
   expect(await git.getPublishTarget(path)).toBeNull()
 })
 
+test('a branch of a single-branch clone stays published, and no fetch fails once the remote drops it', async () => {
+  const { git, repository, path, remoteTip } = await openWithColleague()
+  await repository.git('remote', 'set-branches', 'origin', 'main')
+  await repository.git('switch', '-qc', 'topic')
+  await git.push(path, { publish: true })
+  const tip = await repository.commit({ a: '' })
+  expect(await git.status(path)).toMatchObject({ upstream: 'origin/topic', ahead: 1 })
+  await git.push(path)
+  expect(await remoteTip('topic')).toBe(tip)
+  await repository.git('push', '-q', 'origin', ':topic')
+  await git.fetch(path)
+  expect(await git.status(path)).toMatchObject({ upstreamMissing: true })
+})
+
 test.each([
   { name: 'started from it', steps: ['switch -qc topic origin/release'], outcome: 'PUSH_NO_UPSTREAM' },
   { name: 'its renamed copy', steps: ['switch -q release', 'branch -m topic'], outcome: 'ok' },
