@@ -98,9 +98,15 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   await shop.click()
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
 
-  await row('The wheels fall off').hover()
-  // Some people press everything twice.
+  const launching = Promise.withResolvers<void>()
+  await page.route('**/task-launch', (route) => launching.promise.then(() => route.continue()))
+  await row('The wheels fall off').click()
+  await column.getByRole('button', { name: 'Implement' }).waitFor()
+  // Some people press everything twice, and wherever they find it.
   await todo.getByRole('button', { name: `Implement #${issue.number} in a new task` }).dblclick()
+  await expect.poll(() => column.getByRole('button', { name: 'Implement' }).isDisabled()).toBe(true)
+  await column.getByRole('button', { name: 'Close' }).click()
+  launching.resolve()
   const link = { identifier: String(issue.number) }
   await expect
     .poll(() => app.listTasks(), patience)

@@ -32,9 +32,9 @@ function Page() {
       {promptPresets.map((action) => (
         <PromptTooltip key={action.id} prompt={action.content}>
           <Button
-            disabled={runner.startingItemId === item.id}
+            disabled={runner.startingItemIds.includes(item.id)}
             onClick={() =>
-              void runner.startTaskFromItem(item, {
+              runner.startTaskFromItem(item, {
                 request: { action, surface: 'dashboard' },
                 onStarted: ({ itemId }) => setTaskId(itemId),
                 onNeedsResources: (_item, reason) => setMissing(reason),

@@ -159,13 +159,13 @@ const noIssues: readonly never[] = []
 function ItemStarts({ item }: { item: DashboardItem }) {
   const t = useTranslation()
   const revealTask = useRevealTask()
-  const { run, compose, startingItemId, dialog } = useItemStarts()
+  const { run, compose, startingItemIds, dialog } = useItemStarts()
   const actions = actionsForItem(item, useItemActions())
   const { data: tasks } = useTasks()
   const linkedTasks = useMemo(() => linkedTasksByAddress(tasks ?? []), [tasks])
   const url = item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
   const task = linkedTaskOf({ linkedTasks: linkedTasks.get(linkUrlKey(url, item.kind)) ?? [] })
-  const isStarting = startingItemId === item.id
+  const isStarting = startingItemIds.includes(item.id)
   return (
     <div role="group" aria-label={t('dashboard.todo.starts')} className={styles.starts}>
       {task && (

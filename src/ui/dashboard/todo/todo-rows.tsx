@@ -124,7 +124,7 @@ export function TodoRows({ sections, groupBy, scroller, panels, openIds }: TodoR
         actions={actionsForItem(item, actions)}
         isTabStop={isTabStop}
         isOpen={openIds.has(id)}
-        isStarting={starts.startingItemId === id}
+        isStarting={starts.startingItemIds.includes(id)}
         showsRole={groupBy !== 'role'}
         handlers={handlers}
       />

@@ -15,7 +15,7 @@ export function useItemStarts() {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const revealTask = useRevealTask()
-  const { startTaskFromItem, startingItemId, dialog } = useItemActionRunner()
+  const { startTaskFromItem, startingItemIds, dialog } = useItemActionRunner()
   // Whoever has gone elsewhere meanwhile stays there.
   const isShown = useRef(false)
   useEffect(() => {
@@ -32,14 +32,14 @@ export function useItemStarts() {
     openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
   }
   return {
-    /** Of the item whose task is being launched. */
-    startingItemId,
+    /** Of the items whose tasks are being started. */
+    startingItemIds,
     dialog,
     /** Opens the form for a new task, with the item in it. */
     compose: (item: DashboardItem) => void compose(item),
     /** Launches the task at once. The person is asked only where nothing tells to which repository the work belongs. */
     run: (item: DashboardItem, action: ItemAction) =>
-      void startTaskFromItem(item, {
+      startTaskFromItem(item, {
         request: { action, surface: 'dashboard' },
         onStarted: ({ itemId: taskId }) => isShown.current && revealTask({ taskId }),
         onNeedsResources: (needy) => void compose(needy, action),

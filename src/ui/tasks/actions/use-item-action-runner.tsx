@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { useMutation, useMutationState, useQueryClient, type Mutation } from '@tanstack/react-query'
 import { useRef, useState, type ReactNode } from 'react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
@@ -49,7 +49,7 @@ export interface ItemStartFailure {
 
 export interface ItemActionRunner {
   /** Launches a task for an issue or pull request, with one agent in the right repository. */
-  startTaskFromItem: (item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick) => Promise<void>
+  startTaskFromItem: (item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick) => void
   /** Starts a session in a task that is there. */
   startSessionForItem: (
     request: StartSessionRequest,
@@ -59,10 +59,28 @@ export interface ItemActionRunner {
     handle: SessionRunHandle,
   ) => Promise<void>
   reportStartFailure: (failure: ItemStartFailure, originItemId: string) => void
-  /** The item whose task is being launched. */
-  startingItemId: string | null
+  /** The items whose tasks are being started, wherever that was asked for. */
+  startingItemIds: readonly string[]
   dialog: ReactNode
 }
+
+interface PreparedLaunch {
+  input: SentLaunch
+  pick: ItemAgentPick
+  isPicked: boolean
+  /** The answer to the last attempt was lost. */
+  isUnsure: boolean
+}
+
+interface ItemStart {
+  item: DashboardItem
+  run: ItemActionRun
+  picked?: ItemAgentPick | undefined
+  /** Of an earlier attempt. */
+  prepared?: PreparedLaunch
+}
+
+const mutationKey = ['start-task-from-item']
 
 interface SignIn {
   failure: ItemStartFailure
@@ -73,47 +91,60 @@ interface SignIn {
 export function useItemActionRunner(): ItemActionRunner {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const [startingItemId, setStarting] = useState<string | null>(null)
   const [signIn, setSignIn] = useState<SignIn | null>(null)
   /** Of the last session that was asked for: once the agent is signed in, it is started again. */
   const lastStart = useRef<{ originItemId: string; again: () => void }>(undefined)
-  /** Items whose tasks are being started. A second press comes before the page shows it. */
-  const starting = useRef(new Set<string>())
   const { agent, app, git, insights } = client
 
-  const endStarting = (itemId: string) => setStarting((current) => (current === itemId ? null : current))
+  const { mutate } = useMutation({ mutationKey, mutationFn: startTask })
+  const startingItemIds = useMutationState({
+    filters: { mutationKey, status: 'pending' },
+    select: ({ state }) => (state.variables as ItemStart).item.id,
+  })
 
-  async function startTaskFromItem(item: DashboardItem, run: ItemActionRun, picked?: ItemAgentPick): Promise<void> {
-    if (starting.current.has(item.id)) return
-    starting.current.add(item.id)
-    const { action, surface } = run.request
+  /** One start at a time for each item, whichever list or page it is asked for in. */
+  function begin(start: ItemStart): void {
+    const isOfItem = ({ state }: Mutation) => (state.variables as unknown as ItemStart).item.id === start.item.id
+    if (queryClient.isMutating({ mutationKey, predicate: isOfItem }) === 0) mutate(start)
+  }
+
+  async function startTask({ item, run, picked, prepared }: ItemStart): Promise<void> {
     try {
-      const pick = picked ?? (await resolveActionAgent(action, client, queryClient))
-      if (!pick) return void toast.error({ title: translate('taskDetail.session.noAgents') })
-      if (pick.blockedByOrg) return void toast.error({ title: pick.blockedByOrg })
-      const place = resolveItemRepository(item, await readLaunchRepoState({ ...client, queryClient }))
-      if (place.kind === 'ask') return run.onNeedsResources(item, place.reason)
-
-      setStarting(item.id)
-      const repo = place.kind === 'local' ? place.repo : await clone(place.url)
-      if (!repo) return endStarting(item.id)
-      const { blockedByOrg: _none, ...agentPick } = pick
-      const input: SentLaunch = {
-        // One id for every attempt: when an answer is lost, it tells whether the task is there.
-        taskId: createId(),
-        ...agentPick,
-        ...launchFactsOf(item),
-        prompt: action.content,
-        repos: [placeOfItem(item, repo)],
-        startedFrom: { surface },
-      }
-      await launch(item, run, input, { pick, isPicked: picked !== undefined })
+      const launch = prepared ?? (await prepareLaunch(item, run, picked))
+      if (launch) await launchTask(item, run, launch)
     } catch (err) {
-      endStarting(item.id)
       tellLaunchFailure(err)
-    } finally {
-      starting.current.delete(item.id)
     }
+  }
+
+  /** Answers nothing when the person was told why there is no task, or is asked for more. */
+  async function prepareLaunch(
+    item: DashboardItem,
+    run: ItemActionRun,
+    picked: ItemAgentPick | undefined,
+  ): Promise<PreparedLaunch | undefined> {
+    const { action, surface } = run.request
+    const pick = picked ?? (await resolveActionAgent(action, client, queryClient))
+    if (!pick) return void toast.error({ title: translate('taskDetail.session.noAgents') })
+    if (pick.blockedByOrg) return void toast.error({ title: pick.blockedByOrg })
+    const place = resolveItemRepository(item, await readLaunchRepoState({ ...client, queryClient }))
+    if (place.kind === 'ask') {
+      run.onNeedsResources(item, place.reason)
+      return undefined
+    }
+    const repo = place.kind === 'local' ? place.repo : await clone(place.url)
+    if (!repo) return undefined
+    const { blockedByOrg: _none, ...agentPick } = pick
+    const input: SentLaunch = {
+      // One id for every attempt: when an answer is lost, it tells whether the task is there.
+      taskId: createId(),
+      ...agentPick,
+      ...launchFactsOf(item),
+      prompt: action.content,
+      repos: [placeOfItem(item, repo)],
+      startedFrom: { surface },
+    }
+    return { input, pick, isPicked: picked !== undefined, isUnsure: false }
   }
 
   async function clone(url: string) {
@@ -125,20 +156,13 @@ export function useItemActionRunner(): ItemActionRunner {
     }
   }
 
-  async function launch(
-    item: DashboardItem,
-    run: ItemActionRun,
-    input: SentLaunch,
-    agentPick: { pick: ItemAgentPick; isPicked: boolean },
-    isUnsure = false,
-  ): Promise<void> {
+  async function launchTask(item: DashboardItem, run: ItemActionRun, prepared: PreparedLaunch): Promise<void> {
+    const { input, pick, isPicked, isUnsure } = prepared
     const { taskId } = input
-    setStarting(item.id)
     try {
       const isThere = isUnsure && (await lookForTask(app, taskId)) === 'seeded'
       const result = isThere ? undefined : await launchTaskWithRetry({ app, queryClient }, input)
       void maybeShowNotificationIntro(client, queryClient)
-      const { pick, isPicked } = agentPick
       const fired = itemActionFiredEvent(run, pick, isPicked, taskId, item.kind)
       trackQuietly(app, 'actionFired', fired)
       // The insights count it. A count that fails is no failure of the launch.
@@ -151,9 +175,8 @@ export function useItemActionRunner(): ItemActionRunner {
       }
       run.onStarted({ itemId: taskId, originItemId: item.id, worktreeId: result?.worktrees[0]?.worktreeId })
     } catch (err) {
-      tellLaunchFailure(err, () => void launch(item, run, input, agentPick, err instanceof ConnectionLostError))
-    } finally {
-      endStarting(item.id)
+      const again = { ...prepared, isUnsure: err instanceof ConnectionLostError }
+      tellLaunchFailure(err, () => begin({ item, run, prepared: again }))
     }
   }
 
@@ -221,10 +244,10 @@ export function useItemActionRunner(): ItemActionRunner {
   }
   const agents = queryClient.getQueryData<readonly AgentListEntry[]>(queryKeys.agentAdapters())
   return {
-    startTaskFromItem,
+    startTaskFromItem: (item, run, picked) => begin({ item, run, picked }),
     startSessionForItem,
     reportStartFailure,
-    startingItemId,
+    startingItemIds,
     dialog: signIn && (
       <AdapterAuthModal
         open
