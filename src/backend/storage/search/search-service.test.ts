@@ -178,9 +178,6 @@ test('a transcript is followed turn by turn, and to its end when the process end
   await search.opened()
   write(user('word one'), agent('word two'), user('word three'), agent('word four'))
   search.terminalTurnLanded('s')
-  // Nobody knew the file when this turn ended, so its end is taken for a turn that may go on.
-  await waitForMatches(fixture, 'word', { s: 2 })
-  search.terminalTurnLanded('s')
   await waitForMatches(fixture, 'word', { s: 4 })
 
   write(user('word five'), agent('word six'))

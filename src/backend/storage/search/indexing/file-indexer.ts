@@ -291,13 +291,14 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return sources.length > 0
   }
 
-  /** The size of the transcript of the session's conversation, when it is known where it lies. */
+  /** The size of the transcript of the session's conversation. */
   async function measureTranscript(session: TerminalSession): Promise<number | undefined> {
     const { adapterId, platformSessionId } = session.conversation
     const source = findCurrentSource(session)
-    const path = findLocator(adapterId)?.copyAsLines
-      ? source && (await locate(session, source))
-      : (source?.path ?? tailedPath(session.id, platformSessionId))
+    const isCopied = findLocator(adapterId)?.copyAsLines !== undefined
+    const known = isCopied ? undefined : (source?.path ?? tailedPath(session.id, platformSessionId))
+    // The first turn may be over before anybody has looked for the file.
+    const path = known ?? (source && (await locate(session, source)))
     return path ? (await statFile(path))?.size : undefined
   }
 
