@@ -51,7 +51,8 @@ export function renderEditorSshBlock(config: ConnectionConfig): string {
     beginOf(id),
     `Host ${managedAliasOf(config)}`,
     `  HostName ${sshHost.replaceAll('%', '%%')}`,
-    ...(sshUser ? [`  User ${sshUser}`] : []),
+    // A line with a word too many would keep ssh from reading any of the person's configuration.
+    ...(sshUser ? [`  User "${sshUser}"`] : []),
     ...(sshPort ? [`  Port ${sshPort}`] : []),
     ...(sshIdentityFile ? [`  IdentityFile ${quoteOptionPath(sshIdentityFile)}`, '  IdentitiesOnly yes'] : []),
     ...(sshHost.includes(':') ? ['  AddressFamily inet6'] : []),

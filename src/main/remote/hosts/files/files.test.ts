@@ -16,7 +16,7 @@ const box: ConnectionConfig = {
   name: 'Box',
   type: 'ssh',
   sshHost: 'fe80::1%eth0',
-  sshUser: 'ada',
+  sshUser: 'CORP\\Ada Lovelace',
   sshPort: 2222,
   sshIdentityFile: '/keys/my "own" key',
   knownHostsPath: '/data/known hosts',
@@ -64,7 +64,7 @@ test.skipIf(missingProgram('ssh'))('an editor reaches a saved host by a name tha
   expect(settings).toEqual(
     expect.arrayContaining([
       'hostname fe80::1%eth0',
-      'user ada',
+      'user CORP\\Ada Lovelace',
       'port 2222',
       'identityfile /keys/my "own" key',
       'userknownhostsfile /data/known hosts',
