@@ -144,6 +144,9 @@ describe('states', () => {
       await pass(1000)
     }
     expect(session.toRecord()).toMatchObject({ state: 'idle', lastStopReason: 'cancelled' })
+    void service.send(session, 'Next', { promptId: 'p' })
+    await pass(1000)
+    expect(typed).toContain('Next')
   })
 
   test.each<{ next: HookSignal; inProgram?: true; outcome: string; waitedMs: number | undefined }>([
@@ -307,6 +310,9 @@ describe('typing', () => {
     await pass(1000)
     if (draft) type(draft)
     void service.send(session, 'Next', { promptId: 'p' })
+    await pass(100)
+    // Read together with the keys that clear the line, a paste would make the program overlook them.
+    expect(typed).not.toContain('Next')
     await pass(1000)
     expect(typed.filter((text) => text !== draft)).toEqual(expected)
   })

@@ -21,6 +21,8 @@ export const defaultTerminalTimes = {
   statusLineReleaseMs: 1000,
   /** Programs take an Enter that follows a paste at once for a part of the paste. */
   enterAfterMs: 400,
+  /** Between the keys that empty the line and what is pasted on it. */
+  pasteAfterMs: 400,
   submitConfirmMs: 20_000,
   cleanDraftMs: 500,
   /** A wake or a prompt that was handed to a hook or an extension begins its turn within this time. */

@@ -178,7 +178,12 @@ export async function typeTerminalPrompt(
   const files = await attachmentParts(session, attachments)
   if (await showsDialog(session)) return 'dialog_open'
   if (!session.takesInput) throw notRunning(session)
-  if (run.draftFromEscape) writeOwnInput(session, session.adapter.terminalClearInput ?? clearLineKey)
+  if (run.draftFromEscape) {
+    writeOwnInput(session, session.adapter.terminalClearInput ?? clearLineKey)
+    // Grok overlooks keys that it reads together with a paste.
+    await sleep(services.times.pasteAfterMs)
+    if (!session.takesInput) throw notRunning(session)
+  }
   if (run.draftLine.dirty && !passesLine) return 'input_line_not_empty'
 
   const composed = withContext(session, prompt)

@@ -1,6 +1,7 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
+import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
 import { noteInterruptFact, noteStatusFact } from '../observed/session-facts.ts'
 import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -139,6 +140,8 @@ export function armInterruptGrace(session: TerminalSession): void {
       run.programIgnoreBefore = Date.now()
       noteInterruptFact(session)
       landTurn(session, 'user', { cancelled: true, quiet: false })
+      // It has done what a key asked of it, so it takes input.
+      releaseStartGateWhenDrawn(session)
     } else if (Date.now() - armedAt >= interruptGiveUpMs) run.interruptArmedAt = undefined
     else run.timers.set('interrupt', interruptQuietMs - quietMs, look)
   }
