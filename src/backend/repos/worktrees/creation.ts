@@ -98,6 +98,12 @@ export function createWorktreeCreation(
     }
   }
 
+  /** Then git failed only by the status of the person's `post-checkout` hook, which runs last and undoes nothing. */
+  async function isWhole(path: string): Promise<boolean> {
+    const options = { untracked: 'no', branch: false, force: true } as const
+    return (await lib.forRepo(path).status.getStatus(options))?.files.length === 0
+  }
+
   /** False when the path is taken. */
   async function tryAdd(repo: RepositoryHandle, path: string, add: CreatePlan['add']): Promise<boolean> {
     // Git would create the branch first, or fail on it, and only then look at the path.
@@ -117,12 +123,17 @@ export function createWorktreeCreation(
       if (add.createBranch && !branchIsNotOurs.test(`${message}\n${stderr}`))
         await removeLeftBranch(repo, add.createBranch, add.commitish)
       if (code === 'WORKTREE_PATH_EXISTS') return false
-      if (await findRegisteredWorktree(repo, path))
+      if (await findRegisteredWorktree(repo, path)) {
+        if (await isWhole(path)) {
+          logger.warn('the post-checkout hook of a new worktree failed', { path, stderr })
+          return true
+        }
         throw new GitCommandError(
           code,
           `A worktree is registered at the requested path, but Git reported an error. Details: ${message}`,
           { stderr, data },
         )
+      }
       throw (await repo.branches.getBranches()).values.some(({ sha }) => sha) ? err : await noCommitsError(repo, stderr)
     }
   }

@@ -43,6 +43,17 @@ test('a worktree is made, recorded and announced, also behind a link', async () 
   ])
 })
 
+test('a worktree whose hook fails is made all the same, and one that lacks a file is not', async () => {
+  const { git, path, repoId, folder, repository } = await openGitPage({ a: '', '.gitattributes': 'b filter=missing\n' })
+  const create = (branch: string) => git.createWorktree(path, repoId, { path: join(folder, branch), branch })
+  installHook(repository, 'post-checkout', 'exit 2')
+  expect(await create('hooked')).toMatchObject({ adopted: false, worktrees: [{}, { branch: 'hooked' }] })
+  await repository.commit({ b: '' })
+  for (const setting of ['smudge=false', 'required=true'])
+    await repository.git('config', ...`filter.missing.${setting}`.split('='))
+  await expect(create('partial')).rejects.toThrow('external filter')
+})
+
 test('what is at the path already is adopted, moved aside or left alone', async () => {
   const { git, path, repoId, folder, repository, at, inWorktree } = await openWithWorktree()
   const create = (branch: string, more = {}) => git.createWorktree(path, repoId, { path: at, branch, ...more })
