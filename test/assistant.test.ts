@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { loadAnew, startBrowser } from './kit/browser.ts'
@@ -26,6 +27,12 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
   const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
   await question.waitFor()
+  // The one key leads there and back again.
+  const hasFocus = (field: Locator) => field.evaluate((element) => element === document.activeElement)
+  await expect.poll(() => hasFocus(question)).toBe(true)
+  await page.keyboard.press('Control+k')
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'What is to be done' }))).toBe(true)
+  await page.keyboard.press('Control+k')
   await panel.getByRole('button', { name: /Ada/ }).waitFor()
   await question.fill('Where am I?')
   await page.screenshot({ path: '.cache/screenshots/assistant-new.png' })

@@ -76,6 +76,8 @@ test('settings open over a prompt, are found by search, and take effect at once 
   await expect.poll(() => prompt.evaluate((element) => element === document.activeElement)).toBe(true)
   await page.keyboard.press('Alt+Shift+S')
   await page.waitForURL((url) => url.hash.startsWith('#/settings/'))
+  // The next Tab leads into the settings, not to the beginning of the window.
+  await expect.poll(() => page.evaluate(() => document.activeElement === document.body)).toBe(false)
 
   await openSettings(page, 'Chat and terminal')
   await page.getByText('Wide', { exact: true }).click()

@@ -9,7 +9,7 @@ import {
   X,
 } from 'lucide-react'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useMemo, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import {
   ContextMenu,
@@ -77,6 +77,7 @@ export default function AssistantPanel() {
   const spinOut = useContinuationAsTask()
   const hidesItself = useHidesItself(open && !isDocked)
   const live = target.kind === 'live' ? target.chat : undefined
+  const element = useFocusBeyond(open)
 
   useEffect(() => {
     const { dataset } = document.documentElement
@@ -132,6 +133,7 @@ export default function AssistantPanel() {
   )
   return (
     <aside
+      ref={element}
       aria-label={t('askOrvane.title')}
       data-assistant-panel
       data-docked={isDocked || undefined}
@@ -173,6 +175,25 @@ export default function AssistantPanel() {
       </div>
     </aside>
   )
+}
+
+/** Whoever closes the panel from within goes on where they were before. */
+function useFocusBeyond(open: boolean) {
+  const panel = useRef<HTMLElement>(null)
+  const beyond = useRef(document.activeElement)
+  useEffect(() => {
+    const note = ({ target }: FocusEvent) => {
+      if (target instanceof Element && !target.closest(ownLayers)) beyond.current = target
+    }
+    document.addEventListener('focusin', note)
+    return () => document.removeEventListener('focusin', note)
+  }, [])
+  // Before the browser takes the focus from what is hidden now.
+  useLayoutEffect(() => {
+    if (open || !panel.current?.contains(document.activeElement)) return
+    if (beyond.current instanceof HTMLElement) beyond.current.focus({ preventScroll: true })
+  }, [open])
+  return panel
 }
 
 interface TabButtonProps {

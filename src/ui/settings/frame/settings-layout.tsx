@@ -38,6 +38,7 @@ export function SettingsLayout() {
   )
   useFrameTimings(container, pages.length)
   useFirstContent()
+  useFirstFocus(container, location.state.uiFocus === 'leave')
 
   const { placement, subpage, setIntroSlot } = useSubpagePlacement()
   useSettingsAnchorScroll(container)
@@ -99,6 +100,16 @@ function useFirstContent() {
   useEffect(() => {
     if (isShown) tell()
   }, [isShown])
+}
+
+/** Who opens the settings by a key was in the page beneath, which nobody can use now. */
+function useFirstFocus(content: HTMLElement | null, isLeft: boolean) {
+  const focus = useEffectEvent(() => {
+    const focused = document.activeElement
+    const isNowhere = !focused || focused === document.body || focused.closest('[inert]') !== null
+    if (isNowhere && !isLeft) content?.focus({ preventScroll: true })
+  })
+  useEffect(() => focus(), [content])
 }
 
 /** Keeps edits of a subpage from every way out: links, the history, and the end of the settings. */
