@@ -44,6 +44,8 @@ export function bindTerminalConversation(
         const session = live.terminal.get(sessionId)
         if (session) touchedWorktrees.observe(session, update)
         observeUpdate(sessionId, update, at)
+        // Some programs report the end of a turn before they have written its answer.
+        if (session && ['idle', 'unread'].includes(session.state)) search.terminalTurnLanded(sessionId)
       },
       onTouchedPaths(paths) {
         const session = live.terminal.get(sessionId)

@@ -3,7 +3,8 @@ import { describe, expect, test, vi } from 'vitest'
 import type { SessionState } from '#common/session/state.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
-import { noInbox } from '../testing/quiet-ports.ts'
+import type { TranscriptFeeds } from '../ports/transcript-feeds.ts'
+import { noInbox, noTranscriptFeeds, quietPorts } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { saveSessionRecord } from './persist-session.ts'
 
@@ -77,6 +78,22 @@ describe('a session that comes to another state', () => {
     await sleep(0)
     expect([context.unseen.has('s'), stateChanged.mock.calls.length]).toEqual([unseen, told])
   })
+})
+
+test('what a program writes of a turn after it has reported its end is searched too', () => {
+  let follow!: Parameters<TranscriptFeeds['start']>[0]
+  const terminalTurnLanded = vi.fn<(sessionId: string) => void>()
+  const feeds = { ...noTranscriptFeeds, start: (feed: typeof follow) => void (follow = feed) }
+  const { context, manager } = openTestManager({
+    options: { feeds, search: { ...quietPorts.search, terminalTurnLanded } },
+  })
+  const conversation = { conversationId: 'c', worktreePath: '/', accountId: null, newProcess: true }
+  manager.bindTerminalConversation({ ...row, ...conversation, state: 'running', resumedByFreshLaunch: false })
+  for (const state of ['running', 'unread'] as const) {
+    vi.spyOn(context.live.terminal, 'get').mockReturnValue({ ...row, state } as never)
+    follow.callbacks.onLiveUpdate({ type: 'turn_complete', stopReason: 'end_turn' }, at)
+    expect(terminalTurnLanded).toHaveBeenCalledTimes(state === 'running' ? 0 : 1)
+  }
 })
 
 test('a stored log gets a name that lasts until it is compacted, and what came since it was read is added', () => {
