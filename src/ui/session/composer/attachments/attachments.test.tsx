@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PromptAttachment } from '#common/session/attachments.ts'
-import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
 import { readClipboardFiles, type ClipboardHost } from './clipboard-files.ts'
 import { createFileAccess, type FileAccessKind } from './file-access.ts'
@@ -72,7 +71,7 @@ test('a file that is chosen anew after a lost answer is the same upload, unless 
   const choose = (content: string) =>
     uploadPromptFile(new File([content], 'a.txt'), { kind: 'task', taskId: 't' }, uploader).catch(() => {})
   for (const content of ['one', 'one', 'one', 'two']) {
-    if (upload.mock.calls.length !== 1) upload.mockRejectedValueOnce(new ConnectionLostError())
+    if (upload.mock.calls.length !== 1) upload.mockRejectedValueOnce(new Error('Attachment upload failed'))
     await choose(content)
   }
   const [lost, again, onPurpose, changed] = upload.mock.calls.map(([, { uploadId }]) => uploadId)

@@ -2,7 +2,6 @@ import type { AttachmentUploadTarget } from '#common/records/attachment-upload.t
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
 import { createId } from './composer-attachment.ts'
 import type { FileAccess } from './file-access.ts'
@@ -73,8 +72,8 @@ export async function uploadPromptFile(
   )
 }
 
-/** Uploads that got no answer. The back end may have the file, so it keeps its id when somebody chooses it again. */
-const unanswered = new Map<string, { file: File; uploadId: string }>()
+/** The back end may have the file all the same, so it keeps its id when somebody chooses it again. */
+const failed = new Map<string, { file: File; uploadId: string }>()
 
 async function uploadOnce(
   target: AttachmentUploadTarget,
@@ -82,13 +81,13 @@ async function uploadOnce(
   send: (uploadId: string) => Promise<PromptAttachment>,
 ): Promise<PromptAttachment> {
   const key = JSON.stringify([target, file.name, file.size])
-  const earlier = unanswered.get(key)
-  unanswered.delete(key)
+  const earlier = failed.get(key)
+  failed.delete(key)
   const uploadId = earlier && (await hasSameBytes(earlier.file, file)) ? earlier.uploadId : createId()
   try {
     return await send(uploadId)
   } catch (err) {
-    if (!isDefiniteRefusal(err)) unanswered.set(key, { file, uploadId })
+    failed.set(key, { file, uploadId })
     throw err
   }
 }
