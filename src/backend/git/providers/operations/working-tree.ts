@@ -18,13 +18,21 @@ function checkoutFailure(err: unknown, ref: string | undefined, repoPath: string
   )
 }
 
+/** Git answers with the status of the person's `post-checkout` hook, which runs last and undoes nothing. */
+const onlyHookFailed = (err: unknown): boolean =>
+  err instanceof GitError && typeof err.exitCode === 'number' && !/^(?:error|fatal): /m.test(err.stderr ?? '')
+
 export function createWorkingTreeOperations(context: SubProviderContext): WorkingTreeOperations {
   const { git, indexRefresher, provider } = context
 
   /** Runs the command lines in order, as one write of the index. */
   const write = (repoPath: string, lines: string[][], run: WriteRunOptions | undefined) =>
     indexRefresher.refreshAfter(repoPath, async () => {
-      for (const args of lines) await git.run({ ...run, cwd: repoPath }, ...args)
+      for (const args of lines) {
+        await git.run({ ...run, cwd: repoPath }, ...args).catch((err: unknown) => {
+          if (args[0] !== 'checkout' || !onlyHookFailed(err)) throw err
+        })
+      }
     })
 
   const inBatches = (args: string[], paths: readonly string[]) =>

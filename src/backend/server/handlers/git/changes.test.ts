@@ -6,7 +6,7 @@ import { editHash } from '#common/git/file-contents.ts'
 import { createStagingOperations } from '#backend/repos/service/staging.ts'
 import { createWorktreeFileOperations } from '#backend/repos/service/worktree-files.ts'
 import { writeFiles } from '#test/kit/folders.ts'
-import { openGitPage, outcomeOf } from './testing/git-page.ts'
+import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
 
 const numbered = (count: number, changed?: number) =>
   Array.from({ length: count }, (_, at) => (at === changed ? 'needle\n' : `line ${at}\n`)).join('')
@@ -318,7 +318,7 @@ test("a conflict of a submodule is resolved with the chosen side's commit", asyn
   expect(await repository.git('ls-files', '--stage', 'library')).toBe(`160000 ${'2'.repeat(40)} 0\tlibrary`)
 })
 
-test('a file outside of a sparse checkout is staged, and its conflict resolved, like any other', async () => {
+test('a file outside of a sparse checkout is staged, and its conflict resolved, like any other, whatever a hook says of it', async () => {
   const { git, path, repository } = await openGitPage({ 'in/a': '', 'out/both': 'base\n', 'out/dropped': 'base\n' })
   await repository.git('switch', '--create', 'topic')
   await repository.git('rm', 'out/dropped')
@@ -327,6 +327,7 @@ test('a file outside of a sparse checkout is staged, and its conflict resolved, 
   await repository.commit({ 'out/both': 'ours\n', 'out/dropped': 'ours\n' })
   await repository.git('sparse-checkout', 'set', 'in')
   expect(await git.merge(path, 'topic')).toMatchObject({ files: [{ path: 'out/both' }, { path: 'out/dropped' }] })
+  installHook(repository, 'post-checkout', 'exit 2')
   await git.resolveConflicts(path, ['out/both', 'out/dropped'], 'incoming')
   expect(await git.continueOperation(path)).toEqual({ conflicted: false })
   expect(await repository.git('diff', '--name-only', 'HEAD', 'topic')).toBe('')
