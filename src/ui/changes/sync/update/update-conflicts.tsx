@@ -16,6 +16,8 @@ interface UpdateConflictsProps {
   path: string
   base: string
   update: BranchUpdate
+  /** The files that git expects conflicts in; none after a run, which has found out. */
+  predicted: readonly string[]
   /** Of the run that they stopped; null before one. */
   answer: SyncRunAnswer | null
 }
@@ -23,7 +25,7 @@ interface UpdateConflictsProps {
 const noFiles: readonly UnresolvedFile[] = []
 
 /** Why an update can't be prepared, or won't be: the conflicts, file by file, and git itself as the way on. */
-export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsProps) {
+export function UpdateConflicts({ path, base, update, predicted, answer }: UpdateConflictsProps) {
   const t = useTranslation()
   const { operation, base: chosen } = update
   const { unresolvedFiles = noFiles, errorReason } = answer ?? {}
@@ -41,12 +43,12 @@ export function UpdateConflicts({ path, base, update, answer }: UpdateConflictsP
     )
   }
   const previewed = preview.data ?? []
-  // A file that is too long to be shown conflicts all the same.
+  // A file that has no lines to show, as it is too long or one side has deleted it, conflicts all the same.
   const files = [
     ...previewed,
-    ...unresolvedFiles
-      .filter(({ file }) => !previewed.some((shown) => shown.file === file))
-      .map(({ file }) => ({ file, regions: [] })),
+    ...[...predicted, ...unresolvedFiles.map(({ file }) => file)]
+      .filter((file) => !previewed.some((shown) => shown.file === file))
+      .map((file) => ({ file, regions: [] })),
   ]
   // Without a model, each of them just conflicts.
   const wasAssisted = update.progress.some((event) => event.type === 'resolution-complete')

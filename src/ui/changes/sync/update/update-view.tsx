@@ -208,7 +208,7 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
         </>
       )
     case 'failed':
-      return <UpdateConflicts path={path} base={base} update={update} answer={lastRun} />
+      return <UpdateConflicts path={path} base={base} update={update} predicted={[]} answer={lastRun} />
     case 'empty':
       return <p>{t('sync.update.empty', { branch, base })}</p>
     default:
@@ -231,7 +231,7 @@ function Outlook({ path, branch, update }: { path: string; branch: string; updat
   if (shownBase === null) return <p className={styles.hint}>{t('sync.update.chooseBase')}</p>
   if (isLoading) return <LoadingStatus label={t('sync.update.comparing', { base: shownBase })} />
   if (error) return <Notice>{error.message}</Notice>
-  const { behind = 0, conflicts = false } = detection ?? {}
+  const { behind = 0, conflicts = false, files = [] } = detection ?? {}
   return (
     <>
       <p>
@@ -239,7 +239,7 @@ function Outlook({ path, branch, update }: { path: string; branch: string; updat
           ? t('sync.update.empty', { branch, base: shownBase })
           : t('sync.update.behind', { count: behind, branch, base: shownBase })}
       </p>
-      {conflicts && <UpdateConflicts path={path} base={shownBase} update={update} answer={null} />}
+      {conflicts && <UpdateConflicts path={path} base={shownBase} update={update} predicted={files} answer={null} />}
       {hasModel && (
         <Option checked={ai} onChange={chooseAi}>
           {t('sync.update.ai.option')}
