@@ -258,7 +258,7 @@ test('in groups, too, a row stands where it is held, and each group of a board h
   expect(cells).toContainEqual([`${noGroupKey}/done`, ''])
 })
 
-test('a task leaves the running ones a moment after its agent rests', () => {
+test('a task leaves the running ones a moment after its agent rests, however long that was silent', () => {
   const row = (state: SessionRecord['state'], status: TaskSummary['status'] = 'active') => ({
     id: 't',
     task: taskOf('t', { status }),
@@ -267,10 +267,11 @@ test('a task leaves the running ones a moment after its agent rests', () => {
   })
   const working = stepRunningPresence(undefined, [row('running')], 5000)
   expect(working.presence.enteredAt.get('t')).toBe(1000)
-  const resting = stepRunningPresence(working.state, [row('idle')], 6000)
-  expect(resting).toMatchObject({ nextExpiryAt: 5000 + lingerMs })
+  const restsSince = 5000 + 10 * lingerMs
+  const resting = stepRunningPresence(working.state, [row('idle')], restsSince)
+  expect(resting).toMatchObject({ nextExpiryAt: restsSince + lingerMs })
   expect(resting.presence.lingering.has('t')).toBe(true)
-  expect(stepRunningPresence(resting.state, [row('idle')], 5000 + lingerMs).presence.enteredAt.size).toBe(0)
+  expect(stepRunningPresence(resting.state, [row('idle')], restsSince + lingerMs).presence.enteredAt.size).toBe(0)
   expect(stepRunningPresence(undefined, [row('running', 'archived')], 1)).toMatchObject({ state: { seeded: true } })
 })
 

@@ -13,7 +13,13 @@ export interface RunningPresence {
 export interface PresenceState {
   /** Some session has been seen working. */
   seeded: boolean
-  entries: ReadonlyMap<string, { enteredAt: number; lastWorkingAt: number }>
+  entries: ReadonlyMap<string, PresenceEntry>
+}
+
+interface PresenceEntry {
+  enteredAt: number
+  /** Since when it rests; absent while it works. */
+  restsSince?: number
 }
 
 type PresenceRow = Pick<DashboardTaskRow, 'id' | 'task' | 'sessions' | 'sortStamp'>
@@ -28,7 +34,7 @@ export function stepRunningPresence(
   rows: readonly PresenceRow[],
   now: number,
 ): { state: PresenceState; presence: RunningPresence; nextExpiryAt: number | undefined } {
-  const entries = new Map<string, { enteredAt: number; lastWorkingAt: number }>()
+  const entries = new Map<string, PresenceEntry>()
   const enteredAt = new Map<string, number>()
   const lingering = new Set<string>()
   let nextExpiryAt: number | undefined
@@ -41,11 +47,14 @@ export function stepRunningPresence(
     if (isWorking) {
       const stamp = previous?.seeded ? Number.NaN : Date.parse(sortStamp)
       const entered = known?.enteredAt ?? (Number.isFinite(stamp) ? stamp : now)
-      entries.set(id, { enteredAt: entered, lastWorkingAt: now })
+      entries.set(id, { enteredAt: entered })
       enteredAt.set(id, entered)
-    } else if (known && now < known.lastWorkingAt + lingerMs) {
-      const expiresAt = known.lastWorkingAt + lingerMs
-      entries.set(id, known)
+    } else if (known) {
+      // Not since the last news of its work: an agent may have been silent for minutes.
+      const restsSince = known.restsSince ?? now
+      const expiresAt = restsSince + lingerMs
+      if (now >= expiresAt) continue
+      entries.set(id, { enteredAt: known.enteredAt, restsSince })
       enteredAt.set(id, known.enteredAt)
       lingering.add(id)
       nextExpiryAt = Math.min(nextExpiryAt ?? expiresAt, expiresAt)
