@@ -5,13 +5,14 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
+import type { LaunchTaskInput } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { AdapterAuthModal } from '#ui/agents/sign-in/adapter-auth-modal.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { ConnectionLostError, errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -20,9 +21,8 @@ import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { orgBlockedTitles } from '#ui/session/view/failures/organisation.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
-import { launchTaskWithRetry, type SentLaunch } from '#ui/tasks/launch/launch-task.ts'
+import { launchOnce } from '#ui/tasks/launch/launch-once.ts'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
-import { lookForTask } from '#ui/tasks/launch/look-for-task.ts'
 import { resolveActionAgent } from './agent-pick.ts'
 import { itemActionFiredEvent, type ItemActionRun, type ItemAgentPick } from './item-action.ts'
 import { launchFactsOf, placeOfItem, resolveItemRepository } from './item-place.ts'
@@ -65,19 +65,15 @@ export interface ItemActionRunner {
 }
 
 interface PreparedLaunch {
-  input: SentLaunch
+  input: LaunchTaskInput
   pick: ItemAgentPick
   isPicked: boolean
-  /** The answer to the last attempt was lost. */
-  isUnsure: boolean
 }
 
 interface ItemStart {
   item: DashboardItem
   run: ItemActionRun
   picked?: ItemAgentPick | undefined
-  /** Of an earlier attempt. */
-  prepared?: PreparedLaunch
 }
 
 const mutationKey = ['start-task-from-item']
@@ -108,12 +104,13 @@ export function useItemActionRunner(): ItemActionRunner {
     if (queryClient.isMutating({ mutationKey, predicate: isOfItem }) === 0) mutate(start)
   }
 
-  async function startTask({ item, run, picked, prepared }: ItemStart): Promise<void> {
+  async function startTask(start: ItemStart): Promise<void> {
+    const { item, run, picked } = start
     try {
-      const launch = prepared ?? (await prepareLaunch(item, run, picked))
+      const launch = await prepareLaunch(item, run, picked)
       if (launch) await launchTask(item, run, launch)
     } catch (err) {
-      tellLaunchFailure(err)
+      tellLaunchFailure(err, () => begin(start))
     }
   }
 
@@ -135,16 +132,14 @@ export function useItemActionRunner(): ItemActionRunner {
     const repo = place.kind === 'local' ? place.repo : await clone(place.url)
     if (!repo) return undefined
     const { blockedByOrg: _none, ...agentPick } = pick
-    const input: SentLaunch = {
-      // One id for every attempt: when an answer is lost, it tells whether the task is there.
-      taskId: createId(),
+    const input: LaunchTaskInput = {
       ...agentPick,
       ...launchFactsOf(item),
       prompt: action.content,
       repos: [placeOfItem(item, repo)],
       startedFrom: { surface },
     }
-    return { input, pick, isPicked: picked !== undefined, isUnsure: false }
+    return { input, pick, isPicked: picked !== undefined }
   }
 
   async function clone(url: string) {
@@ -157,27 +152,21 @@ export function useItemActionRunner(): ItemActionRunner {
   }
 
   async function launchTask(item: DashboardItem, run: ItemActionRun, prepared: PreparedLaunch): Promise<void> {
-    const { input, pick, isPicked, isUnsure } = prepared
-    const { taskId } = input
-    try {
-      const isThere = isUnsure && (await lookForTask(app, taskId)) === 'seeded'
-      const result = isThere ? undefined : await launchTaskWithRetry({ app, queryClient }, input)
-      void maybeShowNotificationIntro(client, queryClient)
-      const fired = itemActionFiredEvent(run, pick, isPicked, taskId, item.kind)
-      trackQuietly(app, 'actionFired', fired)
-      // The insights count it. A count that fails is no failure of the launch.
-      void insights.recordActionFired(fired).catch(() => {})
-      if (result && result.errors.length > 0) {
-        toast.warning({
-          title: translate('taskComposer.partialLaunchTitle'),
-          items: result.errors.map(({ error }) => ({ primary: error })),
-        })
-      }
-      run.onStarted({ itemId: taskId, originItemId: item.id, worktreeId: result?.worktrees[0]?.worktreeId })
-    } catch (err) {
-      const again = { ...prepared, isUnsure: err instanceof ConnectionLostError }
-      tellLaunchFailure(err, () => begin({ item, run, prepared: again }))
+    const { input, pick, isPicked } = prepared
+    const key = JSON.stringify([item.id, run.request.action.id])
+    const { taskId, result } = await launchOnce({ app, queryClient }, key, input)
+    void maybeShowNotificationIntro(client, queryClient)
+    const fired = itemActionFiredEvent(run, pick, isPicked, taskId, item.kind)
+    trackQuietly(app, 'actionFired', fired)
+    // The insights count it. A count that fails is no failure of the launch.
+    void insights.recordActionFired(fired).catch(() => {})
+    if (result && result.errors.length > 0) {
+      toast.warning({
+        title: translate('taskComposer.partialLaunchTitle'),
+        items: result.errors.map(({ error }) => ({ primary: error })),
+      })
     }
+    run.onStarted({ itemId: taskId, originItemId: item.id, worktreeId: result?.worktrees[0]?.worktreeId })
   }
 
   async function startSessionForItem(
@@ -263,16 +252,14 @@ export function useItemActionRunner(): ItemActionRunner {
   }
 }
 
-function tellLaunchFailure(err: unknown, retry?: () => void): void {
-  const again = retry && { effect: 'in-place' as const, run: retry }
+function tellLaunchFailure(err: unknown, retry: () => void): void {
+  const again = { effect: 'in-place' as const, run: retry }
   toast.error({
     title: translate('taskComposer.launchError'),
     message: errorMessage(err) || undefined,
     cause: err,
-    ...(again && {
-      retry: again,
-      actions: [{ label: translate('taskComposer.retry'), effect: again.effect, onClick: again.run }],
-    }),
+    retry: again,
+    actions: [{ label: translate('taskComposer.retry'), effect: again.effect, onClick: again.run }],
   })
 }
 

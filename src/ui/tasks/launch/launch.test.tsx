@@ -14,6 +14,7 @@ import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { keepInLauncher, launcherComposition } from '../composer/new-task/composition.ts'
 import { forgetLaunch, recoverKeptLaunches } from './kept-launches.ts'
 import type { LaunchDeps } from './launch-deps.ts'
+import { launchOnce } from './launch-once.ts'
 import { launchTaskWithRetry } from './launch-task.ts'
 import launches from './launches.host.tsx'
 import { pendingLaunchStore } from './pending-launches.ts'
@@ -69,6 +70,19 @@ test.each([
     (err: Error) => err.message,
   )
   expect([outcome, backEnd.tasks.length]).toEqual([says, tasks])
+})
+
+test('who asks for the same once more after a lost answer gets the task that is there, and then a new one', async () => {
+  const backEnd = createBackEnd(['loses the answer'])
+  const deps = { app: backEnd.app, queryClient: new QueryClient(), sleep: async () => {} }
+  const launch = () => launchOnce(deps, 'review #7', { repos: [], prompt: 'Review it' })
+  backEnd.cut()
+  for (let press = 0; press < 2; press++) await expect(launch()).rejects.toThrow(ConnectionLostError)
+  backEnd.mend()
+  expect(await launch()).toEqual({ taskId: backEnd.tasks[0]!.id, result: undefined })
+  expect(backEnd.tasks).toHaveLength(1)
+  await launch()
+  expect(new Set(backEnd.tasks.map(({ id }) => id)).size).toBe(2)
 })
 
 /** Clears what earlier tests, also those of other files, have left in the browser. */

@@ -1,0 +1,32 @@
+import type { LaunchTaskInput, LaunchTaskResult } from '#common/tasks/launch.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
+import type { LaunchDeps } from './launch-deps.ts'
+import { launchTaskWithRetry } from './launch-task.ts'
+import { lookForTask } from './look-for-task.ts'
+
+/** Tasks whose launches got no answer through all attempts, by what was asked for. */
+const unsureTaskIds = new Map<string, string>()
+
+/**
+ * Launches a task. After a lost answer, whoever asks for the same again gets the task that is there by now, and no second
+ * one; there is no `result` then. `key` says what is the same.
+ */
+export async function launchOnce(
+  deps: Pick<LaunchDeps, 'app' | 'queryClient' | 'sleep'>,
+  key: string,
+  input: Omit<LaunchTaskInput, 'taskId'>,
+): Promise<{ taskId: string; result: LaunchTaskResult | undefined }> {
+  const unsureId = unsureTaskIds.get(key)
+  const taskId = unsureId ?? createId()
+  const presence = unsureId ? await lookForTask(deps.app, unsureId) : 'missing'
+  if (presence === 'unknown') throw new ConnectionLostError()
+  unsureTaskIds.delete(key)
+  if (presence === 'seeded') return { taskId, result: undefined }
+  try {
+    return { taskId, result: await launchTaskWithRetry(deps, { ...input, taskId }) }
+  } catch (err) {
+    if (err instanceof ConnectionLostError) unsureTaskIds.set(key, taskId)
+    throw err
+  }
+}
