@@ -159,6 +159,12 @@ test.each([
   expect(textOf(chat)).toBe(text)
 })
 
+test('addresses that are pasted one after the other stay apart', async () => {
+  const chat = await renderChat()
+  for (const number of [1, 2]) paste({ 'text/plain': `https://github.com/ada/shop/issues/${number}` })
+  expect(textOf(chat)).toBe('https://github.com/ada/shop/issues/1 https://github.com/ada/shop/issues/2')
+})
+
 test('code and quotes show as such, and their signs come back where the caret is', async () => {
   const chat = await renderChat()
   chat.sending!.draft.setText('```\nnpm test\n```\n> quoted\n\nEnd')

@@ -29,13 +29,21 @@ export function onComposerPaste(event: ClipboardEvent, view: EditorView, paste: 
   const text = clipboardData.getData('text/plain')
   if (attachments?.addText(text)) return true
 
-  const { main } = view.state.selection
-  const isInCode = isInside(main.head, view.state.field(composerDecorationState).codeRanges)
-  const link = isInCode ? null : readLink?.(text)
-  if (!link) return false
-  view.dispatch(view.state.replaceSelection(link), { userEvent: 'input.paste', scrollIntoView: true })
+  const { doc, selection } = view.state
+  const { head, from } = selection.main
+  if (isInside(head, view.state.field(composerDecorationState).codeRanges)) return false
+  const link = readLink?.(text)
+  const gap =
+    startsWithAddress.test(text) && endsWithAddress.test(doc.sliceString(doc.lineAt(from).from, from)) ? ' ' : ''
+  if (!link && !gap) return false
+  view.dispatch(view.state.replaceSelection(gap + (link ?? text)), { userEvent: 'input.paste', scrollIntoView: true })
   return true
 }
+
+/** Of two addresses that are pasted one after the other, an agent would read a single wrong one. */
+const startsWithAddress = /^https?:\/\//i
+/** One that ends with `/` or `=` may be meant to take the other into itself. */
+const endsWithAddress = /https?:\/\/\S*[^\s/=]$/i
 
 /** Spreadsheets and word processors put a picture of the copied text beside it. */
 const isPictureOfText = (clipboard: DataTransfer, files: readonly File[]) =>
