@@ -118,6 +118,21 @@ test('a clean-up that ends with the back end is finished by the next one, unless
   expect([kept, archived, deleted].map((task) => existsSync(task!.place.worktreePath))).toEqual([true, false, false])
 })
 
+test('a deletion that ends with the back end while the agents are ended is finished by the next one', async () => {
+  const page = await openTaskPage()
+  const { root, prepare, prompts } = page
+  const { taskId, place, task } = await prepare('doomed', { adapterId, prompt: 'Work' })
+  await prompts(1)
+  const reached = vi.spyOn(root.agent, 'deleteSession').mockImplementation(never)
+  void root.tasks.deleteTasks([taskId], { deleteWorktrees: true, confirmed: true })
+  await until(() => reached.mock.calls.length > 0)
+
+  const next = await startAgain(page)
+  await until(() => next.db.getTaskSummary(taskId) === undefined && !existsSync(place.worktreePath))
+  await until(() => !existsSync(task.folderPath!) && next.db.listBegunWork('deletion').length === 0)
+  expect(next.db.getSessionsForTask(taskId)).toEqual([])
+})
+
 test('a worktree whose approved deletion ends with the back end also leaves its task', async () => {
   const page = await openTaskPage()
   const { root, prepare } = page

@@ -7,15 +7,15 @@ import type { ServiceContext } from '../services.ts'
 interface Neighbours {
   agent: Pick<AgentSessionManager, 'resumeCutOffPrompts'>
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
-  tasks: Pick<TaskService, 'resumeCutOff'>
+  tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
 }
 
 /**
- * Goes on with what the last back end had begun when it was killed: launches and prompts at once, clean-ups when it is
- * quiet.
+ * Goes on with what the last back end had begun when it was killed: launches, prompts and deletions at once, clean-ups
+ * when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
@@ -24,12 +24,13 @@ export async function resumeCutOffWork(
   try {
     await Promise.allSettled([recovered])
     if (background.aborted) return
-    const launched = Promise.all([launcher.resumeCutOff(), agent.resumeCutOffPrompts()])
+    // Nobody should go on working in a task that is about to be deleted.
+    const atOnce = Promise.all([launcher.resumeCutOff(), agent.resumeCutOffPrompts(), tasks.resumeDeletions()])
     await started
     if (background.aborted) return
     // A worktree that is half gone would seem to have changes.
     await discovery.recoverDeletions()
-    await Promise.all([launched, tasks.resumeCutOff()])
+    await Promise.all([atOnce, tasks.resumeCutOff()])
   } catch (err) {
     if (!background.aborted) logger.warn('work that was cut off could not go on', { err })
   }

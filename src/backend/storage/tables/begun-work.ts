@@ -2,7 +2,7 @@ import type { TableContext } from '../table-context.ts'
 import { createRecordTable, jsonRecord, oneOf, text, type Column } from './record-table.ts'
 
 /** What each kind needs to go on is known to whoever does it. */
-export type BegunWorkKind = 'launch' | 'clean-up' | 'prompt'
+export type BegunWorkKind = 'launch' | 'clean-up' | 'deletion' | 'prompt'
 
 interface BegunWork<Details extends object = object> {
   id: string
@@ -24,7 +24,12 @@ export function createBegunWorkStore(context: TableContext): BegunWorkStore {
   const work = createRecordTable<BegunWork>(
     context,
     'begun_work',
-    { id: text, kind: oneOf('launch', 'clean-up', 'prompt'), details: jsonRecord as Column<object>, begunAt: text },
+    {
+      id: text,
+      kind: oneOf('launch', 'clean-up', 'deletion', 'prompt'),
+      details: jsonRecord as Column<object>,
+      begunAt: text,
+    },
     ['id'],
   )
   const selectKind = work.select('WHERE kind = ? ORDER BY rowid')

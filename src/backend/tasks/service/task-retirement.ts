@@ -26,11 +26,20 @@ import type { TaskUseGuard } from './task-use-guard.ts'
 
 const cleanupsAtOnce = 4
 
+/** What is stored of a deletion while the task's agents are ended and its conversations go, one by one. */
+interface BegunDeletion {
+  taskId: string
+  options: ArchiveOptions
+}
+
+const deletionId = (taskId: string) => `deletion:${taskId}`
+
 /** Archiving, unarchiving and deleting. */
 export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
   const { db, agent, logger, insights, recordedRemovals, track } = parts
   /** Of the last back end. What is noted from here on is this one's own, and under way. */
   const cutOff = db.listBegunWork<BegunCleanup>('clean-up').map(({ details }) => details)
+  const cutOffDeletions = db.listBegunWork<BegunDeletion>('deletion').map(({ details }) => details)
 
   function toFailure(operation: string, taskId: string, err: unknown) {
     logger.child(operation).warn('the operation failed for a task', { taskId, err })
@@ -149,6 +158,57 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return facts
   }
 
+  const deleteTasks: TaskService['deleteTasks'] = async (asked, options = {}) => {
+    const taskIds = [...new Set(asked)]
+    const known = new Set(taskIds.filter((taskId) => db.getTaskSummary(taskId)))
+    for (const taskId of known) {
+      db.noteBegunWork('deletion', deletionId(taskId), { taskId, options } satisfies BegunDeletion)
+    }
+    using _retiring = await guard.beginRetiring(taskIds)
+    const cleanupOptions = { ...options, origin: 'deleteTask' } as const
+    const cache: DiscoveryCache = new Map()
+    const ends = await Promise.allSettled(taskIds.map((taskId) => endForDeletion(taskId, taskIds, cache)))
+
+    const failures: TaskBatchResult['failures'] = []
+    const deleted: { plan: CleanupPlan; folderPath: string | null }[] = []
+    // Not around the wait above, which would hold back the announcements of all other tasks too.
+    await db.deferTaskRowChanges(async () => {
+      for (const [index, end] of ends.entries()) {
+        const taskId = taskIds[index]!
+        try {
+          // Somebody else has deleted it meanwhile.
+          if (known.has(taskId) && !db.getTaskSummary(taskId)) continue
+          if (end.status === 'rejected') throw end.reason
+          const gone = { plan: planWorktreeCleanup(db, taskId), folderPath: requireTask(db, taskId).folderPath }
+          db.transaction(() => {
+            if (options.deleteWorktrees) noteBegunCleanup(db, { plan: gone.plan, options: cleanupOptions })
+            db.deleteSessionsForTask(taskId)
+            db.deleteTask(taskId)
+            db.endBegunWork(deletionId(taskId))
+          })
+          deleted.push(gone)
+          track('taskDeleted', { taskId, ...end.value })
+        } catch (err) {
+          failures.push(toFailure('deleteTasks', taskId, err))
+          // What a shutdown has cut off is not over.
+          if (!parts.background.aborted) db.endBegunWork(deletionId(taskId))
+        }
+      }
+    })
+
+    // A task that stays was passed over when the locks were handed on.
+    for (const { taskId } of failures) await claimTaskWorktreeLocks(parts, taskId, 'deleteTask')
+    const plans = options.deleteWorktrees ? deleted.map(({ plan }) => plan) : []
+    await runCleanups(plans, cleanupOptions)
+    for (const { plan, folderPath } of deleted) {
+      if (folderPath) await recordedRemovals.removeNow(folderPath)
+      await rm(folderlessAttachments(parts.dataDir, plan.taskId), { recursive: true, force: true }).catch(
+        (err: unknown) => logger.warn('the attachments of a deleted task stay', { taskId: plan.taskId, err }),
+      )
+    }
+    return { tasks: [], failures }
+  }
+
   return {
     async archiveTask(taskId, options = {}, context = {}) {
       using _retiring = await guard.beginRetiring([taskId])
@@ -194,46 +254,12 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
       return result
     },
 
-    async deleteTasks(asked, options = {}) {
-      const taskIds = [...new Set(asked)]
-      using _retiring = await guard.beginRetiring(taskIds)
-      const cleanupOptions = { ...options, origin: 'deleteTask' } as const
-      const cache: DiscoveryCache = new Map()
-      const ends = await Promise.allSettled(taskIds.map((taskId) => endForDeletion(taskId, taskIds, cache)))
-
-      const failures: TaskBatchResult['failures'] = []
-      const deleted: { plan: CleanupPlan; folderPath: string | null }[] = []
-      // Not around the wait above, which would hold back the announcements of all other tasks too.
-      await db.deferTaskRowChanges(async () => {
-        for (const [index, end] of ends.entries()) {
-          const taskId = taskIds[index]!
-          try {
-            if (end.status === 'rejected') throw end.reason
-            const gone = { plan: planWorktreeCleanup(db, taskId), folderPath: requireTask(db, taskId).folderPath }
-            db.transaction(() => {
-              if (options.deleteWorktrees) noteBegunCleanup(db, { plan: gone.plan, options: cleanupOptions })
-              db.deleteSessionsForTask(taskId)
-              db.deleteTask(taskId)
-            })
-            deleted.push(gone)
-            track('taskDeleted', { taskId, ...end.value })
-          } catch (err) {
-            failures.push(toFailure('deleteTasks', taskId, err))
-          }
-        }
-      })
-
-      // A task that stays was passed over when the locks were handed on.
-      for (const { taskId } of failures) await claimTaskWorktreeLocks(parts, taskId, 'deleteTask')
-      const plans = options.deleteWorktrees ? deleted.map(({ plan }) => plan) : []
-      await runCleanups(plans, cleanupOptions)
-      for (const { plan, folderPath } of deleted) {
-        if (folderPath) await recordedRemovals.removeNow(folderPath)
-        await rm(folderlessAttachments(parts.dataDir, plan.taskId), { recursive: true, force: true }).catch(
-          (err: unknown) => logger.warn('the attachments of a deleted task stay', { taskId: plan.taskId, err }),
-        )
-      }
-      return { tasks: [], failures }
+    deleteTasks,
+    async resumeDeletions() {
+      const begun = cutOffDeletions.splice(0)
+      const failed = (taskId: string) => (err: unknown) =>
+        logger.warn('a deletion that was cut off could not go on', { taskId, err })
+      await Promise.all(begun.map(({ taskId, options }) => deleteTasks([taskId], options).catch(failed(taskId))))
     },
   } satisfies Partial<TaskService>
 }

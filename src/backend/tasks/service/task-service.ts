@@ -57,6 +57,8 @@ export interface TaskService {
   deleteTasks(taskIds: readonly string[], options?: ArchiveOptions): Promise<TaskBatchResult>
   /** Finishes what the last back end was cleaning up when it was killed, once the agents that outlived it are found. */
   resumeCutOff(): Promise<void>
+  /** Deletes the tasks whose agents were still being ended when the last back end was. */
+  resumeDeletions(): Promise<void>
   /**
    * Archiving and deleting the task wait until the result is disposed. Nothing for a task that is missing, archived or
    * on its way there.

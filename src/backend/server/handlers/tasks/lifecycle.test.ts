@@ -118,6 +118,16 @@ test('a deletion takes all of a task, and nothing of one whose agent cannot be e
   expect(lists).toMatchObject([[{ id: stuck!.taskId }]])
 })
 
+test('a task that is deleted twice at once is gone, and nobody is told of a failure', async () => {
+  const { root, app, prepare, prompts } = await openTaskPage()
+  const { taskId } = await prepare('Work', { adapterId, prompt: 'Work' })
+  await prompts(1)
+  const results = await Promise.all([app.deleteTasks([taskId]), app.deleteTasks([taskId])])
+  expect(results.map(({ failures }) => failures)).toEqual([[], []])
+  expect([root.db.getTaskSummary(taskId), root.db.listBegunWork('deletion')]).toEqual([undefined, []])
+  expect((await app.deleteTasks([taskId])).failures).toHaveLength(1)
+})
+
 test('an archive waits for who holds the task, stops its agent and keeps its lock', async () => {
   const { root, app, prepare, prompts, locks } = await openTaskPage()
   const { taskId, sessionId, place } = await prepare('Work', { adapterId, prompt: 'Work' })
