@@ -20,6 +20,13 @@ test('a folder is listed by name, and links to folders can be opened like folder
   expect(listing).toMatchObject({ path: folder.path, parent: join(folder.path, '..'), truncated: false })
 })
 
+test('a folder is listed however many files stand before it', async () => {
+  const files = Array.from({ length: 5000 }, (_, index) => [`a${index}`, ''])
+  using folder = temporaryFolder({ ...Object.fromEntries(files), 'z/file': '' })
+  const { entries, truncated } = await listDirectory(folder.path)
+  expect([entries.length, entries.at(-1)!.name, truncated]).toEqual([5000, 'z', true])
+})
+
 test.each([
   { name: 'a missing folder', path: 'gone', errorCode: 'ENOENT' },
   { name: 'a file', path: 'file', errorCode: 'ENOTDIR' },

@@ -8,6 +8,7 @@ import { expandHome } from './path-facts.ts'
 
 /** More than anybody looks through. */
 const maxEntries = 5000
+const byName = new Intl.Collator()
 
 /** What stands in a folder, by name. A folder that can't be read is an answer too. */
 export async function listDirectory(given?: string | null): Promise<DirectoryListing> {
@@ -23,8 +24,12 @@ export async function listDirectory(given?: string | null): Promise<DirectoryLis
     const { code, message } = err as NodeJS.ErrnoException
     return { ...place, entries: [], truncated: false, error: message, ...(code && { errorCode: code }) }
   }
-  const shown = found.toSorted((one, other) => one.name.localeCompare(other.name)).slice(0, maxEntries)
+  // Among many files, a folder is what somebody looks for. A link may lead to one.
+  const shown = found
+    .toSorted((one, other) => Number(one.isFile()) - Number(other.isFile()) || byName.compare(one.name, other.name))
+    .slice(0, maxEntries)
   const entries = await Promise.all(shown.map((entry) => describe(path, entry)))
+  entries.sort((one, other) => byName.compare(one.name, other.name))
   return { ...place, entries, truncated: found.length > maxEntries }
 }
 
