@@ -104,6 +104,24 @@ test('paging back and forth meets every message once, and no page is too large',
   }
 })
 
+test('a message that is too long for a page is read on part by part', () => {
+  const text = 'Line "one"\n\u0001🚀'.repeat(4000)
+  const whole = { number: 1, seq: 1, role: 'agent', text }
+  const messages = transcriptPages.splitLongMessages([whole, { ...whole, number: 2, text: 'Done' }])
+  const pending = [{ kind: 'plan', title: 'x'.repeat(5900) }]
+  const pages = [read([], { messages, pending })]
+  while (pages[0]!.nextCursor) pages.unshift(read([], { messages, pending, cursor: pages[0]!.nextCursor }))
+  const shown = pages.flatMap((page) => page.messages)
+  expect(shown.at(-1)).toEqual({ number: 2, role: 'agent', text: 'Done' })
+  expect(
+    shown
+      .slice(0, -1)
+      .map((part) => part.text)
+      .join(''),
+  ).toBe(text)
+  expect([shown[0]!.part, shown.some(({ pageCut }) => pageCut)]).toEqual([`1 of ${messages.length - 1}`, false])
+})
+
 test.each([
   [{ cursor: 'hit1.e30' }, 'That cursor is not one Orvane minted.'],
   [{ sessionId: 'other' }, 'minted for a different session'],

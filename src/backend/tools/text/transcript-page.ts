@@ -19,6 +19,8 @@ const maxMessages = 40
 /** Both count the characters of JSON text. */
 const maxPageLength = 12_000
 const maxPendingLength = 6000
+/** What is left beside the requests that wait, and the page's own fields. */
+const maxPartLength = 5000
 /** Around a match, so many newer messages are taken for each older one. */
 const balanceRatio = 1
 
@@ -43,7 +45,32 @@ const mintPageCursors: TranscriptPages['mintPageCursors'] = ({ sessionId: s, epo
 })
 
 const lengthOf = (value: unknown) => JSON.stringify(value).length
-const pageForm = ({ number, role, text }: ProjectedMessage): PageMessage => ({ number, role, text })
+const pageForm = ({ number, role, text, part }: ProjectedMessage): PageMessage => ({
+  number,
+  ...(part && { part }),
+  role,
+  text,
+})
+
+const splitLongMessages: TranscriptPages['splitLongMessages'] = (messages) =>
+  messages.flatMap((message) => {
+    const texts = splitText(message.text)
+    return texts.length < 2
+      ? message
+      : texts.map((text, index) => ({ ...message, text, part: `${index + 1} of ${texts.length}` }))
+  })
+
+function splitText(text: string): string[] {
+  const parts: string[] = []
+  for (let rest = text; rest !== ''; rest = rest.slice(parts.at(-1)!.length)) {
+    let part = clipText(rest, maxPartLength)
+    for (let length = lengthOf(part); length > maxPartLength; length = lengthOf(part)) {
+      part = clipText(part, Math.floor((part.length * maxPartLength) / length))
+    }
+    parts.push(part)
+  }
+  return parts
+}
 
 const buildTranscriptPage: TranscriptPages['buildTranscriptPage'] = (input, messages, seed, minters) => {
   const overflow = input.pending.findIndex((_, index) => lengthOf(input.pending.slice(0, index + 1)) > maxPendingLength)
@@ -133,6 +160,7 @@ const transcriptPageFromCursor: TranscriptPages['transcriptPageFromCursor'] = (g
 export const transcriptPages: TranscriptPages = {
   readSessionId: (argument) => parseToolId(argument, 'session', 'sessionId').raw,
   projectMessages,
+  splitLongMessages,
   buildTranscriptPage,
   mintPageCursors,
   transcriptPageFromCursor,

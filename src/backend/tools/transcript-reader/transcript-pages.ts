@@ -13,6 +13,8 @@ export interface ProjectedMessage {
   text: string
   /** Where in the log it begins. */
   seq: number
+  /** Such as `2 of 5`, for a message that is too long for one page. */
+  part?: string
 }
 
 export interface PageMessage extends Omit<ProjectedMessage, 'seq'> {
@@ -64,7 +66,9 @@ export interface CursorMinters {
 export interface TranscriptPages {
   /** Reads a session's id as agents write it. Undefined for what names no session. */
   readSessionId(argument: string): string | undefined
-  projectMessages(updates: readonly SequencedUpdate[], detail: DetailLevel): ProjectedMessage[]
+  projectMessages(this: void, updates: readonly SequencedUpdate[], detail: DetailLevel): ProjectedMessage[]
+  /** The same messages, each so short that a page holds it whole. Only cursors that count messages lead from part to part. */
+  splitLongMessages(messages: readonly ProjectedMessage[]): ProjectedMessage[]
   buildTranscriptPage(
     input: PageInput,
     messages: readonly ProjectedMessage[],

@@ -22,6 +22,7 @@ const pages = {
     updates.flatMap(({ seq, update }, index) =>
       update.type === 'user_prompt' ? [{ number: index + 1, role: 'user', text: update.text, seq }] : [],
     ),
+  splitLongMessages: (messages) => [...messages],
   mintPageCursors: ({ total }) => ({
     older: (index) => (index > 0 ? `before ${index}` : null),
     newer: (index) => (index < total - 1 ? `after ${index}` : null),

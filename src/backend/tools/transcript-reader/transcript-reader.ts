@@ -93,9 +93,14 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
       const branchPoint = link.sourceLastSeq
       const shared = history.updates.filter(({ seq }) => seq <= branchPoint)
       if (transcriptPrefixFingerprint(shared) !== link.sourcePrefixFingerprint) throw branchChanged(reference)
-      return { ...loaded, messages: pages.projectMessages(shared, detail), branchPoint }
+      return { ...loaded, messages: projectLog(shared, detail), branchPoint }
     }
-    return { ...loaded, messages: projectOnce(history, detail) }
+    return { ...loaded, messages: projectOnce(history, detail, projectLog) }
+  }
+
+  const projectLog: TranscriptPages['projectMessages'] = (updates, detail) => {
+    const messages = pages.projectMessages(updates, detail)
+    return detail === 'raw' ? pages.splitLongMessages(messages) : messages
   }
 
   function projectOnce(
@@ -104,8 +109,9 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
       updates,
     }: { projections: Map<DetailLevel, ProjectedMessage[]>; updates: readonly SequencedUpdate[] },
     detail: DetailLevel,
+    project: TranscriptPages['projectMessages'],
   ): ProjectedMessage[] {
-    const known = projections.get(detail) ?? pages.projectMessages(updates, detail)
+    const known = projections.get(detail) ?? project(updates, detail)
     projections.set(detail, known)
     return known
   }
@@ -194,7 +200,7 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
   }
 
   const messagesOf = ({ projections, window: { history } }: LoadedWindow, detail: DetailLevel) =>
-    projectOnce({ projections, updates: history.updates }, detail)
+    projectOnce({ projections, updates: history.updates }, detail, pages.projectMessages)
 
   return {
     async readTranscriptPage(session, { cursor, limit, detail = 'clean', beyondBranchPoint = false }, caller) {
