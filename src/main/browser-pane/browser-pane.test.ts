@@ -24,6 +24,7 @@ const pages: Record<string, (port: number) => string> = {
   '/frame': () => `<input aria-label="Card" oninput="out.textContent = 'Card ' + this.value"><p id="out"></p>`,
   '/order': () => `<form action="/held"><textarea name="q" aria-label="Note"></textarea><input aria-label="Name">
     <button>Send</button></form>`,
+  '/visit': () => `<input type="date" aria-label="Day"><input type="time" aria-label="Hour">`,
   '/next': () => `<title>Next</title><button onclick="for (;;);">Hang</button>`,
 }
 
@@ -126,6 +127,20 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
       held.pop()!.writeHead(200, { 'content-type': 'text/html' }).end('Ordered')
       expect((await snapshot()).tree).toContain('Ordered')
     }
+  })
+
+  test('a date is the one that was typed, in whatever order the field shows it', async () => {
+    const { snapshot, ref, act, evaluate } = await openTab('visit', '/visit')
+    await snapshot()
+    await act({ type: 'type', ref: ref('Day'), text: '2026-03-04' })
+    await act({ type: 'click', ref: ref('Hour') })
+    await act({ type: 'type', text: '16:05' })
+    expect(await evaluate(`[...document.querySelectorAll('input')].map((input) => input.value)`)).toEqual([
+      '2026-03-04',
+      '16:05',
+    ])
+    const unread = act({ type: 'type', ref: ref('Day'), text: '3/4/2026' })
+    await expect(unread).rejects.toThrow('The field takes no such date')
   })
 
   test('a person sees a page that stands still, also when they come while it changes to another site', async () => {

@@ -1,11 +1,17 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import type { PageAction, WaitCondition } from '#common/browser/operations.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { BrowserOperationError } from './errors.ts'
 
 /** A longer text goes in at once, as if pasted: key by key it could be cut off by the time limit. */
 const typedMaxChars = 200
 
 const elementOf = (page: Page, ref: string) => page.locator(`aria-ref=${ref}`)
+
+/** Their value is set as a whole: keys would go to the day, the month and the year in the order of the system's language. */
+const valueFields = `input:is(${['date', 'time', 'datetime-local', 'month', 'week', 'color', 'range']
+  .map((type) => `[type=${type}]`)
+  .join()})`
 
 export async function performPageAction(page: Page, action: PageAction, timeout: number): Promise<void> {
   const { keyboard, mouse } = page
@@ -17,7 +23,9 @@ export async function performPageAction(page: Page, action: PageAction, timeout:
       const { ref, text, clear, submit } = action
       if (ref) {
         const element = elementOf(page, ref)
-        if (clear) await element.fill(text, { timeout })
+        const matches = (node: { matches(selector: string): boolean }, selector: string) => node.matches(selector)
+        if (await element.evaluate(matches, valueFields, { timeout })) await setValue(element, text, timeout)
+        else if (clear) await element.fill(text, { timeout })
         else {
           // Only gives it the focus. What is typed then is typed whole.
           await element.pressSequentially('', { timeout })
@@ -26,8 +34,12 @@ export async function performPageAction(page: Page, action: PageAction, timeout:
         if (submit) await element.press('Enter', { timeout })
         return
       }
-      if (clear) for (const key of ['ControlOrMeta+A', 'Delete']) await keyboard.press(key)
-      await write(text)
+      const valueField = page.locator(`${valueFields}:focus`)
+      if (await valueField.count()) await setValue(valueField, text, timeout)
+      else {
+        if (clear) for (const key of ['ControlOrMeta+A', 'Delete']) await keyboard.press(key)
+        await write(text)
+      }
       if (submit) await keyboard.press('Enter')
       return
     }
@@ -49,6 +61,17 @@ export async function performPageAction(page: Page, action: PageAction, timeout:
       return mouse.wheel(left, top)
     }
   }
+}
+
+async function setValue(field: Locator, text: string, timeout: number): Promise<void> {
+  await field.fill(text, { timeout })
+  // The page's own form of it, such as `2026-03-04T16:05`, may differ. What it can't read at all leaves nothing.
+  if (text.trim() === '' || (await field.inputValue({ timeout })) !== '') return
+  const type = await field.getAttribute('type', { timeout })
+  throw new BrowserOperationError(
+    'failed',
+    `The field takes no such ${type}, and is empty now. Type it as HTML writes it, such as 2026-03-04 for a date or 16:05 for a time.`,
+  )
 }
 
 /**
