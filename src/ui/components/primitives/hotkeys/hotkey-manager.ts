@@ -3,7 +3,7 @@ import { terminalKeyRouting } from '#contract/hotkeys/terminal-routing.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { appliesOnPlatform, commandOf, findHotkeyDefinition, type HotkeyBindings } from './bindings.ts'
 import { commandDeclined, createCommandBus, type CommandBus } from './command-bus.ts'
-import { matchesCombo } from './key-combo.ts'
+import { matchesCombo, readKeyCombo } from './key-combo.ts'
 import { zonesAround } from './zones.ts'
 
 export interface HotkeyManager {
@@ -56,7 +56,7 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
   function findHandlers(event: KeyboardEvent) {
     const zones = activeZones()
     const candidates = bindings
-      .filter((binding) => matchesCombo(event, binding.combo, isMac) && !isKeptByField(event, binding))
+      .filter((binding) => matchesCombo(event, binding.combo, isMac) && !isKeptByField(event, binding, isMac))
       .flatMap((binding) => bus.handlersFor(commandOf(binding.id), zones).map((eligible) => ({ ...eligible, binding })))
     return candidates
       .filter(({ binding }) => {
@@ -115,14 +115,19 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
 }
 
 /** Whether a terminal or a text field that has the focus needs the key itself. */
-function isKeptByField(event: KeyboardEvent, binding: HotkeyBinding): boolean {
+function isKeptByField(event: KeyboardEvent, binding: HotkeyBinding, isMac: boolean): boolean {
   const { target } = event
   if (!(target instanceof HTMLElement)) return false
   if (binding.terminalKeepsCtrl && event.ctrlKey && target.closest('.xterm')) return true
   if (!isTextField(target)) return false
   const hasModifier = event.ctrlKey || event.metaKey || event.altKey
+  if (isMac && typesWithOption(event) && event.key !== readKeyCombo(binding.combo).key) return true
   return binding.yieldsToTextField || (!hasModifier && /^(?:.|Backspace|Delete)$/u.test(event.key))
 }
+
+/** On many a Mac's keyboard, `@`, `[` and `|` are typed with Option and a digit. */
+const typesWithOption = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  altKey && !ctrlKey && !metaKey && /^[!-/:-@[-`{-~]$/.test(key)
 
 const inputsWithoutText = /^(?:button|checkbox|color|file|image|radio|range|reset|submit)$/
 

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
 import { hotkeyOverridesKey } from '#contract/hotkeys/overrides.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
@@ -10,6 +11,7 @@ import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useLayerHandler } from '../layers/use-layer-handler.ts'
 import { Popover, PopoverContent } from '../popover/popover.tsx'
 import { commandDeclined } from './command-bus.ts'
+import { createHotkeyManager } from './hotkey-manager.ts'
 import { useCommandBus } from './hotkeys-context.ts'
 import { HotkeysProvider } from './hotkeys-provider.tsx'
 import { KeyboardZone, useKeyboardZone } from './keyboard-zone.tsx'
@@ -107,6 +109,19 @@ test('letters stay in a text field, and a declined key goes on', async () => {
   await userEvent.keyboard('o{Control>}f{/Control}')
   expect(ran).toEqual(['task-row-open in the page', 'dashboard-find in the page', 'code-find in the page'])
   await expect.element(page.getByRole('textbox')).toHaveValue('o')
+})
+
+test.each([
+  { keyboard: 'a Spanish', key: '@', runs: false },
+  { keyboard: 'an American', key: '™', runs: true },
+])('on a Mac with $keyboard keyboard, Option and 2 in a text field: a tab is shown: $runs', async ({ key, runs }) => {
+  await render(<input aria-label="Prompt" />)
+  const manager = createHotkeyManager({ isMac: true, isDesktop: true })
+  manager.setDefinitions(HotkeyCatalog)
+  manager.bus.on('switch-tab-2', () => {})
+  const press = new KeyboardEvent('keydown', { key, code: 'Digit2', altKey: true, bubbles: true })
+  page.getByRole('textbox').element().dispatchEvent(press)
+  expect(manager.handleKeyDown(press)).toBe(runs)
 })
 
 test('Escape reaches the topmost layer of the page, after what floats above it', async () => {
