@@ -1,6 +1,6 @@
 import { globSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openBackEnd, settled, transcriptOf } from './testing/test-session.ts'
@@ -106,21 +106,30 @@ test.each([
   expect(second.hasParkedPrompts()).toBe(false)
 })
 
-test('a prompt that an agent has not read when its turn is stopped comes back after a restart too', async () => {
-  const script = { initialize: { _meta: { steering: { supported: true } } } }
-  const { start, log } = openBackEnd({ road: 'Orbiter', script, adapter: { readTurnPrompts: async () => [] } })
-  const first = await start()
-  first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
-  await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
-  await first.sendPrompt('say unread').delivery
-  await first.detachOrbiter()
-  const second = await start({ orbiterReattach: true })
-  await second.cancel()
-  await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
-  second.sendPrompt('say next')
-  await settled(second, 'unread')
-  expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
-})
+test.each(['before its turn is stopped', 'while that is found out'])(
+  'a prompt that an agent has not read comes back when the back end ends %s',
+  async (when) => {
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
+    const looks = [Promise.withResolvers<string[]>()]
+    const readTurnPrompts = vi.fn<() => Promise<string[]>>(() => looks.pop()?.promise ?? Promise.resolve([]))
+    const { start, log } = openBackEnd({ road: 'Orbiter', script, adapter: { readTurnPrompts } })
+    const first = await start()
+    first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
+    await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+    await first.sendPrompt('say unread').delivery
+    if (when === 'while that is found out') {
+      await first.cancel()
+      await waitUntil(() => readTurnPrompts.mock.calls.length > 0, { what: 'the look' })
+    } else looks.pop()
+    await first.detachOrbiter()
+    const second = await start({ orbiterReattach: true })
+    await second.cancel()
+    await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
+    second.sendPrompt('say next')
+    await settled(second, 'unread')
+    expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
+  },
+)
 
 test.each(['the same', 'the next'])(
   'a prompt that comes just after the death of its agent is kept by %s back end, and sent once',

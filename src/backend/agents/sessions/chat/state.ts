@@ -196,6 +196,8 @@ export abstract class ChatSession {
   /** Oldest first. */
   pendingPrompts: QueuedPromptEntry[] = []
   inFlightPrompt: InFlightPrompt | null = null
+  /** A cancelled turn, until it is known which of its prompts the agent had read. */
+  unreviewedTurn: InFlightPrompt | null = null
   /** All prompts that went into the running turn. */
   turnPromptIds = new Set<string>()
   /** Prompts and MCP changes wait for each other here. */

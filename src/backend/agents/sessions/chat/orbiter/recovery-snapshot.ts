@@ -68,6 +68,8 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   /** The agent was still being started. */
   ready: boolean
   turn: StoredTurn | null
+  /** Absent in what earlier versions stored. */
+  unreviewedTurn?: StoredTurn | null
   turnPromptIds: string[]
   toolCallsInFlight: [string, string][]
   backgroundWork: [string, BackgroundToolCall][]
@@ -85,12 +87,13 @@ type StoredTurn = Pick<InFlightPrompt, 'cancelRequested' | 'cancelEpoch' | 'sent
 type StoredPrompt = Omit<QueuedPromptEntry, 'earlyDelivery' | 'sources'>
 
 export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
-  const { inFlightPrompt } = session
+  const { inFlightPrompt, unreviewedTurn } = session
   return {
     ...(Object.fromEntries(keptFields.map((field) => [field, session[field]])) as Partial<RecoverySnapshot>),
     kind: 'chat',
     ready: session.ready,
     turn: inFlightPrompt && storedTurn(inFlightPrompt),
+    unreviewedTurn: unreviewedTurn && storedTurn(unreviewedTurn),
     turnPromptIds: [...session.turnPromptIds],
     toolCallsInFlight: [...session.toolCallsInFlight],
     backgroundWork: [...session.backgroundWork],
@@ -129,11 +132,8 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
     keptFields.filter((field) => field in snapshot).map((field) => [field, snapshot[field]]),
   )
   Object.assign(session, kept, { nativeHookRun: readNativeHookRun(snapshot.nativeHookRun) })
-  const { turn } = snapshot
-  if (turn) {
-    const steered = (turn.steered ?? []).map(steeredPrompt)
-    session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { steered, isRecovered: true })
-  }
+  session.inFlightPrompt = snapshot.turn && restoredTurn(snapshot.turn)
+  session.unreviewedTurn = snapshot.unreviewedTurn ? restoredTurn(snapshot.unreviewedTurn) : null
   session.turnPromptIds = new Set(snapshot.turnPromptIds)
   for (const [toolCallId, title] of snapshot.toolCallsInFlight) session.toolCallsInFlight.set(toolCallId, title)
   for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)
@@ -142,6 +142,11 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
     standardSubagents: true,
   })
   restoreBackgroundTasks(session, snapshot.work)
+}
+
+function restoredTurn(turn: StoredTurn): InFlightPrompt {
+  const steered = (turn.steered ?? []).map(steeredPrompt)
+  return Object.assign(newTurn(turn.entry, turn.sentAt), turn, { steered, isRecovered: true } as const)
 }
 
 /** Shells that only the session knows of are its own to let go; the host's list would keep them until it has a new one. */

@@ -101,7 +101,11 @@ export async function followToEnd(
   answer: Promise<PromptResponse>,
 ): Promise<void> {
   await followTurn(session, turn, answer)
-  await holdUnread(session, turn)
+  await reviewCancelledTurn(session)
+}
+
+export async function reviewCancelledTurn(session: ChatSession): Promise<void> {
+  await holdUnread(session)
   resendUnread(session)
 }
 

@@ -18,6 +18,7 @@ import { recordTurnEnd, recordTurnStart } from './turn-marks.ts'
 import { observeTurnRateLimits } from './turn-rate-limits.ts'
 import { turnFailureOf } from './turn-failure.ts'
 import { settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
+import { mayHaveUnread } from './unread-prompts.ts'
 import { currentHold, settleLimitTurn } from './usage-limits.ts'
 
 /** One turn of the agent, from the prompt that begins it to where the session comes to rest. */
@@ -138,8 +139,10 @@ function finishTurn(session: ChatSession, turn: InFlightPrompt, response: Prompt
 /** Whatever happens to the turn from here on, nobody waits for it. */
 export function endTurn(session: ChatSession): void {
   clearTimeout(session.cancelForceIdleTimer)
-  session.inFlightPrompt?.written.resolve(true)
+  const turn = session.inFlightPrompt
+  turn?.written.resolve(true)
   session.inFlightPrompt = null
+  if (turn && mayHaveUnread(session, turn)) session.unreviewedTurn = turn
   session.transport.persistRecovery()
 }
 
