@@ -60,11 +60,11 @@ async function startOnce(agent: BackendClient['agent'], request: StartSessionReq
   }
 }
 
-/** Starts another session like this one, which goes on with a prompt that this one could not take. */
+/** Starts another session like this one, which goes on with a prompt that this one could not take. The caller tells of a failure. */
 export function useReplacementSession(session: SessionRecord, onStarted: (sessionId: string) => void) {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const { isPending, mutateAsync } = useSessionAction(startOnce, { failed: 'chat.terminalMode.delivery.startFailed' })
+  const { isPending, mutateAsync } = useSessionAction(startOnce)
 
   async function carry(attempt: CarriedPrompt, newSessionId: string): Promise<void> {
     const { id: oldSessionId, taskId } = session

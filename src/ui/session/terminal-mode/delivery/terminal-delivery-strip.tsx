@@ -44,6 +44,7 @@ function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting;
   const { recoveringId, finishedDeliveryId } = usePageValue(prompts.state)
   const attempts = useSubmissionAttempts(session.id)
   const phase = terminalDeliveryPhase(session, attempts, { recoveringId, finishedDeliveryId })
+  const replacement = useSendInNewSession(prompting)
   if (!phase) return null
   const notice = terminalDeliveryNotice(
     phase.kind === 'staged'
@@ -63,12 +64,17 @@ function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting;
       <div className={styles.words}>
         <p role="status">{terminalDeliveryNoticeText(notice, session.adapterName, t)}</p>
         {preview.trim() && <p className={styles.preview}>{preview.trim()}</p>}
+        {phase.kind === 'attempt' && phase.attempt.id === replacement.failure?.attemptId && (
+          <p role="alert" className={styles.failure}>
+            {t('chat.terminalMode.delivery.startFailed')}: {replacement.failure.message}
+          </p>
+        )}
       </div>
       <div className={styles.actions}>
         {phase.kind === 'staged' ? (
-          <StagedActions key={phase.delivery.deliveryId} {...{ prompting, phase }} />
+          <StagedActions key={phase.delivery.deliveryId} {...{ prompting, phase, replacement }} />
         ) : (
-          <AttemptActions key={phase.attempt.id} {...{ prompting, phase }} />
+          <AttemptActions key={phase.attempt.id} {...{ prompting, phase, replacement }} />
         )}
       </div>
     </section>
@@ -78,15 +84,15 @@ function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting;
 interface ActionsProps<Kind extends TerminalDeliveryPhase['kind']> {
   prompting: TerminalPrompting
   phase: Extract<TerminalDeliveryPhase, { kind: Kind }>
+  replacement: ReturnType<typeof useSendInNewSession>
 }
 
-function StagedActions({ prompting, phase: { delivery } }: ActionsProps<'staged'>) {
+function StagedActions({ prompting, phase: { delivery }, replacement }: ActionsProps<'staged'>) {
   const t = useTranslation()
   const { session, prompts } = prompting
   const { id: sessionId } = session
   const { canCancel, canSubmit, deliveryId, status } = delivery
   const { recoveringId } = usePageValue(prompts.state)
-  const replacement = useSendInNewSession(prompting)
   const sendNow = useDeliveryAction('chat.sendFailed.title', ({ agent }) =>
     deliveryId === undefined
       ? agent.sendHeldTerminalMessages(sessionId)
@@ -124,11 +130,10 @@ function StagedActions({ prompting, phase: { delivery } }: ActionsProps<'staged'
   )
 }
 
-function AttemptActions({ prompting, phase: { attempt } }: ActionsProps<'attempt'>) {
+function AttemptActions({ prompting, phase: { attempt }, replacement }: ActionsProps<'attempt'>) {
   const t = useTranslation()
   const client = useBackendClient()
   const { session, prompts } = prompting
-  const replacement = useSendInNewSession(prompting)
   // Its files are only in the back end, and the composer can't have them back.
   const isOutOfReach = Boolean(attempt.attachmentSummaries?.length)
   return (
@@ -171,15 +176,21 @@ function useDeliveryAction(
 
 type Attempt = Parameters<typeof discardAttempt>[2] & Extract<TerminalDeliveryPhase, { kind: 'attempt' }>['attempt']
 
+/** The strip tells of a failure itself: a toast would lie over its buttons. */
 function useSendInNewSession({ session, onOpenSession }: TerminalPrompting) {
+  const [failure, setFailure] = useState<{ attemptId: string; message: string }>()
   const { isPending, startReplacementSession } = useReplacementSession(session, (id) =>
     onOpenSession?.({ ...session, id }),
   )
   return {
+    failure,
     isPending,
     send(attempt: Attempt | undefined): void {
-      // The action has told of its failure.
-      if (attempt) startReplacementSession(null, attempt).catch(() => {})
+      if (!attempt) return
+      setFailure(undefined)
+      startReplacementSession(null, attempt).catch(({ message }: Error) =>
+        setFailure({ attemptId: attempt.id, message }),
+      )
     },
   }
 }
