@@ -130,7 +130,7 @@ export function completenessWarnings(
 
 function describeFailure(failure: ProviderReadFailure): Omit<IntegrationWarning, 'providerId'> {
   const kind = classifyReadFailure(failure)
-  const { skippedItems, credentialRefused } = failure
+  const { skippedItems, credentialRefused, resetAt } = failure
   const { providerId: _provider, ...ids } = (!credentialRefused && failure.scope) || { providerId: '' }
   const name = scopeName(ids)
   const cause = failure.cause ?? (failure.kind === 'network' ? { reason: 'unreachable' as const } : undefined)
@@ -143,6 +143,7 @@ function describeFailure(failure: ProviderReadFailure): Omit<IntegrationWarning,
     isAuth: kind === 'auth',
     ...(name && { scope: withoutUndefined(ids) }),
     ...(cause && { cause }),
+    ...(resetAt !== undefined && { resetAt }),
     ...(skippedItems && {
       unreadableItems: { keys: [...new Set(skippedItems.keys)], complete: skippedItems.complete },
     }),

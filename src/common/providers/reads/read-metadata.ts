@@ -51,6 +51,8 @@ export interface ProviderReadFailure {
   /** What the integration reads `cause` from. */
   refusal?: AuthFailureDetails
   cause?: RefusalCause
+  /** The end of a rate limit, in seconds since the epoch. */
+  resetAt?: number
 }
 
 /** Results that a read left out. */

@@ -9,14 +9,20 @@ import type {
 } from '#common/providers/reads/read-metadata.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { classifyProviderFailure } from './classify-failure.ts'
-import { AuthenticationError } from './errors.ts'
+import { AuthenticationError, ProviderRateLimitError } from './errors.ts'
 import { readProviderErrorMessage } from './response.ts'
 
 /** A failed part of a read, as its metadata tells it. A cancellation is no failure: it is thrown on. */
 export function readFailureEntry(scope: CollectionScope, error: unknown): ProviderReadFailure {
   if (isCancellation(error)) throw error
   const refusal = authFailureDetails(error)
-  return { ...(refusal && { refusal }), scope, kind: classifyProviderFailure(error), message: errorMessage(error) }
+  return {
+    ...(refusal && { refusal }),
+    ...(ProviderRateLimitError.is(error) && error.resetAt !== null && { resetAt: error.resetAt }),
+    scope,
+    kind: classifyProviderFailure(error),
+    message: errorMessage(error),
+  }
 }
 
 /** The metadata of a read that lost `scope` to an error. */

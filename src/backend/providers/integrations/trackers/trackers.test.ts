@@ -120,7 +120,11 @@ describe.each<[IntegrationId, () => Tracker]>([
   test.each([
     { name: 'a refused token', fault: undefined, warning: { kind: 'auth', isAuth: true } },
     { name: 'a sign-in page', fault: signInPage, warning: { kind: 'auth' } },
-    { name: 'a spent quota', fault: { status: 429, json: {} }, warning: { kind: 'rate-limit', isAuth: false } },
+    {
+      name: 'a spent quota, with its end,',
+      fault: { status: 429, headers: { 'ratelimit-reset': '1900000000' }, json: {} },
+      warning: { kind: 'rate-limit', isAuth: false, resetAt: 1_900_000_000 },
+    },
   ])('$name is never an empty list', async ({ fault, warning }) => {
     const tracker = create()
     tracker.add('AB-1')
