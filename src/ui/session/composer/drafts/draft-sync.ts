@@ -16,6 +16,8 @@ export interface DraftSync {
   persist(text: string, onWritten?: () => void): void
   /** Writes it now. */
   flush(text: string): Promise<void>
+  /** What was to be written in a moment is no longer wanted. */
+  cancel(): void
 }
 
 /** A pause in the typing. This browser has the text long before. */
@@ -38,6 +40,7 @@ export function createDraftSync({ app }: Pick<BackendClient, 'app'>, { scope, id
       timer = setTimeout(() => logFailure('sending a draft', send(text).then(onWritten)), pauseMs)
     },
     flush: send,
+    cancel: () => clearTimeout(timer),
   }
 }
 
@@ -53,12 +56,14 @@ export function useDraftSync(
   const receive = useEffectEvent((text: unknown) => onStored(typeof text === 'string' ? text : ''))
   useEffect(() => {
     let isCurrent = true
+    let reads = 0
     const read = async () => {
+      const turn = ++reads
       const asked = revisionNow()
       try {
         const [text] = await Promise.all([client.app.getEditorDraft(scope, id, field), loaded])
         // What was written or received meanwhile is newer, also when the back end has it by now.
-        if (isCurrent && asked >= 0 && revisionNow() === asked) receive(text)
+        if (isCurrent && turn === reads && asked >= 0 && revisionNow() === asked) receive(text)
       } catch (err) {
         pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
       }
@@ -112,13 +117,17 @@ export function useSessionDraftPersistence(
     }
     void draft.loaded.then(persistChanges)
     const disposers = [
-      draft.subscribe((change) => change === 'here' && persistChanges()),
+      draft.subscribe((change) => {
+        if (change === 'here') persistChanges()
+        // Another window's text is newer than what was still to be sent from here.
+        else if (draft.revision() >= 0) sync.cancel()
+      }),
       events?.onReconnect?.(persistChanges),
     ]
     return () => {
       disposers.forEach((dispose) => dispose?.())
       if (draft.revision() < 0) logFailure('sending a draft', persistence.flushDraft(draft.storedText()))
     }
-  }, [draft, persistence, events])
+  }, [draft, persistence, sync, events])
   return persistence
 }

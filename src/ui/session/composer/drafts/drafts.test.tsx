@@ -189,3 +189,30 @@ test('an answer of the back end that is older than what was sent since brings no
   await pageAtRest()
   expect(draft.read().text).toBe('')
 })
+
+test('the last of several changes of another device is shown, also when they come faster than their answers', async () => {
+  const answers = [Promise.withResolvers<string>(), Promise.withResolvers<string>()]
+  const getEditorDraft = vi.fn<() => Promise<string>>().mockResolvedValueOnce('')
+  answers.forEach(({ promise }) => getEditorDraft.mockReturnValueOnce(promise))
+  const chat = await renderChat({ app: { getEditorDraft } })
+  await vi.waitFor(() => expect(getEditorDraft).toHaveBeenCalledTimes(1))
+  await pageAtRest()
+  for (const _ of answers) chat.emit('editor-draft-changed', { scopeId: chat.sessionId } as never)
+  answers[0]!.resolve('From')
+  await pageAtRest()
+  answers[1]!.resolve('From the phone')
+  await vi.waitFor(() => expect(sessionDrafts.draftOf(chat.sessionId).read().text).toBe('From the phone'))
+})
+
+test('a window sends nothing older after it has taken over the text of another one', async () => {
+  const setEditorDraft = vi.fn<(...draft: string[]) => Promise<void>>().mockResolvedValue()
+  const [chat, later] = [await renderChat({ app: { setEditorDraft } }), await renderChat({ app: { setEditorDraft } })]
+  const draft = sessionDrafts.draftOf(chat.sessionId)
+  await draft.loaded
+  draft.setText('Sent')
+  draft.clear()
+  openWindow().draftOf(chat.sessionId).setText('Next')
+  await vi.waitFor(() => expect(draft.read().text).toBe('Next'))
+  sessionDrafts.draftOf(later.sessionId).setText('Later')
+  await vi.waitFor(() => expect(setEditorDraft.mock.calls).toEqual([['session', later.sessionId, 'prompt', 'Later']]))
+})
