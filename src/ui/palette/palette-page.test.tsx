@@ -5,6 +5,7 @@ import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
+import type { FileLocation } from '#contract/requests/directories.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
@@ -122,6 +123,20 @@ test('a repository that is added is named so that it is told from its namesake',
   })
   await page.getByRole('option', { name: 'Add shop to Orvane' }).click()
   await expect.poll(() => succeeded.mock.calls).toEqual([[{ title: 'Added new/shop' }]])
+})
+
+test('Enter after a pasted path waits until its own row is there, and opens that one', async () => {
+  const located = Promise.withResolvers<FileLocation>()
+  const { close } = await openPalette('/shop/cart.ts', { app: { locateFile: () => located.promise } })
+  const highlighted = page.getByRole('option', { selected: true })
+  await expect.element(highlighted).toHaveTextContent('Search files')
+  await page.getByRole('combobox', { name: 'Go to' }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(highlighted).toHaveTextContent('Search files')
+  located.resolve({ path: '/shop/cart.ts', kind: 'file' } as FileLocation)
+  await expect.element(highlighted).toHaveTextContent('Open file')
+  await userEvent.keyboard('{Enter}')
+  expect(close).toHaveBeenCalledOnce()
 })
 
 test('words that were found in a chat are shown where they stand in it', async () => {

@@ -16,6 +16,8 @@ export interface PaletteLink extends PaletteLinkRows {
   /** The address of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
   linkedUrl: string | undefined
   target: PaletteLinkTarget | undefined
+  /** Where it leads is still looked up. */
+  pending: boolean
 }
 
 /** What a pasted link or path leads to. */
@@ -28,7 +30,7 @@ export function usePaletteLink(
   const target = classifyPaletteLink(query, providers, useProviderAccess() === true)
   const cached = target?.kind === 'provider' ? todos.find((entry) => isSameItem(entry, target.url)) : undefined
   const lookup = useItemLookup(target?.kind === 'provider' && !cached ? target : undefined)
-  const { location } = useLocatePath(target?.kind === 'path' ? target.path : undefined)
+  const { location, error: locateError } = useLocatePath(target?.kind === 'path' ? target.path : undefined)
 
   const linkedUrl = target?.kind === 'provider' ? target.url : undefined
   const resolve = (): ResolvedLinkTarget | undefined => {
@@ -50,6 +52,7 @@ export function usePaletteLink(
     }),
     linkedUrl,
     target,
+    pending: target?.kind === 'path' ? location === undefined && !locateError : lookup?.status === 'loading',
   }
 }
 

@@ -18,7 +18,7 @@ import { readReference } from '../ranking/references.ts'
 import { paletteQuerySections, type FoundRow } from '../ranking/sections.ts'
 import type { PaletteSources } from './all-rows.tsx'
 import { CommandRow } from './command-rows.tsx'
-import { usePaletteQuery, type PaletteFrame } from './frame.ts'
+import { usePaletteQuery, useResultsKey, type PaletteFrame } from './frame.ts'
 import { PaletteGroup, PaletteRow } from './row.tsx'
 import { TaskRow } from './task-row.tsx'
 import { TodoRow } from './todo-row.tsx'
@@ -42,6 +42,8 @@ export function FoundRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
   const t = useTranslation()
   const query = usePaletteQuery()
   const link = usePaletteLink(query, todos, [...tasks.live, ...tasks.archived])
+  // The link's own row comes first once it is known, and Enter waits for it.
+  useResultsKey(frame, link.pending ? 'stale' : link.rows.map(({ id }) => id).join())
   const [appLink] = findAppLinks(query)
   const linkedSessionId = appLink?.kind === 'session' ? appLink.id : undefined
   const sections = paletteQuerySections(query, { ...tasks, uses, linkedUrl: link.linkedUrl, linkedSessionId, todos })
