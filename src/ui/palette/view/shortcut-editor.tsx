@@ -43,6 +43,7 @@ export function ShortcutEditor({ commandId, onClose }: ShortcutEditorProps) {
               label={label}
               isMac={isMac}
               onCancel={() => setRecording(false)}
+              onLeave={() => setRecording(false)}
               onRecord={(combo) => {
                 setRecording(false)
                 record(row, combo)
