@@ -120,6 +120,6 @@ export interface CatalogRemotes {
   repoId: string
   repoPath: string
   remotes: RepoRemote[]
-  /** They could not be listed, now or before. */
+  /** Git could not list them, now or before. They are those that the repository's own files name. */
   failed: boolean
 }

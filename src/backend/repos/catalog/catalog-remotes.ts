@@ -2,7 +2,11 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { RepoRemote } from '#common/git/network.ts'
 import type { CatalogRemotes, RepoRecord } from '#common/repositories/catalog.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
+import { builtInRemoteProviders, matchRemoteProvider } from '#backend/git/providers/remotes/provider-matchers.ts'
+import { parseRemotes } from '#backend/git/providers/remotes/remotes.ts'
+import { toRepoRemote } from '../service/branches.ts'
 import type { CatalogParts } from './catalog-parts.ts'
+import { readCheckout, readRemoteUrls } from './checkout-files.ts'
 import { createRepoFinder } from './repo-finder.ts'
 
 const concurrentRepos = 4
@@ -12,6 +16,15 @@ const catalogFingerprint = (repos: readonly RepoRecord[]) =>
     .map(({ id, path }) => `${id}\0${path}`)
     .sort()
     .join('\n')
+
+/** No git runs in a repository that is not trusted. Links must find it all the same: it would be cloned a second time. */
+async function readRemotesFromFiles(repoPath: string): Promise<RepoRemote[]> {
+  const checkout = await readCheckout(repoPath)
+  const urls = checkout ? await readRemoteUrls(checkout) : []
+  const listing = Array.from(urls, ([name, url]) => `${name}\t${url} (fetch)`).join('\n')
+  const findProvider = matchRemoteProvider.bind(null, builtInRemoteProviders)
+  return parseRemotes(listing, repoPath, findProvider, undefined).map(toRepoRemote)
+}
 
 /** The remotes of every repository of the catalog; `catalog-remotes-changed` tells when to list them again. */
 export function createCatalogRemotes({ db, git, events }: Pick<CatalogParts, 'db' | 'git' | 'events'>) {
@@ -63,10 +76,12 @@ export function createCatalogRemotes({ db, git, events }: Pick<CatalogParts, 'db
       await mapSettledWithConcurrency(db.getRepos(), concurrentRepos, ({ path }) => relist(path))
       const repos = db.getRepos()
       for (const path of listed.keys()) if (!repos.some((repo) => repo.path === path)) listed.delete(path)
-      return repos.map(({ id: repoId, path: repoPath }) => {
-        const remotes = listed.get(repoPath)?.remotes
-        return { repoId, repoPath, remotes: remotes ?? [], failed: !remotes }
-      })
+      return Promise.all(
+        repos.map(async ({ id: repoId, path: repoPath }) => {
+          const remotes = listed.get(repoPath)?.remotes
+          return { repoId, repoPath, remotes: remotes ?? (await readRemotesFromFiles(repoPath)), failed: !remotes }
+        }),
+      )
     },
   }
 }

@@ -10,7 +10,7 @@ import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitServiceParts } from './parts.ts'
 
-function toRepoRemote({ name, urls, url: pushUrl, domain, path, provider }: _GitRemote): RepoRemote {
+export function toRepoRemote({ name, urls, url: pushUrl, domain, path, provider }: _GitRemote): RepoRemote {
   const address = urls.find(({ type }) => type === 'fetch')?.url ?? pushUrl
   // Of a web address also the user goes: often that is the token.
   const url = address.replace(/^(https?:\/\/)[^/]*@/i, '$1').replace(/^(\w+:\/\/[^/:@]*):[^/]*@/, '$1@')

@@ -1,8 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
+import { errorMessage } from '#common/text/error-message.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
@@ -24,12 +27,16 @@ export function useItemStarts() {
   }, [])
 
   async function compose(item: DashboardItem, action?: ItemAction): Promise<void> {
-    const [repos, settings] = await Promise.all([
-      readLaunchRepoState({ ...client, queryClient }),
-      queryClient.ensureQueryData(settingsQuery(client)),
-    ])
-    const seed = newTaskSeedFromItem(item, repos, settings)
-    openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
+    try {
+      const [repos, settings] = await Promise.all([
+        readLaunchRepoState({ ...client, queryClient }),
+        queryClient.ensureQueryData(settingsQuery(client)),
+      ])
+      const seed = newTaskSeedFromItem(item, repos, settings)
+      openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
+    } catch (err) {
+      toast.error({ title: translate('taskComposer.launchError'), message: errorMessage(err) || undefined, cause: err })
+    }
   }
   return {
     /** Of the items whose tasks are being started. */

@@ -34,7 +34,8 @@ test('an untrusted repository is inspected, added and listed, and no request run
   expect(lists).toEqual([await app.getRepos()])
   await git.declareInterest({ leaseId: 'page', worktreePaths: [path, linked] })
   await root.discovery.sweep(repo.id)
-  expect(await git.listCatalogRemotes()).toMatchObject([{ failed: false }, { repoId: repo.id, failed: true }])
+  const remotes = [{ name: 'origin', host: 'github.com', owner: 'ana', repoName: 'foreign' }]
+  expect(await git.listCatalogRemotes()).toMatchObject([{ failed: false }, { repoId: repo.id, failed: true, remotes }])
 
   // One record that passes for the options of every request.
   const params = {

@@ -1,8 +1,6 @@
 import { realpath } from 'node:fs/promises'
-import type { RepoRemote } from '#common/git/network.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
-import { parseGitUrl } from '#backend/git/records/git-url.ts'
-import { findCheckout, readCheckout, readRemoteUrls } from '#backend/repos/catalog/checkout-files.ts'
+import { findCheckout } from '#backend/repos/catalog/checkout-files.ts'
 import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
@@ -13,27 +11,10 @@ import type { PlaceOperations } from './place-choice.ts'
 import { isRemoteOf, matchTriggerRepo } from './repo-match.ts'
 import type { RepoOperations } from './repo-preparation.ts'
 
-/** No git runs in a repository that is not trusted. Found by its files, its run fails with the reason. */
-async function readRemotesFromFiles(repoPath: string): Promise<RepoRemote[]> {
-  const checkout = await readCheckout(repoPath)
-  return Array.from(checkout ? await readRemoteUrls(checkout) : [], ([name, url]) => {
-    const { domain: host, path } = parseGitUrl(url)
-    const [owner, repoName] = path.split('/')
-    return { name, url, host, owner, repoName }
-  })
-}
-
 /** The repositories of this machine, as one pass over the events sees them. */
 export function createGitOperations(parts: AutomationParts): RepoOperations & Omit<PlaceOperations, 'mayClone'> {
   const { db, git, catalog, logger } = parts
-  let listed: ReturnType<typeof listRepos> | undefined
-
-  async function listRepos() {
-    const repos = await parts.listCatalogRemotes()
-    return Promise.all(
-      repos.map(async (repo) => (repo.failed ? { ...repo, remotes: await readRemotesFromFiles(repo.repoPath) } : repo)),
-    )
-  }
+  let listed: ReturnType<typeof parts.listCatalogRemotes> | undefined
 
   /** Nobody waits, and on a busy machine the usual limit would fail the run. */
   const readLocalDefault = (repoPath: string) => git.getDefaultBranch(repoPath, { scopeTimeoutMs: 60_000 })
@@ -44,7 +25,7 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
   return {
     defaultReposRoot: () => git.repositoriesGetDefaultRoot(),
     async findTrackedClones(item) {
-      const repos = await (listed ??= listRepos())
+      const repos = await (listed ??= parts.listCatalogRemotes())
       const clones = repos.filter(({ remotes }) => remotes.some((remote) => isRemoteOf(item, remote)))
       const best = matchTriggerRepo(item, clones).repoId
       return clones.toSorted((a, b) => Number(b.repoId === best) - Number(a.repoId === best))

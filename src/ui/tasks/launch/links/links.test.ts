@@ -1,8 +1,12 @@
+import { QueryClient } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import type { ProviderPullRequest } from '#common/providers/rows.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import type { Paste } from '#ui/tasks/composer/paste-record.ts'
 import { recordPastedLink, settlePastedRecord, stagePastedRecord, type PasteStage } from './paste-records.ts'
 import { resolvePastedLaunchTarget, type LaunchRepoState } from './pasted-repo.ts'
+import { readLaunchRepoState } from './read-pasted-link.ts'
 
 const pasteOf = (kind: Paste['kind'], repoName: string): Paste => {
   const url = `https://github.com/acme/${repoName}`
@@ -77,4 +81,13 @@ test('a pull request decides where its repository is worked in: later issues yie
     record: { order: 1 },
     supersedes: records,
   })
+})
+
+test('repositories of which nothing could be read are not taken for missing, so none is cloned again', async () => {
+  const client = fakeClient({
+    app: { getRepos: async () => [{ id: 's', path: '/shop' }] as never },
+    git: { listCatalogRemotes: () => Promise.reject(new ConnectionLostError()) },
+    provider: { listProviders: async () => [] },
+  })
+  await expect(readLaunchRepoState({ ...client, queryClient: new QueryClient() })).rejects.toThrow(ConnectionLostError)
 })

@@ -77,7 +77,10 @@ export async function readPastedLinkWithTimeout(
   }
 }
 
-/** The repositories of this machine with their remotes, by which links find theirs. */
+/**
+ * The repositories of this machine with their remotes, by which links find theirs. Fails when nothing is known of them: a
+ * repository that is there would be cloned once more.
+ */
 export async function readLaunchRepoState(deps: LinkReadDeps): Promise<LaunchRepoState> {
   const { app, provider, queryClient } = deps
   const [providers, repos] = await Promise.all([
@@ -87,7 +90,7 @@ export async function readLaunchRepoState(deps: LinkReadDeps): Promise<LaunchRep
         queryFn: () => provider.listProviders(),
       })
       .catch(() => []),
-    queryClient.ensureQueryData(reposQuery({ app })).catch(() => []),
+    queryClient.ensureQueryData(reposQuery({ app })),
   ])
   const remotes = new Map((await waitForCatalogRemotes(deps, repos)).map((entry) => [entry.repoPath, entry.remotes]))
   return {
@@ -97,7 +100,7 @@ export async function readLaunchRepoState(deps: LinkReadDeps): Promise<LaunchRep
   }
 }
 
-/** What is cached counts while it knows all of the repositories. Without an answer, what is there is all there is. */
+/** What is cached counts while it knows all of the repositories, and also without a newer answer. */
 export async function waitForCatalogRemotes(
   { git, queryClient }: Pick<LinkReadDeps, 'git' | 'queryClient'>,
   repos: readonly Pick<RepoRecord, 'path'>[],
@@ -110,5 +113,5 @@ export async function waitForCatalogRemotes(
   // A read that began before a repository was added would not know it either.
   if (known && !isComplete) await cancelRead(queryClient, queryKey)
   const query = { queryKey, queryFn: () => git.listCatalogRemotes(), staleTime: isComplete ? Infinity : 0 }
-  return queryClient.fetchQuery<readonly CatalogRemotes[]>(query).catch(() => read() ?? [])
+  return queryClient.fetchQuery<readonly CatalogRemotes[]>(query).catch((err: unknown) => read() ?? Promise.reject(err))
 }
