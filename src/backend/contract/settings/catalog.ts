@@ -37,14 +37,14 @@ export function findSetting(entries: readonly SettingsCatalogEntry[], id: string
   return entries.find((entry) => entry.id === wanted || entry.aliases?.includes(wanted))
 }
 
-/** The label, with the agent's name in front for a setting of one agent. */
+/** The label, with the agent's name in front for a setting of one agent, and the column's behind for one of a table. */
 export function settingLabel(
   entry: SettingsCatalogEntry,
   adapters: readonly NamedAdapter[],
   translate: Translator,
 ): string {
   const adapter = adapters.find(({ id }) => entry.id.startsWith(`agents.${id}.`))
-  const label = translate(entry.labelKey)
+  const label = translate(entry.labelKey) + (entry.columnKey ? `, ${translate(entry.columnKey)}` : '')
   return adapter ? `${adapter.name}: ${label}` : label
 }
 
@@ -71,12 +71,14 @@ function notificationSwitches(kind: NotificationKind): SettingDefinition[] {
     {
       ...shared,
       id: `notifications.${kind}.desktop`,
+      columnKey: 'settings.notifications.columnDesktop',
       key: notificationKey(kind, 'desktop'),
       descriptionKey: `settings.catalog.notifications.${kind}.desktop.description`,
     },
     {
       ...shared,
       id: `notifications.${kind}.in-app`,
+      columnKey: 'settings.notifications.columnInApp',
       key: notificationKey(kind, 'inApp'),
       descriptionKey: `settings.catalog.notifications.${kind}.in-app.description`,
     },

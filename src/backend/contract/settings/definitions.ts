@@ -23,6 +23,8 @@ interface SettingsEntry {
   /** The section of the settings pages that holds the control. */
   sectionId: string
   labelKey: PlainMessageKey
+  /** Follows the label where others have the same one. */
+  columnKey?: PlainMessageKey
   descriptionKey?: PlainMessageKey
   /** Extra words under which the search finds the entry. */
   synonymsKey?: PlainMessageKey

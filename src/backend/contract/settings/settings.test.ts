@@ -54,6 +54,8 @@ describe('the catalogue', () => {
   test.each([
     { id: 'agents.codex.enabled', label: 'Codex: Offer this agent' },
     { id: 'agents.sync', label: 'Let agents update branches' },
+    { id: 'notifications.replies.desktop', label: 'Replies, Desktop' },
+    { id: 'notifications.replies.in-app', label: 'Replies, In Orvane' },
   ])('labels $id as "$label"', ({ id, label }) => {
     expect(settingLabel(findSetting(entries, id)!, adapters, translateToEnglish)).toBe(label)
   })
