@@ -16,7 +16,7 @@ import { installQueryLog } from './foundation/diagnostics/query-log.ts'
 import { logStartupResourceSummary, navigationTimingSummary } from './foundation/diagnostics/timings.ts'
 import { installUpdateLoopSampling } from './foundation/diagnostics/update-loops.ts'
 import type { PageContext } from './foundation/routes/page-context.ts'
-import { frameKindOf } from './foundation/routes/window-kind.ts'
+import { frameKindOf, taskIdOfHash, windowKindOfHash } from './foundation/routes/window-kind.ts'
 import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
 import { prefetchChangesWindow, prefetchMainWindow, refreshAccountAtStart } from './foundation/start/first-reads.ts'
@@ -55,11 +55,11 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   // What is read before the bridge stands would miss its changes.
   const [[{ createPageRouter }, { slots }]] = await Promise.all([routes, startPageEventBridge(client, queryClient)])
   refreshAccountAtStart({ client, queryClient })
-  const [, changesOf] = /^#\/changes\/([^/?]+)/.exec(location.hash) ?? []
+  const changesOf = windowKindOfHash(location.hash) === 'changes' && taskIdOfHash(location.hash)
   if (changesOf) {
     const loadStatusPrefetch = async () =>
       (await import('./foundation/helpers/changes-prefetch.ts')).prefetchChangesWindowStatus
-    void prefetchChangesWindow(decodeURIComponent(changesOf), { client, queryClient }, loadStatusPrefetch)
+    void prefetchChangesWindow(changesOf, { client, queryClient }, loadStatusPrefetch)
   }
   const firstReads = Promise.all([
     queryClient.prefetchQuery(authStateQuery(client)),

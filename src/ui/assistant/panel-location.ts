@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageNames } from '#ui/foundation/routes/page-names.ts'
+import { taskIdOfHash } from '#ui/foundation/routes/window-kind.ts'
 import { useShownSessionIds } from '#ui/foundation/shown-sessions.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 
@@ -33,7 +34,7 @@ export function panelLocationFor(place: ShownPlace, ownChatId: string | null): P
     return { page: 'settings', ...(second && isSettingsPage(second) && { settingsPage: second }) }
   }
   if (first === 'task-detail') {
-    const task = taskId ?? (second && decodeURIComponent(second))
+    const task = taskId ?? taskIdOfHash(pathname)
     return { page: 'task', ...(task && { taskId: task }), ...sessions }
   }
   if (first === 'dashboard' || first === '') return { page: 'dashboard', ...(taskId && { taskId }), ...sessions }

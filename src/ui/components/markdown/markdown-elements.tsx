@@ -1,4 +1,5 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import { percentDecode } from '#common/links/file-url.ts'
 import { parseAppUrl } from '#common/links/link-route.ts'
 import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
 import { CodeBlock } from '../code-blocks/code-block.tsx'
@@ -58,7 +59,8 @@ function followAppLink(event: MouseEvent<HTMLAnchorElement>) {
 function scrollToTarget(event: MouseEvent<HTMLAnchorElement>) {
   event.preventDefault()
   const { currentTarget: link } = event
-  const id = decodeURIComponent(link.hash.slice(1))
+  const name = link.hash.slice(1)
+  const id = percentDecode(name) ?? name
   // Other texts on the page have footnotes of the same name.
   const target = link.closest('[data-slot="markdown"]')?.querySelector<HTMLElement>(`[id="${CSS.escape(id)}"]`)
   if (!target) return

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readTaskPageSearch } from './page-searches.ts'
 import { decidePlaceNavigation, emptyPlaceHistory, nextPlaceHistory, type Place } from './place-history.ts'
-import { windowKindOfHash } from './window-kind.ts'
+import { taskIdOfHash, windowKindOfHash } from './window-kind.ts'
 
 test.each([
   ['#/settings?x=1', 'settings'],
@@ -13,6 +13,15 @@ test.each([
   ['#/', undefined],
 ])('%s is of kind %s', (hash, kind) => {
   expect(windowKindOfHash(hash)).toBe(kind)
+})
+
+test.each([
+  ['#/changes/a%2Fb?origin=1', 'a/b'],
+  ['/task-detail/a', 'a'],
+  ['#/changes/%zz', undefined],
+  ['#/settings/a', undefined],
+])('%s shows the task %s', (hash, taskId) => {
+  expect(taskIdOfHash(hash)).toBe(taskId)
 })
 
 test.each([

@@ -1,3 +1,5 @@
+import { percentDecode } from '#common/links/file-url.ts'
+
 export type WindowKind =
   | 'settings'
   | 'task-detail'
@@ -21,6 +23,12 @@ export function windowKindOfHash(hash: string): WindowKind | undefined {
   if (path === '/file-window') return 'file-window'
   if (path === '/dashboard' || path === '/agent-graph') return 'dashboard'
   return path === '/get-started' ? 'get-started' : undefined
+}
+
+/** The task whose page or changes an address shows. Nothing for one that no link of ours can have. */
+export function taskIdOfHash(hash: string): string | undefined {
+  const [, id] = /^\/(?:task-detail|changes)\/([^/]+)$/.exec(pathOfHash(hash)) ?? []
+  return id && percentDecode(id)
 }
 
 /** `search` is that of the document, before the `#`. */

@@ -14,6 +14,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
+import { taskIdOfHash } from '#ui/foundation/routes/window-kind.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { attentionQueries } from './attention-queries.ts'
 
@@ -26,10 +27,8 @@ const nothingFound = {
 let lastJump: LastInboxJump | undefined
 
 /** The task on screen, or the session that belongs to none. */
-function shownPlace({ latestLocation: { pathname, search } }: AnyRouter): string | undefined {
-  const taskId = /^\/task-detail\/([^/]+)/.exec(pathname)?.[1]
-  return taskId === undefined ? textOf(recordOf(search)?.session) : decodeURIComponent(taskId)
-}
+const shownPlace = ({ latestLocation: { pathname, search } }: AnyRouter): string | undefined =>
+  taskIdOfHash(pathname) ?? textOf(recordOf(search)?.session)
 
 async function findInboxJump(
   scope: AttentionScope,

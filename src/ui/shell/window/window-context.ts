@@ -1,6 +1,6 @@
 import { toWindowTitle, type WindowContext } from '#contract/desktop-channels/window-context.ts'
 import { settingsPageIds } from '#contract/settings/pages.ts'
-import { pathOfHash, windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
+import { pathOfHash, taskIdOfHash, windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
 
 interface WindowPlace {
   pathname: string
@@ -9,9 +9,11 @@ interface WindowPlace {
 
 /** The task or the session that gives the window its name. */
 export function subjectOfPlace({ pathname, search }: WindowPlace): { taskId?: string; sessionId?: string } {
-  const kind = windowKindOfHash(pathname)
-  if (kind === 'task-detail' || kind === 'changes') return { taskId: decodeURIComponent(pathname.split('/').at(-1)!) }
-  return kind === 'dashboard' && typeof search.session === 'string' ? { sessionId: search.session } : {}
+  const taskId = taskIdOfHash(pathname)
+  if (taskId !== undefined) return { taskId }
+  return windowKindOfHash(pathname) === 'dashboard' && typeof search.session === 'string'
+    ? { sessionId: search.session }
+    : {}
 }
 
 /** What the window shows. Nothing while the name of its subject is not known. */
