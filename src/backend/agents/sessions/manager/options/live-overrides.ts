@@ -124,12 +124,18 @@ async function pick(
   const adapter = row && launching.getAdapterMap().get(row.adapterId)
   if (!row || !adapter) throw new SessionNotFoundError(id)
   const terminal = live.terminal.get(id)
-  const merged = mergeLaunchOverrides(terminal?.overrides ?? row.overrides, picked(adapter, row.accountId))
-  const overrides = compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
   const session = live.acp.get(id)
-  launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), overrides)
+  const withPick = () => {
+    const current = terminal?.overrides ?? db.getSessionMetadata(id)?.overrides
+    const merged = mergeLaunchOverrides(current, picked(adapter, row.accountId))
+    return compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
+  }
+  launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), withPick())
   if (session) await send(session)
+  // Another pick may have been stored while the agent took this one.
+  const overrides = withPick()
+  const isEdit = !isDeepStrictEqual(overrides, db.getSessionMetadata(id)?.overrides)
   if (terminal) await terminals.applyOverrides(terminal, overrides ?? {})
   else db.updateSessionMetadata(id, { overrides: overrides ?? null })
-  if (!isDeepStrictEqual(overrides, row.overrides)) markPresetEdited(room, id)
+  if (isEdit) markPresetEdited(room, id)
 }

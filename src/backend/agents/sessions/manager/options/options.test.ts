@@ -32,8 +32,8 @@ async function openSession({ script, ...setup }: TestManagerSetup = {}, start = 
 
 test('picks reach the running agent, and hold for the next one', async () => {
   const { manager, id, stored, record, agent, starts } = await openSession()
-  await manager.setSessionMode(id, 'plan')
-  await manager.setSessionConfigOption(id, 'effort', 'high')
+  // Somebody in a hurry doesn't wait for the agent's answer.
+  await Promise.all([manager.setSessionMode(id, 'plan'), manager.setSessionConfigOption(id, 'effort', 'high')])
   expect(stored()).toEqual({ modeId: 'plan', configOverrides: { effort: 'high' } })
   expect(record()).toMatchObject({ currentModeId: 'plan' })
   expect([agent.received('session/set_mode'), agent.received('session/set_config_option')]).toMatchObject([
