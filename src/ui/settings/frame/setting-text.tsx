@@ -1,4 +1,4 @@
-import { useId, useState, type KeyboardEvent } from 'react'
+import { useEffect, useEffectEvent, useId, useState, type KeyboardEvent } from 'react'
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { settings, type SettingId } from '#contract/settings/values.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -8,6 +8,12 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingAnchor } from './setting-anchor.tsx'
 import { formatSettingValue, parseSettingDraft } from './setting-draft.ts'
 
+/** For what a field does when it is left: a page that goes away under the cursor, as the browser's back key does, tells it no blur. */
+export function useWhenGone(finish: () => void): void {
+  const finishNow = useEffectEvent(finish)
+  useEffect(() => () => finishNow(), [])
+}
+
 /** A text of its own while somebody types, which `commit` gets when they leave the field or press Enter. Escape takes it back. */
 export function useDraftField(text: string, commit: (draft: string) => void) {
   const [draft, setDraft] = useState<string | null>(null)
@@ -15,6 +21,7 @@ export function useDraftField(text: string, commit: (draft: string) => void) {
     if (draft !== null && draft !== text) commit(draft)
     setDraft(null)
   }
+  useWhenGone(finish)
   return {
     value: draft ?? text,
     onChange: (event: { target: { value: string } }) => setDraft(event.target.value),

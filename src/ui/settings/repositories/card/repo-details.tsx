@@ -16,6 +16,7 @@ import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { catalogRemotesQuery } from '#ui/providers/data/repository-matches.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
+import { useWhenGone } from '#ui/settings/frame/setting-text.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { repoCommandsQuery } from '../run-commands.ts'
 import styles from '../repositories.module.css'
@@ -130,6 +131,15 @@ function Description({ repo: { description }, found, save }: DescriptionProps) {
   const [draft, setDraft] = useState<string | null>(null)
   const own = found?.description ?? null
   const text = description ?? own ?? ''
+  const finish = () => {
+    if (draft === null || draft === text) return setDraft(null)
+    save({ description: draft.trim() || null }).then(
+      // The person may have gone on writing.
+      () => setDraft((now) => (now === draft ? null : now)),
+      (err: Error) => reportTaskFailure('repo.card.saveFailed', err),
+    )
+  }
+  useWhenGone(finish)
   return (
     <RepoDescriptionField
       id={id}
@@ -137,14 +147,7 @@ function Description({ repo: { description }, found, save }: DescriptionProps) {
       touched={draft !== null || (description !== null && description !== own)}
       origin={found?.descriptionOrigin ?? null}
       onChange={setDraft}
-      onBlur={() => {
-        if (draft === null || draft === text) return setDraft(null)
-        save({ description: draft.trim() || null }).then(
-          // The person may have gone on writing.
-          () => setDraft((now) => (now === draft ? null : now)),
-          (err: Error) => reportTaskFailure('repo.card.saveFailed', err),
-        )
-      }}
+      onBlur={finish}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || draft === null || event.nativeEvent.isComposing) return
         event.stopPropagation()
