@@ -317,6 +317,34 @@ describe('typing', () => {
     expect(typed.filter((text) => text !== draft)).toEqual(expected)
   })
 
+  test('after a stop, the next prompt tells again what stood beside the one that the program has given back', async () => {
+    const { service, session, typed, hook, manager } = await atRest()
+    let isTold = false
+    const getTaskResources = () => (isTold ? undefined : { block: 'FILES', fingerprint: 'f', sections: {} })
+    manager.promptContextOf = () => ({ getTaskResources })
+    vi.mocked(manager.noteContextDelivered).mockImplementation((_id, { written }) => {
+      isTold = true
+      void written?.().then((isKnown) => (isTold = isKnown))
+    })
+    const send = async (text: string) => {
+      void service.send(session, text, { promptId: text })
+      await pass(1000)
+      hook({ type: 'prompt_submitted', prompt: text })
+    }
+    for (const text of ['First', 'Second']) await send(text)
+    isTold = false
+    await send('Third')
+    void service.interrupt(session)
+    hook({ type: 'turn_interrupted' })
+    await pass(1000)
+    await send('Fourth')
+    expect(typed.filter((text) => text.includes('FILES')).map((text) => /\w+$/.exec(text)?.[0])).toEqual([
+      'First',
+      'Third',
+      'Fourth',
+    ])
+  })
+
   test('a backslash at the end of a prompt is kept away from the Enter, which would only break the line', async () => {
     const { service, session, typed } = await atRest()
     void service.send(session, String.raw`Look in C:\logs` + '\\', { promptId: 'p' })

@@ -122,6 +122,8 @@ export class TerminalRun {
   lineScan = emptyLineScan
   /** Orvane's own interrupt may have put the last prompt back on the line. */
   draftFromEscape = false
+  /** Has the next prompt tell again what the last one told beside its text. */
+  takeBackTold?: () => void
   /** Enter was pressed on the line, and nothing was typed since. */
   submitUnreported = false
   /** Keys on a clean line of which the screen has yet to tell whether a dialog took them. */

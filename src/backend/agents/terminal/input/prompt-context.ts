@@ -13,9 +13,9 @@ export function withContext(
   session: TerminalSession,
   { text, origin }: SentPrompt,
 ): { text: string; written: () => void } {
-  const { id, services } = session
+  const { id, run, services } = session
   // Only the person runs commands: the envelope keeps what others wrote from being one.
-  if (isCommandPrompt(text) && !origin) return { text, written() {} }
+  if (isCommandPrompt(text) && !origin) return { text, written: () => void (run.takeBackTold = undefined) }
   const manager = services.manager()
   const sources = manager.promptContextOf(id, text)
   const [shared, resources, pointer] = [
@@ -35,9 +35,19 @@ export function withContext(
     text: injection.text,
     written() {
       if (!injection.injected && context !== '') return
+      const { toldOfSource } = session
+      const { promise: isKnown, resolve } = Promise.withResolvers<boolean>()
+      run.takeBackTold = () => {
+        session.toldOfSource = toldOfSource
+        resolve(false)
+      }
       session.toldOfSource = true
       if (pointer) services.inbox.told(id, pointer.throughId)
-      manager.noteContextDelivered(id, { sharedContext: shared?.items, taskResources: resources })
+      manager.noteContextDelivered(id, {
+        sharedContext: shared?.items,
+        taskResources: resources,
+        written: () => isKnown,
+      })
     },
   }
 }

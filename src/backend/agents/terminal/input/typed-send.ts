@@ -180,6 +180,8 @@ export async function typeTerminalPrompt(
   if (!session.takesInput) throw notRunning(session)
   if (run.draftFromEscape) {
     writeOwnInput(session, session.adapter.terminalClearInput ?? clearLineKey)
+    // A program that puts a prompt back on the line forgets it.
+    if (!session.turn?.worked) run.takeBackTold?.()
     // Grok overlooks keys that it reads together with a paste.
     await sleep(services.times.pasteAfterMs)
     if (!session.takesInput) throw notRunning(session)
