@@ -1,12 +1,14 @@
 import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import * as Toolkit from '@radix-ui/react-context-menu'
 import { Slot } from '@radix-ui/react-slot'
-import type { ComponentProps, MouseEvent, PointerEvent } from 'react'
+import { useCallback, type ComponentProps, type MouseEvent, type PointerEvent } from 'react'
 import { mergeClassNames } from '../primitives/class-names.ts'
 import { floatingSurface } from '../primitives/layers/anchored-layer.tsx'
 import { BridgedRoot } from '../primitives/layers/context-bridge.tsx'
 import { FieldControlContext, layerCollisionPadding, useLayerContainer } from '../primitives/layers/layer-contexts.ts'
+import { pointerShieldMarker, usePointerShield } from '../primitives/layers/pointer-shield.ts'
 import { TriggerRelay } from '../primitives/layers/trigger-relay.tsx'
+import { isUsingTouch } from './keyboard-mode.ts'
 import { useMenuFocus } from './menu-focus.tsx'
 import { createMenuParts } from './menu-parts.tsx'
 import { ContextMenuRoot, LazyMenu, useMenu, type MenuProps } from './menu-root.tsx'
@@ -116,13 +118,20 @@ export function ContextMenuContent({
   const { root } = useMenu()
   const container = useLayerContainer()
   const focus = useMenuFocus()
-  const refs = useComposedRefs(ref, focus.attach, useViewportKeeper())
+  const shield = usePointerShield()
+  // A mouse may open the next menu at once. A tap closes the menu only after it has pressed what it fell on.
+  const attachShield = useCallback(
+    (content: HTMLElement | null) => shield.attach(isUsingTouch() ? content : null),
+    [shield],
+  )
+  const refs = useComposedRefs(ref, focus.attach, attachShield, useViewportKeeper())
   if (!root) return null
   return (
     <BridgedRoot bridge={root.bridge}>
       <FieldControlContext value={null}>
         <Toolkit.Portal {...root.scope} container={container}>
           <Toolkit.Content
+            {...pointerShieldMarker}
             {...root.scope}
             data-slot="context-menu-content"
             collisionPadding={collisionPadding}
@@ -136,7 +145,8 @@ export function ContextMenuContent({
             onPointerDownOutside={(event) => {
               onPointerDownOutside?.(event)
               // The press closes the menu, and must not also press what lies beneath.
-              if (!event.defaultPrevented && event.detail.originalEvent.button === 0) swallowNextClick()
+              const { button, pointerType } = event.detail.originalEvent
+              if (!event.defaultPrevented && button === 0 && pointerType !== 'touch') swallowNextClick()
             }}
           >
             {focus.provide(children)}

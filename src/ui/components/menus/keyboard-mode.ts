@@ -1,12 +1,15 @@
 import type { ContextBridge } from '../primitives/layers/context-bridge.tsx'
 
-let isUsingKeyboard = false
+/** What the person used last: the keyboard, or a kind of pointer. */
+let lastInput = 'mouse'
 
 if (typeof document !== 'undefined') {
-  document.addEventListener('keydown', () => (isUsingKeyboard = true), true)
-  document.addEventListener('pointerdown', () => (isUsingKeyboard = false), true)
-  document.addEventListener('pointermove', () => (isUsingKeyboard = false), true)
+  document.addEventListener('keydown', () => (lastInput = 'keyboard'), true)
+  document.addEventListener('pointerdown', ({ pointerType }) => (lastInput = pointerType), true)
+  document.addEventListener('pointermove', ({ pointerType }) => (lastInput = pointerType), true)
 }
+
+export const isUsingTouch = (): boolean => lastInput === 'touch'
 
 interface KeyboardAware {
   isUsingKeyboardRef: { current: boolean }
@@ -20,7 +23,7 @@ const isKeyboardAware = (value: unknown): value is KeyboardAware =>
  * exactly that one.
  */
 export function applyKeyboardModeToBridge(bridge: ContextBridge): void {
-  if (!isUsingKeyboard) return
+  if (lastInput !== 'keyboard') return
   const roots = bridge.map(([, value]) => value).filter(isKeyboardAware)
   const listeners = new AbortController()
   const reset = () => {

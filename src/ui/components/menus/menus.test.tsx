@@ -16,6 +16,7 @@ import {
   DropdownMenuTrigger,
 } from './dropdown-menu.tsx'
 
+import { centreOf, finger } from '../testing/real-input.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../primitives/tooltip/tooltip.tsx'
 import { CommandInput, CommandItem, CommandItems, CommandList } from '../surfaces/command-list.tsx'
 import { MenuConfirmPanel, PickerActionRow, PickerMenuContent } from './picker.tsx'
@@ -142,6 +143,36 @@ test('a press outside closes the menu and presses nothing else', async () => {
 
   await pressDelete()
   expect(onDelete).toHaveBeenCalledOnce()
+})
+
+test('a tap outside closes the menu of a long press and presses nothing else', async () => {
+  const onPress = vi.fn<(name: string) => void>()
+  await render(
+    <div style={{ display: 'flex', gap: 200, padding: 20 }}>
+      <ContextMenu>
+        <ContextMenuTrigger>Row</ContextMenuTrigger>
+        <ContextMenuContent>
+          <ContextMenuItem>Copy</ContextMenuItem>
+        </ContextMenuContent>
+      </ContextMenu>
+      {['Delete', 'Keep'].map((name) => (
+        <Button key={name} onClick={() => onPress(name)}>
+          {name}
+        </Button>
+      ))}
+    </div>,
+  )
+  const tap = async (name: string) => {
+    await finger.down(centreOf(button(name).element()))
+    await finger.up()
+  }
+  await finger.down(centreOf(page.getByText('Row').element()))
+  await expect.element(item('Copy')).toBeVisible()
+  await finger.up()
+  await tap('Delete')
+  await expect.element(item('Copy')).not.toBeInTheDocument()
+  await tap('Keep')
+  await expect.poll(() => onPress.mock.calls).toEqual([['Keep']])
 })
 
 test('an item that opens a dialog hands the focus over to it', async () => {

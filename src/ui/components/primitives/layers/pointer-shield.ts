@@ -30,6 +30,8 @@ export function createPointerShield(content: HTMLElement): HTMLElement | undefin
     zIndex: getComputedStyle(content).zIndex,
     pointerEvents: 'auto',
   })
+  // A finger that has opened a menu lies on the shield when the browser would open its own.
+  shield.addEventListener('contextmenu', (event) => event.preventDefault())
   shield.addEventListener('pointerdown', (event) => swallowClickAfterShieldPress(shield, event))
   // The same z-index and earlier in the document: directly under the popover.
   shielded.before(shield)
