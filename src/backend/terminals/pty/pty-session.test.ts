@@ -75,6 +75,14 @@ test('a shell is told its terminal, takes input in order, and leaves its last ou
   expect(() => session.start()).toThrow('Terminal is already closing or exited')
 })
 
+test('a shell knows letters beyond ASCII, also where Orvane was started without a locale', async () => {
+  const extraEnv = { LANG: undefined, LC_ALL: undefined, LC_CTYPE: undefined }
+  const { session, shows } = openSession({ ...bash('read line; echo "${#line} letters"'), extraEnv })
+  await session.start()
+  session.write('äé\r')
+  await shows('2 letters')
+})
+
 test('a stop reaches what left the process group, and kills what ignores it', async () => {
   const script = `trap '' TERM; setsid sh -c 'trap "" TERM; echo "child $$"; while :; do sleep 0.1; done' & echo shell $$; while :; do sleep 0.1; done`
   const { session, shows, hasExited } = openSession(bash(script), { escalationMs: 300 })

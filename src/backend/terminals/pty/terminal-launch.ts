@@ -34,6 +34,10 @@ export function buildTerminalLaunch(
   // Programs take this for a terminal with links and reports of single keys, both of which the pages have.
   env.KITTY_WINDOW_ID = '1'
   env.FORCE_HYPERLINK ??= '1'
+  // Whoever is started from the Dock or as a service has no locale. Shells would drop what is typed beyond ASCII.
+  const hasLocale = env.LC_ALL || env.LC_CTYPE || env.LANG
+  if (!hasLocale && process.platform !== 'win32')
+    env.LC_CTYPE = `${process.platform === 'darwin' ? 'en_US' : 'C'}.UTF-8`
 
   const extraNames = Object.keys(extraEnv)
   const forwardEnv = [...new Set([...forwardedVariables, ...extraNames])].filter((name) => env[name] !== undefined)
