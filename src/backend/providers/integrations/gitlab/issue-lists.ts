@@ -39,11 +39,15 @@ export async function listMyIssues(
   const states = state === 'all' ? (['open', 'closed'] as const) : [state]
   const issues = new Map<string, Issue>()
   let [truncated, metadata]: [boolean, ProviderReadMetadata | undefined] = [false, undefined]
-  for (const scope of scopes) {
-    const readPage = (cursor?: string) =>
-      api.getIssuesForCurrentUser(token, { ...options, ...scope, states: [...states], sort, cursor })
-    const read = await drainPages(readPage, pagesPerScope, { providerId: token.providerId })
-    throwIfCancelled(options.signal)
+  const reads = await Promise.all(
+    scopes.map((scope) => {
+      const readPage = (cursor?: string) =>
+        api.getIssuesForCurrentUser(token, { ...options, ...scope, states: [...states], sort, cursor })
+      return drainPages(readPage, pagesPerScope, { providerId: token.providerId })
+    }),
+  )
+  throwIfCancelled(options.signal)
+  for (const read of reads) {
     for (const record of read.values) {
       const issue = toIssueShape(record, provider, { projection: 'account', viewer })
       if (issue) issues.getOrInsert(issue.url, issue)
