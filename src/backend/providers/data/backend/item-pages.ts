@@ -14,10 +14,13 @@ import type { IssueCarryForward } from './carry-forward.ts'
 import type { BackendCore } from './core.ts'
 import { matchesFilter, readIssueSlot, readPullRequestSlot, repositoriesOfFilter } from './filtered-lists.ts'
 import type { ConnectionTarget } from './read-targets.ts'
-import { failedRowPage, nameRows, staleRowPage, type RowPage } from './row-pages.ts'
+import { emptyRowPage, failedRowPage, joinAnswers, nameRows, staleRowPage, type RowPage } from './row-pages.ts'
 import { elapsedMs } from './timing.ts'
 
 export type ReadIssuePage = IssuePage & { readProviderIds: ProviderId[] }
+
+/** How often a slow read of the first page tells of the providers that have answered meanwhile. */
+const progressIntervalMs = 2000
 
 const createPacedReads = <Row>() =>
   createPacedPageReads<RowPage<Row>>({
@@ -94,33 +97,49 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
     resetIssuePages: pacedIssues.reset,
     resetPullRequestPages: pacedPullRequests.reset,
 
-    /** Without a filter: the person's open issues at every provider, or at those of `providerIds`. */
+    /**
+     * Without a filter: the person's open issues at every provider, or at those of `providerIds`. A host that hangs holds up
+     * the answer, so `onProgress` gets what the others have answered.
+     */
     listIssuesPage: async (
       request: IssueListRequest & { providerIds?: readonly ProviderId[] },
+      onProgress: (answered: ReadIssuePage) => void,
     ): Promise<ReadIssuePage> => {
       const { filter, page = 1, cursor, forceSync, providerIds = filter && [filter.providerId] } = request
       const start = performance.now()
       const reads = (id: ProviderId) =>
         (filter ? hasIssues(id) : listsOwnIssues(id)) && (providerIds?.includes(id) ?? true)
       const stale = { ...nameRows('issues', staleRowPage<ProviderIssueRow>(page)), readProviderIds: [] }
-      return core.guarded<ReadIssuePage>({ reads, force: forceSync, stale }, async ({ manager, targets }) => {
-        const slots = slotsOf(targets, filter, 'issue')
-        const asked = new Set<ProviderId>()
-        const answer = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position, isRetry) => {
-          asked.add(slot.target.providerId)
-          return readIssues(manager, slot, position, filter ? request : { forceSync }, isRetry)
-        })
-        const { rows, dropped, hasMore } = answer
-        core.report('issue list', start, answer, {
-          providers: slots.length,
-          count: rows.length,
-          dropped,
-          page,
-          hasMore,
-        })
-        logYield(answer, [...asked])
-        return { ...nameRows('issues', answer), readProviderIds: [...asked] }
-      })
+      return core.guarded<ReadIssuePage>(
+        { reads, force: forceSync, stale },
+        async ({ manager, targets, isCurrent }) => {
+          const slots = slotsOf(targets, filter, 'issue')
+          const asked = new Set<ProviderId>()
+          const progress = trackProgress(slots, (answered) => isCurrent() && onProgress(answered))
+          const timer = page === 1 ? setInterval(() => progress.report(), progressIntervalMs) : undefined
+          const answer = await readSlotPages(
+            slots,
+            { page, cursor },
+            issueKind.keyOf,
+            async (slot, position, isRetry) => {
+              asked.add(slot.target.providerId)
+              const own = await readIssues(manager, slot, position, filter ? request : { forceSync }, isRetry)
+              progress.answers.set(slot, own)
+              return own
+            },
+          ).finally(() => clearInterval(timer))
+          const { rows, dropped, hasMore } = answer
+          core.report('issue list', start, answer, {
+            providers: slots.length,
+            count: rows.length,
+            dropped,
+            page,
+            hasMore,
+          })
+          logYield(answer, [...asked])
+          return { ...nameRows('issues', answer), readProviderIds: [...asked] }
+        },
+      )
     },
 
     listPullRequestsPage: async (
@@ -151,6 +170,24 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
         hasMore: answer.hasMore,
       })
       return nameRows('pullRequests', answer)
+    },
+  }
+}
+
+/** `report` tells of the providers that have answered for all of their connections, of each once. */
+function trackProgress(slots: readonly Slot[], onProgress: (answered: ReadIssuePage) => void) {
+  const answers = new Map<Slot, RowPage<ProviderIssueRow>>()
+  const waiting = Map.groupBy(slots, ({ target }) => target.providerId)
+  return {
+    answers,
+    report(): void {
+      const answered = [...waiting].filter(([, own]) => own.every((slot) => answers.has(slot)))
+      if (answered.length === 0) return
+      for (const [providerId] of answered) waiting.delete(providerId)
+      const pages = answered.flatMap(([, own]) => own.map((slot) => answers.get(slot)!))
+      const rows = joinRows(issueKind.keyOf, ...pages.map((own) => own.rows))
+      const page = { ...emptyRowPage<ProviderIssueRow>(), ...joinAnswers(pages), rows }
+      onProgress({ ...nameRows('issues', page), readProviderIds: answered.map(([providerId]) => providerId) })
     },
   }
 }

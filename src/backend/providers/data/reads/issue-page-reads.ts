@@ -3,6 +3,7 @@ import type { ProviderWarning } from '#common/providers/coverage/provider-warnin
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { IssuePage } from '#common/providers/read-answers.ts'
 import type { IssueListRequest } from '#common/providers/read-requests.ts'
+import type { ReadIssuePage } from '../backend/item-pages.ts'
 import type { ProviderBackend } from '../backend/provider-backend.ts'
 import type { ReadTiming } from '../backend/timing.ts'
 import { lifetimes, type ReadCache } from './read-cache.ts'
@@ -31,11 +32,22 @@ export function createIssuePageReads({
     { page = 1, cursor, forceSync }: IssueListRequest,
     providerIds?: [ProviderId],
   ): Promise<IssuePage> {
-    const stamp = health.stamp()
-    const { readProviderIds, ...answer } = await backend.listIssuesPage({ page, cursor, forceSync, providerIds })
-    if (answer.stale) return answer
-    if (stamp.generation !== health.get().generation) return { ...answer, issues: [], fetchFailed: true, stale: true }
     const request = { page, ...(cursor && { cursor }) }
+    const isOutdated = ({ generation }: typeof stamp) => generation !== health.get().generation
+    // The whole page outranks what is told before it.
+    const [early, stamp] = [health.stamp(), health.stamp()]
+    const onProgress = ({ readProviderIds, ...answered }: ReadIssuePage) => {
+      if (isOutdated(early)) return
+      health.recordIssues(early.seq, readProviderIds, answered, answered.issues)
+      const publication = { ...early, coverage: 'provider', providerIds: readProviderIds, request } as const
+      events.emit('assigned-issues-page-changed', { ...answered, publication })
+    }
+    const { readProviderIds, ...answer } = await backend.listIssuesPage(
+      { page, cursor, forceSync, providerIds },
+      onProgress,
+    )
+    if (answer.stale) return answer
+    if (isOutdated(stamp)) return { ...answer, issues: [], fetchFailed: true, stale: true }
     const published = {
       ...answer,
       publication: { ...stamp, coverage: providerIds ? 'provider' : 'page', providerIds: readProviderIds, request },
@@ -55,7 +67,7 @@ export function createIssuePageReads({
       if (filter) {
         return timing.timed('listAllIssues (filtered)', { page, providerId: filter.providerId }, async () => {
           const { readProviderIds: _, ...answer } = await cache.current(operation, () =>
-            backend.listIssuesPage(request),
+            backend.listIssuesPage(request, () => {}),
           )
           return answer
         })

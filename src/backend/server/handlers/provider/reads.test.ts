@@ -196,6 +196,24 @@ test('issues of several hosts are paged through, published, and carried when a h
   expect(again.failedProviderIds).toEqual(['github'])
 })
 
+test('a host that hangs holds up its own issues alone', async () => {
+  const { provider, hosts, github, gitlab, record } = await start()
+  github.addIssue('ada/app', { author: 'ada', title: 'Hub' })
+  gitlab.addIssue('ada/lab', { author: 'ada', title: 'Lab' })
+  const published = record('assigned-issues-page-changed')
+  const { release } = hold(hosts, '/api/v4/issues')
+  const reading = provider.listAllIssues()
+  await expect.poll(() => published).toHaveLength(1)
+  release()
+  const whole = await reading
+  expect([...published, whole]).toMatchObject([
+    { issues: [{ issue: { title: 'Hub' } }], publication: { coverage: 'provider', providerIds: ['github'] } },
+    { issues: { length: 2 }, publication: { coverage: 'page' } },
+    { issues: { length: 2 } },
+  ])
+  expect(whole.publication!.seq).toBeGreaterThan(published[0]!.publication!.seq)
+})
+
 test("the person's repositories give everybody's items, without those that are too busy", async () => {
   const { provider, github, root, record } = await start()
   for (const remote of [

@@ -136,7 +136,13 @@ export class IssueInboxPageCache {
     if (!this.#identity(publication, false)) return
     const before = record.value
     const value = this.#admit(record, payload, false)
-    if (value === before || !value || !list || index < 0) return
+    if (value === before || !value) return
+    if (!list && publication.request.page === 1 && value.issues.length > 0) {
+      // The first read is still under way, held up by another host.
+      this.#client.setQueryData<IssueList>(queryKeys.allIssues(), { pages: [value], pageParams: [publication.request] })
+      return
+    }
+    if (!list || index < 0) return
     const pages = list.pages.with(index, value)
     const count = publication.coverage === 'provider' ? 1 : this.#consistentCount(pages, list.pageParams)
     this.#client.setQueryData<IssueList>(queryKeys.allIssues(), cutPages({ ...list, pages }, count))

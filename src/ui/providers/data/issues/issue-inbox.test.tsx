@@ -151,6 +151,18 @@ test('the rows of a host that is down stay, marked, beside the new ones of the o
   expect(page.shown()).toEqual(['g2', 'l1 (kept)'])
 })
 
+test('the first read shows what has come while another host holds it up', async () => {
+  const page = openPage()
+  page.emit('todo-read-health-changed', page.health())
+  await expect.poll(() => page.held.length).toBe(2)
+  const early = page.publish(['github'], 'provider')
+  page.emit('assigned-issues-page-changed', { ...early, publication: { ...early.publication!, seq: 0 } })
+  expect(page.shown()).toEqual(['g1'])
+  await page.letGo()
+  expect(page.shown()).toEqual(['g1', 'l1'])
+  expect(page.list.getCurrentResult()).toMatchObject({ isFetching: false, error: null })
+})
+
 test('an overtaken page changes nothing, and neither does one of a run that is over', async () => {
   const page = openPage()
   await page.letGo()
