@@ -18,7 +18,7 @@ type FindLinks = (text: string) => readonly TextLink[]
 const findWebAddresses: FindLinks = (text) => {
   if (!text.includes('://')) return []
   return [...text.matchAll(/(?<!\w)https?:\/\/[^\s<>"'`]+/gi)].flatMap(({ 0: address, index }) => {
-    const url = address.replace(/[.,;:!?*_~)\]}]+$/, '')
+    const url = address.replace(/(?<![.,;:!?*_~)\]}])[.,;:!?*_~)\]}]+$/, '')
     return URL.canParse(url) ? [{ start: index, end: index + url.length, address: url }] : []
   })
 }

@@ -20,6 +20,7 @@ const listNodes = (node: Nodes): Nodes[] => [node, ...('children' in node ? node
 const draw = (source: string) => show(parseBudgetedMarkdown(source, createWorkBudget()))
 
 describe('what a text becomes', () => {
+  const dotted = `http://my_host/${'.'.repeat(200_000)}`
   test.each([
     [
       'an anchor’s two tags and the text between become a link',
@@ -71,6 +72,8 @@ describe('what a text becomes', () => {
       '<p><math dataDisplay=true>a*b c*d</math></p>',
     ],
     ['a formula without an end is none', String.raw`\(x \[ \] y`, '<p>(x [ ] y</p>'],
+    // Looked at anew from each dot, it would keep the page for a minute.
+    ['an address may hold any number of dots', `${dotted}x.`, `<p><a href=${dotted}x>${dotted}x</a>.</p>`],
     ['prices are no formulas', 'from $5 to $10', '<p>from $5 to $10</p>'],
   ])('%s', (_name, source, expected) => {
     expect(draw(source)).toBe(expected)
