@@ -146,6 +146,13 @@ test('what another window has stored stays, while an older text is still being s
   other.markWritten(other.revision())
   await pageAtRest()
   expect(await texts.get('raced')).toEqual(next)
+
+  other.clear()
+  await other.save()
+  other.markWritten(other.revision())
+  await texts.put('raced', next)
+  await pageAtRest()
+  expect(await texts.get('raced')).toEqual(next)
 })
 
 test('the back end gets each draft, and gets it again after the connection was lost', async () => {

@@ -1,4 +1,4 @@
-import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
@@ -183,14 +183,14 @@ class StoredDraft implements PromptDraft {
   markWritten(revision: number): void {
     if (revision !== this.#revision) return
     this.#revision = Math.abs(revision)
-    void this.#noteWritten()
+    logFailure('noting that a draft was sent', this.#noteWritten())
   }
 
   /** Another window may have stored a newer text, of which this one hasn't heard yet. */
-  async #noteWritten(): Promise<void> {
-    const written = this.#storableText
-    const stored = await this.#storage.texts.get(this.#key).catch(() => undefined)
-    if (stored?.text === written) await this.#saveText()
+  #noteWritten(): Promise<void> {
+    const text = this.#storableText
+    const written = text === '' ? undefined : { text, isPending: false }
+    return this.#storage.texts.change(this.#key, (stored) => (stored?.text === text ? written : stored))
   }
 
   async #load(): Promise<void> {
