@@ -1,7 +1,6 @@
 /** The oldest git that has each feature. */
 export const gitFeatures = {
   'git:add:sparse': '2.34',
-  'git:checkout:pathspec-from-file': '2.25',
   'git:commit-graph': '2.24',
   'git:commit-graph:changed-paths': '2.27',
   'git:fetch:all-config': '2.44',
@@ -19,6 +18,7 @@ export const gitFeatures = {
   'git:merge-tree:trees': '2.45',
   'git:merge-tree:write-tree': '2.38',
   'git:patch-id:verbatim': '2.39',
+  'git:pathspec-from-file': '2.26',
   'git:rev-parse:end-of-options': '2.30',
   'git:rev-parse:reflog-oldest-old-value': '2.45',
   'git:sparse-index': '2.32',

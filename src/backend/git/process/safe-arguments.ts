@@ -23,3 +23,9 @@ export function pathspecBatches(paths: readonly string[], baseArguments: readonl
   const taken = baseArguments.reduce((length, arg) => length + arg.length + lengthPerArgument, 0)
   return [...chunkByStringLength(paths.map(literalPathspec), commandLineLimit - taken, lengthPerArgument)]
 }
+
+/** The options and input that name literal pathspecs, however many, where git supports `git:pathspec-from-file`. */
+export const pathspecInput = (paths: readonly string[]) => ({
+  args: ['--pathspec-from-file=-', '--pathspec-file-nul'],
+  stdin: paths.map(literalPathspec).join('\0'),
+})

@@ -1,5 +1,6 @@
 import { lstat, rm } from 'node:fs/promises'
 import type { TrashFailedData } from '#common/git/error-codes.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
@@ -10,14 +11,25 @@ import { GitCommandError } from '../errors/git-command-error.ts'
  */
 export type Trash = (paths: readonly string[]) => Promise<{ moved: number; failure?: string }>
 
-/**
- * Goes through the entries in order, up to the first that the trash refuses. `targets` are what an entry has on disk.
- * The caller finishes its work on the completed ones before it raises the failure.
- */
-export async function moveToTrash(
+/** What was asked of the disk for one chosen path: `targets` are what it has there. */
+interface Entry {
+  targets: readonly string[]
+}
+
+/** The caller finishes its work on the completed entries before it raises the failure. */
+interface Removal<E extends Entry> {
+  completed: E[]
+  failure?: Error
+}
+
+/** Waiting for a disk takes most of the time of a deletion. */
+const concurrentDeletions = 64
+
+/** Goes through the entries in order, up to the first that the trash refuses. */
+export async function moveToTrash<E extends Entry & { path: string }>(
   trash: Trash,
-  entries: readonly { path: string; targets: readonly string[] }[],
-): Promise<{ completed: number; failure?: Error }> {
+  entries: readonly E[],
+): Promise<Removal<E>> {
   const places = entries.flatMap(({ targets }, at) => targets.map((path) => ({ path, at })))
   const allowed: string[] = []
   let refusal: string | undefined
@@ -31,24 +43,28 @@ export async function moveToTrash(
   }
   const { moved, failure = refusal } = allowed.length > 0 ? await trash(allowed) : { moved: 0 }
   const refused = places[moved]
-  if (!refused) return { completed: entries.length }
-  const completed = refused.at
-  const data: TrashFailedData = { remaining: [...new Set(entries.slice(completed).map((entry) => entry.path))] }
-  const message = `Unable to move ${entries[completed]!.path} to the trash: ${failure}`
-  return { completed, failure: new GitCommandError('TRASH_FAILED', message, { data }) }
+  if (!refused) return { completed: [...entries] }
+  const remaining = entries.slice(refused.at)
+  const data: TrashFailedData = { remaining: [...new Set(remaining.map((entry) => entry.path))] }
+  const message = `Unable to move ${remaining[0]!.path} to the trash: ${failure}`
+  return { completed: entries.slice(0, refused.at), failure: new GitCommandError('TRASH_FAILED', message, { data }) }
 }
 
 /** In place of `moveToTrash` where there is no trash, or the person chose so. Takes files and links only. */
-export async function deleteAll(entries: readonly { targets: readonly string[] }[]): ReturnType<typeof moveToTrash> {
-  for (const [completed, { targets }] of entries.entries()) {
+export async function deleteAll<E extends Entry>(entries: readonly E[]): Promise<Removal<E>> {
+  const completed: E[] = []
+  let failure: Error | undefined
+  await mapSettledWithConcurrency(entries, concurrentDeletions, async (entry) => {
+    if (failure) return
     try {
-      for (const target of targets) {
+      for (const target of entry.targets) {
         if ((await lstat(target).catch(() => undefined))?.isFile()) await refuseOwnFile(target)
         await rm(target, { force: true })
       }
+      completed.push(entry)
     } catch (err) {
-      return { completed, failure: err as Error }
+      failure ??= err as Error
     }
-  }
-  return { completed: entries.length }
+  })
+  return { completed, failure }
 }

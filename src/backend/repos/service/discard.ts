@@ -43,6 +43,10 @@ function groupByChosenPath<File extends { path: string }>(
 const stagedPathsOf = ({ path, originalPath, indexStatus }: GitStatusFile): string[] =>
   indexStatus === 'R' && originalPath ? [path, originalPath] : [path]
 
+/** With `git add -N`, so that it has no version in the index. */
+const isAnnounced = ({ staged, workingTreeStatus }: GitStatusFile): boolean =>
+  !staged && (workingTreeStatus === 'A' || workingTreeStatus === 'R')
+
 function planFile(chosenPath: string, file: GitStatusFile, kind: DiscardOptions['kind']): DiscardStep | undefined {
   const { path, originalPath, indexStatus, workingTreeStatus, staged, wip } = file
   if (file.conflicted) throw commandFailed(`Resolve the conflict before discarding changes to ${path}`)
@@ -50,10 +54,9 @@ function planFile(chosenPath: string, file: GitStatusFile, kind: DiscardOptions[
     throw new GitCommandError('INDEX_CHANGED', `${path} has unstaged changes too, so nothing was discarded`)
   if (kind === 'staged' ? !staged : kind === 'unstaged' && !wip) return undefined
 
-  // A file that was only announced with `git add -N` has no version in the index.
-  const isAnnounced = !staged && (workingTreeStatus === 'A' || workingTreeStatus === 'R')
-  const unstages = isAnnounced || (staged && kind !== 'unstaged')
-  const isNew = isAnnounced || (unstages && /^[ARC]$/.test(indexStatus ?? ''))
+  const announced = isAnnounced(file)
+  const unstages = announced || (staged && kind !== 'unstaged')
+  const isNew = announced || (unstages && /^[ARC]$/.test(indexStatus ?? ''))
   const unstage = unstages ? stagedPathsOf(file) : []
   if (file.submodule) return { path: chosenPath, remove: [], unstage, restore: [] }
   const restored = isNew ? (indexStatus === 'C' ? undefined : originalPath) : path
@@ -127,12 +130,14 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
   return {
     /** Without paths, everything. A conflict stays a conflict. */
     unstage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<void> => {
-      const staged = (await repo.status.readStatus({ untracked: 'no', branch: false })).files.filter(
-        (file) => file.staged,
-      )
+      const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
+      const staged = files.filter((file) => file.staged)
       const groups = groupByChosenPath(paths.length > 0 ? paths.map((path) => normalizePath(path)) : ['.'], staged)
       groups.delete(undefined)
-      await repo.staging.unstageFiles([...groups.values()].flat().flatMap(stagedPathsOf))
+      const chosen = [...groups.values()].flat()
+      // Git compares each file of the index with each name, which takes seconds for thousands.
+      const isAll = chosen.length === staged.length && !files.some((file) => file.conflicted || isAnnounced(file))
+      await repo.staging.unstageFiles(isAll && chosen.length > 0 ? ['.'] : chosen.flatMap(stagedPathsOf))
     }),
 
     /** Ignored files are never touched. */
@@ -146,12 +151,11 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         const root = await realpath(repo.path)
         const bin = permanent ? undefined : trash
         const steps = await plan(repo, root, paths, kind, bin !== undefined)
-        const entries = steps.map(({ path, remove }) => ({ path, targets: remove.map((name) => join(root, name)) }))
+        const entries = steps.map((step) => ({ ...step, targets: step.remove.map((name) => join(root, name)) }))
         try {
-          const { completed, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
-          const done = steps.slice(0, completed)
+          const { completed: done, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
           const [removed, restored] = [done.flatMap(({ remove }) => remove), done.flatMap(({ restore }) => restore)]
-          await removeEmptyFolders(root, removed)
+          await removeEmptyFolders(root, removed, restored)
           let occupied: string | undefined
           try {
             await repo.staging.unstageFiles(done.flatMap(({ unstage }) => unstage))
@@ -177,11 +181,12 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
   }
 }
 
-async function removeEmptyFolders(root: string, removed: readonly string[]): Promise<void> {
-  const deepestFirst = [...new Set(removed.flatMap((path) => [...ancestorsOf(path)]))].sort(
-    (a, b) => b.length - a.length,
-  )
-  for (const folder of deepestFirst) await rmdir(join(root, folder)).catch(() => {})
+/** Those that a restored file needs again are left, since a disk takes long to make and remove thousands. */
+async function removeEmptyFolders(root: string, removed: readonly string[], restored: readonly string[]) {
+  const foldersOf = (paths: readonly string[]) => new Set(paths.flatMap((path) => [...ancestorsOf(path)]))
+  const byDepth = Map.groupBy(foldersOf(removed).difference(foldersOf(restored)), (path) => path.split('/').length)
+  for (const [, folders] of [...byDepth].sort(([a], [b]) => b - a))
+    await Promise.all(folders.map((folder) => rmdir(join(root, folder)).catch(() => {})))
 }
 
 /** What stands at a path now, or in place of one of its folders, was not chosen for discarding; git would overwrite it. */

@@ -55,13 +55,13 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
         const bin = options?.permanent ? undefined : trash
         const root = await realpath(repo.path)
         const copies = await Promise.all(
-          (bin ? chosen : []).map(async ({ path }) => {
-            const { target, stats } = await resolveWorktreeFilePath(root, path, 'resolve')
-            return { path, targets: stats?.isFile() ? [target] : [] }
+          (bin ? chosen : []).map(async (file) => {
+            const { target, stats } = await resolveWorktreeFilePath(root, file.path, 'resolve')
+            return { ...file, targets: stats?.isFile() ? [target] : [] }
           }),
         )
-        const { completed = chosen.length, failure } = bin ? await moveToTrash(bin, copies) : {}
-        const done = Object.groupBy(chosen.slice(0, completed), ({ version }) =>
+        const { completed = chosen, failure } = bin ? await moveToTrash(bin, copies) : {}
+        const done = Object.groupBy(completed, ({ version }) =>
           !version ? 'removed' : version.mode === submoduleMode ? 'submodules' : 'files',
         )
         const [files, removed] = [done.files, done.removed].map((group = []) => group.map(({ path }) => path))

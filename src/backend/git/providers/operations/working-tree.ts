@@ -3,7 +3,7 @@ import { CheckoutError, ResetError } from '#backend/git/errors/working-tree-erro
 import { getRelativePath } from '#backend/git/paths.ts'
 import { startPointMayTrack } from '#backend/git/process/classify.ts'
 import { GitError } from '#backend/git/process/errors.ts'
-import { literalPathspec, pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { pathspecBatches, pathspecInput, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { announceHeadChanged, announceIndexChanged } from './announcements.ts'
 import type { OperationsGitSubProvider, WriteRunOptions } from './types.ts'
@@ -70,12 +70,10 @@ export function createWorkingTreeOperations(context: SubProviderContext): Workin
       git.assertPathTrusted(repoPath)
       // Else git does not know a file outside of a sparse checkout once it is gone from the disk.
       const args = ['checkout', '--ignore-skip-worktree-bits', ...(side ? [`--${side}`] : ref ? [ref] : [])]
-      const takesInput = await git.supports('git:checkout:pathspec-from-file')
+      const input = (await git.supports('git:pathspec-from-file')) && pathspecInput(paths)
       try {
-        if (takesInput) {
-          const stdin = paths.map(literalPathspec).join('\0')
-          await write(repoPath, [[...args, '--pathspec-from-file=-', '--pathspec-file-nul']], { stdin, ...run })
-        } else await write(repoPath, inBatches([...args, '--'], paths), run)
+        if (input) await write(repoPath, [[...args, ...input.args]], { stdin: input.stdin, ...run })
+        else await write(repoPath, inBatches([...args, '--'], paths), run)
       } catch (err) {
         throw checkoutFailure(err, side ?? ref, repoPath, [...args, '--', ...paths])
       } finally {

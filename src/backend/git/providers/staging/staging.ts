@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { getRelativePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
-import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { pathspecBatches, pathspecInput, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 
 /** An index beside the worktree's own. Pass `env` to git, and dispose it in every case. */
@@ -48,13 +48,13 @@ export function createStagingSubProvider({
   ) {
     if (paths.length === 0) return
     git.assertPathTrusted(repoPath)
-    const batches = pathspecBatches(
-      paths.map((path) => getRelativePath(path, repoPath) || '.'),
-      args,
-    )
+    const names = paths.map((path) => getRelativePath(path, repoPath) || '.')
+    // Each process reads and writes the whole index.
+    const input = (await git.supports('git:pathspec-from-file')) && pathspecInput(names)
+    const run = { cwd: repoPath, env: index?.env, cancellation }
     const write = async () => {
-      for (const batch of batches)
-        await git.run({ cwd: repoPath, env: index?.env, cancellation }, ...args, '--', ...batch)
+      if (input) await git.run({ ...run, stdin: input.stdin }, ...args, ...input.args)
+      else for (const batch of pathspecBatches(names, args)) await git.run(run, ...args, '--', ...batch)
     }
     if (index) return write()
     try {
