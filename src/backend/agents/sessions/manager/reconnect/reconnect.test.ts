@@ -203,6 +203,16 @@ describe('a session that is to run the other way', () => {
     )
   })
 
+  test('gets what is sent meanwhile only once it runs that way', async () => {
+    const terminal = { id: '', toRecord: () => ({ id: '' }) } as TerminalAgentSession
+    const terminals = { ...noTerminalAgents, launch: async () => terminal, send: vi.fn<TerminalAgents['send']>() }
+    const { manager, id, agent } = await openSession({ adapter, options: { terminals } }, { taskId: 't' })
+    const switched = manager.switchSessionStrategy(id, 'terminal')
+    await Promise.all([switched, manager.sendPrompt(id, { text: 'say next' })])
+    expect(terminals.send.mock.lastCall?.slice(0, 2)).toEqual([terminal, 'say next'])
+    expect(agent.received('session/prompt')).toEqual([])
+  })
+
   test('brings the prompt that its terminal never took', async () => {
     const handOverStagedPrompt: TerminalAgents['handOverStagedPrompt'] = (_, take) => take({ text: 'say staged' })
     const opened = await openSession({ options: { terminals: { ...noTerminalAgents, handOverStagedPrompt } } })

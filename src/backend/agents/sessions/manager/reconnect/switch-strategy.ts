@@ -12,8 +12,9 @@ import {
   SessionStillRunningError,
   StrategySwitchUnavailableError,
 } from '../session-errors.ts'
-import { requestReconnect } from './reconnect-session.ts'
+import { reconnectNow } from './reconnect-session.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
+import { endAgent, holdForRestart } from './restart-session.ts'
 
 export interface StrategySwitchOptions {
   /** Cuts off what the agent does. */
@@ -29,21 +30,30 @@ export async function switchSessionStrategy(
   strategy: SessionStrategy,
   { stopLiveWork = false, start = true }: StrategySwitchOptions = {},
 ): Promise<{ sessionId: string }> {
-  const { live, stopping } = room
-  const session = live.get(id)?.session
-  const stopped = session !== undefined && start
-  if (stopped) {
-    if (!stopLiveWork && isBusy(session.state)) throw new SessionBusyError()
-    await stopping.stop(id, { announce: false })
+  if (!start) {
+    await chooseStrategy(room, id, strategy, false)
+    return { sessionId: id }
   }
-  await chooseStrategy(room, id, strategy, stopped)
-  if (!start) return { sessionId: id }
-  try {
-    return { sessionId: (await requestReconnect(room, id)).sessionId }
-  } catch (err) {
-    const detail = errorMessage(err)
-    throw new StrategySwitchUnavailableError({ reason: 'launch-failed', detail, stopped })
-  }
+  const { live } = room
+  const before = live.get(id)?.session
+  // A prompt that comes meanwhile would else start the agent the old way.
+  return holdForRestart(room, id, async (stops) => {
+    const entry = live.get(id)
+    // Whoever was asked twice has done it already.
+    if (entry && entry.session !== before && entry.kind === strategy) return { sessionId: id }
+    if (entry) {
+      if (!stopLiveWork && isBusy(entry.session.state)) throw new SessionBusyError()
+      if (!(await endAgent(room, id, stops))) throw new SessionClosedError()
+    }
+    const stopped = entry !== undefined
+    await chooseStrategy(room, id, strategy, stopped)
+    try {
+      return { sessionId: (await reconnectNow(room, id, undefined, { stops })).sessionId }
+    } catch (err) {
+      const detail = errorMessage(err)
+      throw new StrategySwitchUnavailableError({ reason: 'launch-failed', detail, stopped })
+    }
+  })
 }
 
 /** How a resting session resumes from now on. */
