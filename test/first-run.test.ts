@@ -24,10 +24,7 @@ test('a newcomer comes from an empty profile to an agent’s answer by keyboard 
   using repository = await createRepository({ 'README.md': '# Shop\n' })
   using home = newcomersHome()
   await repository.git('clone', '--quiet', repository.path, join(home.path, 'code/shop'))
-  await using server = await startServer({
-    newcomersHome: home.path,
-    env: { ORVANE_AGENTS: 'codex', PATH: '/usr/bin:/bin' },
-  })
+  await using server = await startServer({ newcomersHome: home.path })
   await using browser = await startBrowser()
   const page = await browser.signIn(server)
 
@@ -48,7 +45,14 @@ test('a newcomer comes from an empty profile to an agent’s answer by keyboard 
   await page.keyboard.press('Enter')
 
   await page.getByText('I found one repository.').waitFor()
-  expect(await page.getByRole('switch', { name: 'I trust their code' }).getAttribute('aria-checked')).toBe('true')
+  const trust = page.getByRole('switch', { name: 'I trust their code' })
+  expect(await trust.getAttribute('aria-checked')).toBe('true')
+  // Whoever looks at the step before once more finds what they chose here.
+  await trust.press('Space')
+  await page.goBack()
+  await forwardOf(page, 'Agents').waitFor()
+  await page.goForward()
+  await expect.poll(() => trust.getAttribute('aria-checked')).toBe('false')
   // Whoever loads the page again goes on where they were.
   await page.reload()
   await forwardOf(page, 'Repositories').press('Enter')

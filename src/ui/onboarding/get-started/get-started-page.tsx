@@ -6,6 +6,7 @@ import { OnboardingNarrationProvider } from '../narration/mascot-hints.tsx'
 import { OnboardingStrip } from '../strip/onboarding-strip.tsx'
 import { AgentsStep } from './agents-step.tsx'
 import { ImportStep } from './import-step.tsx'
+import { KeptChoices } from './kept-choices.tsx'
 import { MachinesStep } from './machines-step.tsx'
 import { ReposStep } from './repos-step.tsx'
 import { offeredSteps, type GetStartedStep } from './steps.ts'
@@ -48,7 +49,11 @@ export function GetStartedPage({ guide, hasMachines, onLeaving }: GetStartedPage
   })
   useEffect(() => keep(), [step])
 
-  const show = (next: GetStartedStep) => void navigate({ to: '/get-started', search: { step: next } })
+  const show = (next: GetStartedStep, replace = false) =>
+    void navigate({ to: '/get-started', search: { step: next }, replace })
+  // Without its name in the address, the browser's way back would lead to the step that was stored last.
+  const nameStep = useEffectEvent(() => asked ?? show(step, true))
+  useEffect(() => void nameStep(), [])
   function finish(outcome: 'completed' | 'skipped') {
     onLeaving()
     guide.end(outcome)
@@ -62,12 +67,14 @@ export function GetStartedPage({ guide, hasMachines, onLeaving }: GetStartedPage
       <div className={styles.page}>
         <SkyBackdrop className={styles.sky} />
         <OnboardingStrip step={step} steps={steps} onSkip={() => finish('skipped')} />
-        <Body
-          key={step}
-          track={track}
-          onBack={previous && (() => show(previous))}
-          onNext={() => (next ? show(next) : finish('completed'))}
-        />
+        <KeptChoices>
+          <Body
+            key={step}
+            track={track}
+            onBack={previous && (() => show(previous))}
+            onNext={() => (next ? show(next) : finish('completed'))}
+          />
+        </KeptChoices>
       </div>
     </OnboardingNarrationProvider>
   )

@@ -1,5 +1,4 @@
 import { useMutation } from '@tanstack/react-query'
-import { useState } from 'react'
 import type { ImportRequest, ImportSourceInfo } from '#common/onboarding/import.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
@@ -7,18 +6,20 @@ import { useImportSources, useImportWorkspaces, useStartImportRun } from '../imp
 import { ImportSourcePanel } from '../import/import-source-panel.tsx'
 import { resolveOnboardingLine } from '../narration/onboarding-lines.ts'
 import type { StepProps } from './get-started-page.tsx'
+import { useKeptChoice } from './kept-choices.tsx'
 import { Stage } from './stage.tsx'
 import styles from './get-started.module.css'
 
 /** By source, the keys of what is chosen there. */
 type Selection = Readonly<Record<string, ReadonlySet<string>>>
 const nothing: ReadonlySet<string> = new Set()
+const nowhere: Selection = {}
 
 /** Brings over work from other apps, while the person goes on. */
 export function ImportStep({ onNext, onBack }: StepProps) {
   const t = useTranslation()
   const { sources, counts } = useImportSources()
-  const [selected, setSelected] = useState<Selection>({})
+  const [selected, setSelected] = useKeptChoice('import', nowhere)
   const start = useStartImportRun()
   const loading = sources.isPending || counts.some(({ isPending }) => isPending)
   // One that can't be counted has something to tell too.
@@ -36,7 +37,10 @@ export function ImportStep({ onNext, onBack }: StepProps) {
           automationKeys: [],
         })),
       }),
-    onSuccess: onNext,
+    onSuccess() {
+      setSelected(() => nowhere)
+      onNext()
+    },
   })
   return (
     <Stage

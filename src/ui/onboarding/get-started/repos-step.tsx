@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { FolderSearch } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboarding/candidates.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { parentTrustCandidate, trustSuggestionFor } from '#common/repositories/trust-rules.ts'
@@ -19,6 +19,7 @@ import { GuidedRepoHint } from '../empty-state/guided-repo-hint.tsx'
 import { resolveOnboardingLine } from '../narration/onboarding-lines.ts'
 import { countNotAdded, findNewest, picksOf, trustOnboardingAdditions } from './add-repositories.ts'
 import type { StepProps } from './get-started-page.tsx'
+import { useKeptChoice } from './kept-choices.tsx'
 import { RepoCandidateList } from './repo-candidate-list.tsx'
 import { Stage } from './stage.tsx'
 import { useCandidates } from './use-candidates.ts'
@@ -37,9 +38,9 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
     queryFn: () => app.listTrustedFolders(),
     staleTime: Infinity,
   })
-  const [isTrusted, setTrusted] = useState(true)
-  const [trustsFolder, setTrustsFolder] = useState(false)
-  const [savesFolder, setSavesFolder] = useState(false)
+  const [isTrusted, setTrusted] = useKeptChoice('trust', true)
+  const [trustsFolder, setTrustsFolder] = useKeptChoice('trust-folder', false)
+  const [savesFolder, setSavesFolder] = useKeptChoice('save-folder', false)
   const place = folder ?? data?.folder.path
   const offered = trustSuggestionFor(sharedFolder(checked), trustedFolders, home)
   const shorten = (path: string) => shortenHome(path, home)
@@ -61,16 +62,17 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
       return countNotAdded(result)
     },
     onSuccess(notAdded) {
+      reset()
       if (notAdded === 0) onNext()
-      else void reset()
+      else void listing.refetch()
     },
   })
 
   async function browse() {
     const picked = await picker.pick({ title: t('onboarding.guided.repos.browse'), defaultPath: place })
     if (picked === undefined) return
-    setSavesFolder(false)
-    setTrustsFolder(false)
+    setSavesFolder(() => false)
+    setTrustsFolder(() => false)
     lookIn(picked)
   }
   const isLoading = data === undefined && !error
@@ -110,7 +112,7 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
             <div className={styles.trust}>
               <SwitchRow
                 checked={isTrusted}
-                onCheckedChange={setTrusted}
+                onCheckedChange={(on) => setTrusted(() => on)}
                 label={t('onboarding.guided.repos.trust')}
                 description={t('onboarding.guided.repos.trustHelp')}
               />
@@ -119,7 +121,7 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
                   <Checkbox
                     id={`${id}-trust`}
                     checked={trustsFolder}
-                    onCheckedChange={(on) => setTrustsFolder(on === true)}
+                    onCheckedChange={(on) => setTrustsFolder(() => on === true)}
                   />
                   {t('onboarding.guided.repos.trustFolder', { folder: shorten(offered) })}
                 </label>
@@ -129,7 +131,7 @@ export function ReposStep({ onNext, onBack, track }: StepProps) {
                   <Checkbox
                     id={`${id}-save`}
                     checked={savesFolder}
-                    onCheckedChange={(on) => setSavesFolder(on === true)}
+                    onCheckedChange={(on) => setSavesFolder(() => on === true)}
                   />
                   {t('onboarding.guided.repos.saveFolder', { folder: shorten(folder) })}
                 </label>

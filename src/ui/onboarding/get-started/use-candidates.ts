@@ -1,17 +1,26 @@
 import { useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
 import type { OnboardingCandidate } from '#common/onboarding/candidates.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useKeptChoice } from './kept-choices.tsx'
 
 const none: readonly OnboardingCandidate[] = []
+
+interface Choice {
+  /** Instead of where repositories are looked for by themselves. */
+  folder: string | null
+  /** What was ticked in the folders before. */
+  kept: readonly OnboardingCandidate[]
+  /** By path, what the person has ticked or not. */
+  changes: ReadonlyMap<string, boolean>
+}
+
+const nothingChosen: Choice = { folder: null, kept: none, changes: new Map() }
 
 /** The repositories to choose from, and those that are ticked. What was ticked stays while other folders are looked at. */
 export function useCandidates() {
   const { app } = useBackendClient()
-  const [folder, setFolder] = useState<string | null>(null)
-  const [kept, setKept] = useState(none)
-  const [changes, setChanges] = useState<ReadonlyMap<string, boolean>>(new Map())
+  const [{ folder, kept, changes }, choose] = useKeptChoice('repositories', nothingChosen)
   const listing = useQuery({
     queryKey: queryKeys.onboardingCandidates(folder),
     queryFn: () => app.listOnboardingRepoCandidates(folder === null ? {} : { folder }),
@@ -28,17 +37,10 @@ export function useCandidates() {
     folder,
     rows,
     checked,
-    check: (path: string, isChecked: boolean) => setChanges((before) => new Map(before).set(path, isChecked)),
-    /** Instead of where repositories are looked for by themselves. */
-    lookIn(this: void, next: string) {
-      setKept(checked)
-      setFolder(next)
-    },
+    check: (path: string, isChecked: boolean) =>
+      choose((before) => ({ ...before, changes: new Map(before.changes).set(path, isChecked) })),
+    lookIn: (next: string) => choose((before) => ({ ...before, kept: checked, folder: next })),
     /** After some were added. */
-    reset(this: void) {
-      setKept(none)
-      setChanges(new Map())
-      return listing.refetch()
-    },
+    reset: () => choose(({ folder: same }) => ({ ...nothingChosen, folder: same })),
   }
 }
