@@ -217,7 +217,9 @@ export function createPullRequestCheckout(
         await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
         await worktree.operations.clean({ directories: true })
-        await worktree.operations.reset(`refs/remotes/${remote}/${headBranch}`, { mode: 'hard' })
+        // With its submodules git would drop their work too, or fail halfway where one lacks the new commit.
+        const configs = ['-c', 'submodule.recurse=false']
+        await worktree.operations.reset(`refs/remotes/${remote}/${headBranch}`, { mode: 'hard' }, { configs })
         events.emit('worktrees-changed', { repoPath: repo.path, worktrees: await worktreeDiscover(repo.path, repoId) })
       },
     ),

@@ -77,7 +77,8 @@ async function removeRemains(
   gitConfirmedOwnership: boolean,
   stderr: string | undefined,
 ) {
-  if (await findRegisteredWorktree(repo, path)) await repo.worktrees.pruneWorktrees()
+  const registered = await findRegisteredWorktree(repo, path)
+  if (registered) await repo.worktrees.pruneWorktree(registered.path)
   if (await findRegisteredWorktree(repo, path)) {
     throw commandFailed(
       `Unable to delete worktree ${path} \u2014 git still lists it as a registered worktree after cleanup. Try again, or remove it with git worktree remove.`,

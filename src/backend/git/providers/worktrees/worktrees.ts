@@ -1,4 +1,5 @@
-import { realpath } from 'node:fs/promises'
+import { lstat, readdir, realpath, rm } from 'node:fs/promises'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { CacheResetKind } from '#backend/git/cache/changes.ts'
 import { classifyGitOperationFailure } from '#backend/git/errors/classify-failure.ts'
@@ -6,7 +7,12 @@ import { WorktreeCreateError } from '#backend/git/errors/working-tree-errors.ts'
 import { normalizePath, resolvePath } from '#backend/git/paths.ts'
 import { startPointMayTrack } from '#backend/git/process/classify.ts'
 import { GitError, isPassThroughError } from '#backend/git/process/errors.ts'
-import { adminIdOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import {
+  adminIdOf,
+  commonGitDirOf,
+  readWorktreePointer,
+  resolveGitDirUris,
+} from '#backend/git/process/git-dir-files.ts'
 import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
@@ -39,6 +45,8 @@ export interface WorktreesGitSubProvider extends WorktreeReads {
   createWorktree(...args: CreateArguments): Promise<void>
   createWorktreeWithResult(...args: CreateArguments): Promise<GitWorktree | undefined>
   pruneWorktrees(repoPath: string, options?: { expire?: string }): Promise<void>
+  /** Only the one at this path, as git lists it: others may lie on a disk that is not plugged in. */
+  pruneWorktree(repoPath: string, worktreePath: string): Promise<void>
   lockWorktree(repoPath: string, worktreePath: string, options?: { reason?: string }): Promise<void>
   unlockWorktree(repoPath: string, worktreePath: string): Promise<void>
 }
@@ -126,6 +134,23 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
       .then((worktrees) => new Set(worktrees.map(({ path }) => path)))
       .catch(degradeTo(undefined, 'listing the worktrees'))
 
+  async function forget(repoPath: string, prune: () => Promise<unknown>) {
+    const movedWorktrees: string[] = []
+    try {
+      const before = await listPaths(repoPath)
+      await prune()
+      const after = before && (await listPaths(repoPath))
+      for (const path of after ? before.difference(after) : []) {
+        const adminId = cache.getLinkedWorktreeId(path)
+        if (adminId) movedWorktrees.push(adminId)
+        cache.unregisterRepoPath(path)
+      }
+    } finally {
+      hooks.cache.onReset(repoPath, 'worktrees')
+      hooks.repository.onChanged(repoPath, ['worktrees', 'worktreeHead'], undefined, { movedWorktrees })
+    }
+  }
+
   return {
     ...reads,
     createWorktree,
@@ -139,20 +164,24 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
 
     async pruneWorktrees(repoPath, { expire } = {}) {
       await ensureWorktreeSupport(git, 'Pruning')
-      const movedWorktrees: string[] = []
-      try {
-        const before = await listPaths(repoPath)
-        await git.run({ cwd: repoPath }, 'worktree', 'prune', ...(expire ? ['--expire', expire] : []))
-        const after = before && (await listPaths(repoPath))
-        for (const path of after ? before.difference(after) : []) {
-          const adminId = cache.getLinkedWorktreeId(path)
-          if (adminId) movedWorktrees.push(adminId)
-          cache.unregisterRepoPath(path)
+      await forget(repoPath, () =>
+        git.run({ cwd: repoPath }, 'worktree', 'prune', ...(expire ? ['--expire', expire] : [])),
+      )
+    },
+
+    async pruneWorktree(repoPath, worktreePath) {
+      git.assertPathTrusted(repoPath)
+      const folder = `${commonGitDirOf(await provider.config.getGitDir(repoPath))}/worktrees`
+      const dotGit = resolvePath(worktreePath, '.git')
+      await forget(repoPath, async () => {
+        for (const id of await readdir(folder)) {
+          const entry = `${folder}/${id}`
+          const isNamed = (await readWorktreePointer(entry).catch(() => undefined)) === dotGit
+          const isKept = async (path: string) => (await unlessMissing(lstat(path))) !== undefined
+          if (isNamed && !(await isKept(dotGit)) && !(await isKept(`${entry}/locked`)))
+            await rm(entry, { recursive: true })
         }
-      } finally {
-        hooks.cache.onReset(repoPath, 'worktrees')
-        hooks.repository.onChanged(repoPath, ['worktrees', 'worktreeHead'], undefined, { movedWorktrees })
-      }
+      })
     },
 
     async lockWorktree(repoPath, worktreePath, { reason } = {}) {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -200,6 +200,18 @@ test('a deletion that fails gives the worktree back to its task, and never takes
   expect([existsSync(at), existsSync(join(folder, 'mine/notes'))]).toEqual([false, true])
 })
 
+test('deleting a damaged worktree keeps another one, whose disk is not plugged in', async () => {
+  const { git, path, repoId, folder, repository, at } = await openWithWorktree()
+  const stick = join(folder, 'stick')
+  await repository.git('worktree', 'add', '--detach', stick)
+  renameSync(stick, `${stick} unplugged`)
+  rmSync(join(at, '.git'))
+  await expect(git.deleteWorktree(path, repoId, at, { force: true })).rejects.toThrow('already gone')
+  renameSync(`${stick} unplugged`, stick)
+  expect(await repository.git('-C', stick, 'status', '--porcelain')).toBe('')
+  expect(readdirSync(join(path, '.git/worktrees'))).toEqual(['stick'])
+})
+
 test("an agent's own git names its session, its edits are attributed, and deleting its worktree ends it", async () => {
   const { git, root, path, repoId, folder, repository, at, id } = await openWithWorktree()
   using agent = scriptedAgent()
@@ -264,6 +276,25 @@ test("a worktree is replaced by its pull request's head only while it is as the 
   rmSync(join(at, 'meanwhile'))
   await replace()
   expect([await inWorktree('rev-parse', 'HEAD'), await inWorktree('status', '--porcelain')]).toEqual([theirs, ''])
+})
+
+test("a pull request's head replaces a worktree also where a submodule lacks its new commit", async () => {
+  const { app, root, path, repoId, repository, at, inWorktree } = await openWithWorktree()
+  await repository.addRemote()
+  await inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', path, 'library')
+  await inWorktree('commit', '-qm', 'Add the library')
+  await inWorktree('update-index', '--cacheinfo', `160000,${'a'.repeat(40)},library`)
+  await inWorktree('commit', '-qm', 'Update the library')
+  await inWorktree('push', '-q', 'origin', 'topic')
+  const theirs = await inWorktree('rev-parse', 'HEAD')
+  await inWorktree('reset', '-q', '--hard', 'HEAD~')
+  await repository.git('config', 'submodule.recurse', 'true')
+  writeFiles(at, { 'library/README.md': 'work' })
+
+  const { snapshotId } = (await app.getPrLaunchState({ repoPath: path, repoId, headBranch: 'topic' }))!
+  await root.git.hardResetToRemote(path, at, repoId, 'topic', snapshotId)
+  expect(await inWorktree('rev-parse', 'HEAD')).toBe(theirs)
+  expect(readFileSync(join(at, 'library/README.md'), 'utf8')).toBe('work')
 })
 
 test("a fork's remote is found under any form of its address, or added under a free name", async () => {
