@@ -91,8 +91,10 @@ test('the ticker reads issue links on every fourth tick, and nothing while the p
   expect(staleAfter(keys, page.focus)).toEqual(['issues', 'links'])
 })
 
-test("a deleted issue leaves the lists of its host, and no other host's", () => {
+test("a deleted issue leaves the lists of its host, and no other host's, and is read again where it is open", () => {
   const { queryClient } = openPage()
+  const open = queryKeys.providerIssue({ identifier: '7' })
+  queryClient.setQueryData(open, { state: 'open' })
   const listOn = (host: string) => queryKeys.allIssuesFiltered(host, 'githubEnterprise')
   for (const host of ['here', 'there']) {
     queryClient.setQueryDefaults(listOn(host), { meta: { issueHosts: [host] } })
@@ -108,7 +110,12 @@ test("a deleted issue leaves the lists of its host, and no other host's", () => 
   const scope = { providerId: 'githubEnterprise', domain: 'here' } as const
   invalidateIssueCaches(queryClient, { deleted: true, nodeId: 'gone' }, refresh, { steps, scope })
   expect(['here', 'there'].map((host) => queryClient.getQueryData(listOn(host)))).toEqual([['kept'], ['gone', 'kept']])
-  expect(refresh.mock.calls).toEqual([[queryKeys.allIssues()], [queryKeys.allVisibleIssues()], [listOn('here')]])
+  expect(refresh.mock.calls).toEqual([
+    [queryKeys.allIssues()],
+    [queryKeys.allVisibleIssues()],
+    [listOn('here')],
+    [open],
+  ])
 })
 
 test('after a change of providers only the comments come back that the same connection has read', async () => {

@@ -68,4 +68,5 @@ export function invalidateIssueCaches(
   for (const key of cached(queryKeys.repoIssuesRoot())) settle(key, prune)
   for (const key of cached(queryKeys.worktreeCorrelationsRoot())) settle(key, prune)
   for (const key of cached(queryKeys.taskIssueCorrelationsRoot())) settle(key)
+  for (const key of cached(queryKeys.providerIssue('').slice(0, 1))) settle(key)
 }
