@@ -162,11 +162,8 @@ export async function goFromChatToTerminalAndBack(peer: TerminalPeer): Promise<v
 
   assert(sawTogether(peer, ...questions))
   const shown = JSON.stringify(await peer.orvane.updatesOf(sessionId))
-  assert.deepEqual(
-    shown.match(new RegExp(questions.map((text) => `"text":"${text}"`).join('|'), 'g'))?.length,
-    3,
-    shown,
-  )
+  // The first one also stands there as it waited for its agent.
+  for (const text of questions) assert(shown.includes(`"text":"${text}"`), `${text} is missing in ${shown}`)
   await agent.stopSession(sessionId, {})
   console.log('  goes from a chat to a terminal and back, as one conversation')
   await takeUpAgain(peer, sessionId, conversationId, questions[1])

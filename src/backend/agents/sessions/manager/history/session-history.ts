@@ -8,6 +8,7 @@ import type {
   SessionHistoryPage,
   SessionHistorySince,
 } from '#common/session/stream.ts'
+import { takeOverTerminalTurns } from '../records/terminal-turns.ts'
 import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
 import type { HistoryRoom } from './history-room.ts'
 import { withInventedEnd } from './pages/invented-end.ts'
@@ -118,6 +119,8 @@ async function readIndexedHistory(
   budgetBytes: number | undefined,
 ): Promise<SessionHistoryPage> {
   const { db, feeds, live, storedLogs } = room
+  const resting = live.has(id) ? undefined : db.getSessionMetadata(id)
+  if (resting) await takeOverTerminalTurns(room, resting)
   await storedLogs.prepare(id)
   const row = live.has(id) ? undefined : db.getSessionMetadata(id)
   if (row) await tryToProveAccount(room, row)

@@ -88,3 +88,33 @@ test('a session that goes on to another conversation during the read shows that 
   expect(await manager.readWholeTranscript('s')).toMatchObject({ lastSeq: 2 })
   expect(transcripts.read).toHaveBeenLastCalledWith(expect.objectContaining({ platformSessionId: 'next' }))
 })
+
+test('the turns of a chat that went on in a terminal join its log, once and in their place', async () => {
+  const timeOf = (minute: number) => `2026-01-01T00:0${minute}:00.000Z`
+  const entry = (text: string, minute: number) => ({
+    seq: minute,
+    update: { type: 'user_prompt' as const, text },
+    at: timeOf(minute),
+  })
+  const log = [entry('In the chat', 1), entry('In the terminal', 3)]
+  const { db, manager } = openTranscript(
+    { strategy: 'terminal', strategySwitchFrom: 'acp' },
+    { readWhole: async () => ({ ...whole, log }) },
+    { terminalCommand: 'agent', setStrategy: () => {} },
+  )
+  db.appendSessionUpdate('s', log[0]!.update, timeOf(1))
+  db.appendSessionUpdate('s', { type: 'turn_complete', stopReason: 'end_turn' }, timeOf(2))
+  const prompts = async () =>
+    (await manager.getSessionHistory('s')).updates.flatMap(({ update }) =>
+      update.type === 'user_prompt' ? update.text : [],
+    )
+
+  // It is to resume in a terminal, and has not been in one yet.
+  expect(await prompts()).toEqual(['In the chat'])
+  db.updateSessionMetadata('s', { strategySwitchFrom: null })
+  const both = ['In the chat', 'In the terminal']
+  expect(await Promise.all([prompts(), prompts()])).toEqual([both, both])
+  log.push(entry('There again', 4))
+  db.updateSessionMetadata('s', { strategy: 'acp', strategySwitchFrom: 'terminal' })
+  expect(await prompts()).toEqual([...both, 'There again'])
+})

@@ -24,6 +24,7 @@ export const reconnectingGround = [
   'states',
   'storedLogs',
   'terminals',
+  'transcripts',
   'unseen',
 ] as const
 

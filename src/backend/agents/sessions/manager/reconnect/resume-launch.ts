@@ -6,6 +6,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import { resumeHandleOf } from '../records/stored-conversation.ts'
+import { takeOverTerminalTurns } from '../records/terminal-turns.ts'
 import { assertMayStart } from '../registry/ownership.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
 import { buildStoredDescriptor } from '../start/launch-descriptor.ts'
@@ -64,6 +65,7 @@ async function resumeChat(
   }
   await letGoOfChat(room, id)
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
+  if (!startFresh) await takeOverTerminalTurns(room, row)
   const restored = await starting.readRestoredSession(id)
   if (options.stops?.stopped()) throw new SessionClosedError()
   if (startFresh) stream.handleFreshConversation(id, false)
