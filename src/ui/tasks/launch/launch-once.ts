@@ -1,7 +1,9 @@
 import type { LaunchTaskInput, LaunchTaskResult } from '#common/tasks/launch.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import type { LaunchDeps } from './launch-deps.ts'
+import { isFoundLaunchKept } from './launch-progress.ts'
 import { launchTaskWithRetry } from './launch-task.ts'
 import { lookForTask } from './look-for-task.ts'
 
@@ -22,11 +24,12 @@ export async function launchOnce(
   const presence = unsureId ? await lookForTask(deps.app, unsureId) : 'missing'
   if (presence === 'unknown') throw new ConnectionLostError()
   unsureTaskIds.delete(key)
-  if (presence === 'seeded') return { taskId, result: undefined }
   try {
-    return { taskId, result: await launchTaskWithRetry(deps, { ...input, taskId }) }
+    const result = presence === 'missing' ? await launchTaskWithRetry(deps, { ...input, taskId }) : undefined
+    if (result || (await isFoundLaunchKept(deps.queryClient, taskId))) return { taskId, result }
   } catch (err) {
     if (err instanceof ConnectionLostError) unsureTaskIds.set(key, taskId)
     throw err
   }
+  throw new Error(translate('actions.error.noPlace'))
 }

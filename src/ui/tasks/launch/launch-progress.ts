@@ -1,5 +1,6 @@
 import { skipToken, useQuery, type QueryClient } from '@tanstack/react-query'
 import type { TaskLaunchPhaseEvent, TaskSpawnFailedEvent } from '#common/tasks/launch.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { onQuerySuccess } from '#ui/foundation/cache/on-query-success.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
@@ -26,6 +27,9 @@ export const useTaskSpawnFailure = (taskId: string): TaskSpawnFailedEvent | unde
 export const tasksBeingNamed = createPageValue<ReadonlySet<string>>(new Set())
 export const useIsTaskBeingNamed = (taskId: string): boolean => usePageValue(tasksBeingNamed).has(taskId)
 
+/** A launch counts as a start from its beginning on, also one that will fail. */
+const hasHadSession = ({ notStarted, hasLaunchSession }: TaskSummary) => !notStarted && !hasLaunchSession
+
 /**
  * Whether a launch whose answer was lost is one for good. A task is there while its places are prepared, and goes again when
  * none of them can be.
@@ -40,7 +44,8 @@ export function isFoundLaunchKept(queryClient: QueryClient, taskId: string): Pro
     wasListed ||= task !== undefined
     // Without a session, it was the preparation that failed.
     if (told && told.phase !== 'preparing') resolve(told.phase !== 'failed' || told.sessionId !== undefined)
-    else if (task && !task.notStarted) resolve(true)
+    // Events that came while the connection was lost are not told again.
+    else if (task && (task.worktreeEntries.length > 0 || hasHadSession(task))) resolve(true)
     else if (!task && wasListed) resolve(false)
   }
   const stops = [queryKeys.tasks(), phaseKey].map((key) => onQuerySuccess(queryClient, key, judge))

@@ -22,7 +22,8 @@ import { PendingLaunchPane } from './stage/pending-launch-view.tsx'
 import { StartingStagePanel } from './stage/starting-stage-panel.tsx'
 import { startComposerLaunch } from './start-launch.ts'
 
-const taskOf = (id: string) => ({ id, name: 'Cart', updatedAt: '1', createdAt: '1' }) as TaskSummary
+const taskOf = (id: string) =>
+  ({ id, name: 'Cart', updatedAt: '1', createdAt: '1', worktreeEntries: [] as object[] }) as TaskSummary
 const lost = () => Promise.reject(new ConnectionLostError())
 
 /** A back end whose answers are lost in the ways that `connection` names, one after another. */
@@ -72,6 +73,16 @@ test.each([
   expect([outcome, backEnd.tasks.length]).toEqual([says, tasks])
 })
 
+test('a launch whose answer was lost, and whose task goes again, is a failure', async () => {
+  const backEnd = createBackEnd(['loses the answer'])
+  const deps = { app: backEnd.app, queryClient: new QueryClient(), sleep: async () => {} }
+  const launched = launchOnce(deps, 'review #8', { repos: [] })
+  await expect.poll(() => backEnd.tasks.length).toBe(1)
+  deps.queryClient.setQueryData(queryKeys.tasks(), [{ ...backEnd.tasks[0], hasLaunchSession: true }])
+  setTimeout(() => deps.queryClient.setQueryData(queryKeys.tasks(), []), 100)
+  await expect(launched).rejects.toThrow('could not be prepared')
+})
+
 test('who asks for the same once more after a lost answer gets the task that is there, and then a new one', async () => {
   const backEnd = createBackEnd(['loses the answer'])
   const deps = { app: backEnd.app, queryClient: new QueryClient(), sleep: async () => {} }
@@ -79,6 +90,7 @@ test('who asks for the same once more after a lost answer gets the task that is 
   backEnd.cut()
   for (let press = 0; press < 2; press++) await expect(launch()).rejects.toThrow(ConnectionLostError)
   backEnd.mend()
+  deps.queryClient.setQueryData(queryKeys.tasks(), backEnd.tasks)
   expect(await launch()).toEqual({ taskId: backEnd.tasks[0]!.id, result: undefined })
   expect(backEnd.tasks).toHaveLength(1)
   await launch()

@@ -7,6 +7,7 @@ export const itemActions = {
   'actions.builtIn.default-plan': 'Plan',
   'actions.builtIn.default-review': 'Review',
   'actions.error.clone': 'Unable to clone the repository',
+  'actions.error.noPlace': 'Its place could not be prepared. Try again to see why.',
   'actions.guard.body':
     'The agent would find nothing of {items} in the task. Link what it needs first, or go on without.',
   'actions.guard.proceed': 'Go on without',

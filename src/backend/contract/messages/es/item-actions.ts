@@ -7,6 +7,7 @@ export const itemActions: TranslationOf<typeof english> = {
   'actions.builtIn.default-plan': 'Planificar',
   'actions.builtIn.default-review': 'Revisar',
   'actions.error.clone': 'No se pudo clonar el repositorio',
+  'actions.error.noPlace': 'No se pudo preparar su lugar de trabajo. Inténtalo de nuevo para ver por qué.',
   'actions.guard.body':
     'El agente no encontraría nada de {items} en la tarea. Vincula antes lo que necesita, o continúa sin ello.',
   'actions.guard.proceed': 'Continuar sin ello',
