@@ -70,7 +70,8 @@ test.skipIf(missingSshHost())(
     expect(await isProcessAlive(sleeper.pid)).toBe(true)
     const usage: DaemonUsage = { agentSessions: [], connectedClients: [] }
     expect(await again.read(serverPaths.usage)).toEqual(usage)
-    await expect(connect({ ...first, port: second.port }).app.getSettings()).rejects.toThrow('not signed in any more')
+    // A page that stayed open over unsaved work has the earlier token.
+    await connect({ ...first, port: second.port }).app.getSettings()
 
     // A window finds this desktop's pages at a local address, and behind them the host's back end.
     const settings = new Map<string, string>()

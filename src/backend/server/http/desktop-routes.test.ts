@@ -5,7 +5,7 @@ import { WebSocket } from 'ws'
 import { startTestServer } from '../testing/test-backend.ts'
 import { issueDesktopToken } from './desktop-routes.ts'
 
-test('a desktop learns who else uses the server, and its token is no device and ends with the next', async () => {
+test('a desktop learns who else uses the server, and its token is no device and ends a week after the next', async () => {
   const { root, server, signIn } = await startTestServer()
   const token = issueDesktopToken(root.db)
   const ask = (path: string, bearer = token, method = 'GET') =>
@@ -26,6 +26,10 @@ test('a desktop learns who else uses the server, and its token is no device and 
   sockets.forEach((socket) => socket.terminate())
 
   expect((await ask(serverPaths.usage, signIn('client').token)).status).toBe(403)
+  // A page with unsaved work may be older than its server.
   const next = issueDesktopToken(root.db)
-  expect([(await ask(serverPaths.usage)).status, (await ask(serverPaths.usage, next)).status]).toEqual([401, 200])
+  const status = async (bearer: string) => (await ask(serverPaths.usage, bearer)).status
+  expect([await status(token), await status(next)]).toEqual([200, 200])
+  const last = issueDesktopToken(root.db, Date.now() - 8 * 24 * 60 * 60_000)
+  expect([await status(token), await status(next), await status(last)]).toEqual([401, 401, 200])
 })

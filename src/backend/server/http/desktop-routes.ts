@@ -13,18 +13,17 @@ import { issueRemoteSessionToken } from './remote-session-token.ts'
 
 /** As long as anybody may want: the next start ends it. */
 const desktopTokenMs = 100 * 365 * 24 * 60 * 60_000
+/** A window's page with unsaved work outlives the server that gave it its token, and saves that work with it. */
+const replacedTokenMs = 7 * 24 * 60 * 60_000
 /** A restart that has not come by then is off. */
 const restartWithinMs = 2 * 60_000
 
 const notRunning: ReadonlySet<SessionState> = new Set<SessionState>(['terminated', 'errored', 'disconnected'])
 
-/** Lets in whoever may read this server's files: desktops that install and reach it. Earlier tokens end. */
-export function issueDesktopToken(db: AppDatabase): string {
-  const now = new Date().toISOString()
-  for (const { sessionId, forDesktops, revokedAt } of db.listRemoteSessions()) {
-    if (forDesktops && !revokedAt) db.revokeRemoteSession(sessionId, now)
-  }
-  return issueRemoteSessionToken(db, { role: 'owner', ttlMs: desktopTokenMs, forDesktops: true }).token
+/** Lets in whoever may read this server's files: desktops that install and reach it. Earlier tokens end soon. */
+export function issueDesktopToken(db: AppDatabase, now = Date.now()): string {
+  db.limitDesktopRemoteSessions(new Date(now + replacedTokenMs).toISOString())
+  return issueRemoteSessionToken(db, { role: 'owner', ttlMs: desktopTokenMs, forDesktops: true }, now).token
 }
 
 /** What desktops ask a server before they replace, stop or remove it. */

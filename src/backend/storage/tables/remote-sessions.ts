@@ -27,6 +27,8 @@ export interface RemoteSessionStore {
   recordRemoteSessionConnection(sessionId: string, at: string): void
   /** False when there is none that is still valid. */
   revokeRemoteSession(sessionId: string, at: string): boolean
+  /** Lets the sessions of desktops end at this time, unless they end before. */
+  limitDesktopRemoteSessions(expiresAt: string): void
   /** Answers how many paired devices were shut out. */
   revokeClientRemoteSessions(at: string): number
   /**
@@ -61,6 +63,9 @@ export function createRemoteSessionStore(context: TableContext): RemoteSessionSt
   const revokeClients = db.prepare(
     `UPDATE remote_sessions SET revoked_at = ? WHERE role = 'client' AND revoked_at IS NULL`,
   )
+  const limitDesktops = db.prepare(
+    'UPDATE remote_sessions SET expires_at = ?1 WHERE for_desktops AND revoked_at IS NULL AND expires_at > ?1',
+  )
   const insertKey = db.prepare('INSERT OR IGNORE INTO remote_session_key (id, signing_key) VALUES (1, ?)')
   const selectKey = db.prepare<{ signing_key: Uint8Array }>('SELECT signing_key FROM remote_session_key')
 
@@ -74,6 +79,7 @@ export function createRemoteSessionStore(context: TableContext): RemoteSessionSt
     recordRemoteSessionConnection: (sessionId, lastConnectedAt) =>
       void sessions.update({ sessionId }, { lastConnectedAt }),
     revokeRemoteSession: (sessionId, revokedAt) => sessions.update({ sessionId, revokedAt: null }, { revokedAt }),
+    limitDesktopRemoteSessions: (expiresAt) => void limitDesktops.run(expiresAt),
     revokeClientRemoteSessions: (at) => revokeClients.run(at).changes,
     getRemoteSessionKey() {
       const stored = selectKey.get()
