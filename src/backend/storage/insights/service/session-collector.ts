@@ -147,6 +147,20 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     }
   }
 
+  /** A log doesn't tell the tokens of turns in a terminal. They were counted while the session ran there. */
+  function keepTranscriptUsage(sessionId: string, { turns }: SessionSummary) {
+    const unknown = turns.filter((turn) => turn.usage_source === null && turn.started_at !== null)
+    if (unknown.length === 0) return
+    const counted = store.readSummaryRows(sessionId)?.turns.filter((turn) => turn.usage_source === 'transcript')
+    for (const turn of unknown) {
+      const before = counted?.find((one) => one.started_at === turn.started_at)
+      if (!before) continue
+      const { input_tokens, output_tokens, thought_tokens, cache_read_tokens, cache_write_tokens } = before
+      const tokens = { input_tokens, output_tokens, thought_tokens, cache_read_tokens, cache_write_tokens }
+      Object.assign(turn, tokens, { usage_scope: before.usage_scope, usage_source: before.usage_source })
+    }
+  }
+
   function countSessionVocabulary(sessionId: string, events: readonly InsightsEvent[], tail: TailStart | null) {
     timing.time('vocab-count', () => {
       const commands = events
@@ -198,6 +212,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
       const write = () => {
         const { summary, fileEvents } = fold(reference, events, 'session')
         dropExpired(summary, cutoff())
+        if (source === 'log') keepTranscriptUsage(sessionId, summary)
         if (!tail) {
           store.replaceSession(summary, { fileEvents, rewoundAt })
           return true

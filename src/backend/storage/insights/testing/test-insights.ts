@@ -16,6 +16,8 @@ export interface TestInsights extends AsyncDisposable {
   stored: InsightsDatabase
   database: AppDatabase
   lines: RecordedLine[]
+  /** `ids`: the sessions that run in terminals. */
+  terminals: { ids: string[] }
   /** How often pages were told of new figures. */
   announcements(): number
   addSession(id: string, metadata?: Partial<SessionMetadataWrite>): void
@@ -67,6 +69,7 @@ export function openTestInsights(options: Partial<InsightsOptions> = {}): TestIn
     stored: insights.openDatabase()!,
     database,
     lines,
+    terminals,
     announcements: () => announced,
     addSession(id, metadata = {}) {
       const now = new Date().toISOString()
