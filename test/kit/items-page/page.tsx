@@ -4,9 +4,12 @@ import { promptPresets } from '#contract/prompts/presets.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { dashboardItemFromPullRequest } from '#ui/dashboard/model/items.ts'
 import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
+import taskEvents from '#ui/foundation/events/tasks/tasks.events.ts'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { PromptTooltip } from '#ui/tasks/actions/prompt-tooltip.tsx'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import launchEvents from '#ui/tasks/launch/launch.events.ts'
 import { drawPage } from '../draw-page.tsx'
 import { TaskPanel } from './task-panel.tsx'
 
@@ -21,6 +24,8 @@ function Page() {
     queryKey: [url],
     queryFn: () => client.provider.getPullRequest({ providerId: 'github', url }),
   })
+  // As in every window of the product: the runner finds its tasks in the list.
+  useTasks()
   const [taskId, setTaskId] = useState('')
   const [missing, setMissing] = useState('')
   const runner = useItemActionRunner()
@@ -53,4 +58,4 @@ function Page() {
   )
 }
 
-drawPage(client, [], <Page />)
+drawPage(client, [taskEvents, launchEvents], <Page />)
