@@ -133,14 +133,19 @@ test('a chat is counted turn by turn, from its last turn on', async () => {
     fixture.insights.recordSessionFact('chat', { kind: 'turn_start', at, value: sent })
     const answered = { promptId, input: 10, output: 20, cacheRead: 300, scope: 'turn_total', currency: 'USD', cost }
     fixture.insights.recordSessionFact('chat', { kind: 'turn_end', at: at + 16_000, value: answered })
-    fixture.log('chat', turnWithApproval(at, promptId, cost))
+    // Only the last answer tells which model it came from.
+    const usage = { sessionUpdate: 'usage_update', used: 1, size: 2, _meta: { '_claude/model': 'claude-opus-5-6' } }
+    const updates = turnWithApproval(at, promptId, cost)
+    fixture.log('chat', turn === 2 ? updates.toSpliced(-2, 0, [at + 14_500, agent(usage)]) : updates)
     await fixture.insights.refresh()
   }
 
   expect(fixture.stored.all('SELECT cost_amount AS cost FROM turns').map(({ cost }) => cost)).toEqual([0.5, 0.25, 0.75])
   expect(ask(fixture, 'cost')).toMatchObject({ value: 1.5, currencies: ['USD'] })
   expect(ask(fixture, 'tokens', { groupBy: ['model', 'mode', 'account'] }).groups).toMatchObject([
-    { key: 'large|plan|mine', value: 990 },
+    // It tells for the turn before too, which was read again.
+    { key: 'claude-opus-5-6|plan|mine', value: 660 },
+    { key: 'large|plan|mine', value: 330 },
   ])
   expect(ask(fixture, 'approvals', { groupBy: ['subject', 'decision'] }).groups).toMatchObject([
     { key: 'execute:git push|allow', value: 3 },

@@ -49,6 +49,9 @@ interface OpenTurn {
   isSent: boolean
 }
 
+/** Claude Code tells there which model a choice such as `default` stands for. */
+const usedModelKey = '_claude/model'
+
 const outcomeStopReasons = { completed: 'end_turn', interrupted: 'cancelled', failed: 'error' }
 
 export function createConversationFold(options: ConversationFoldOptions): ConversationFold {
@@ -205,6 +208,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
         break
       case 'usage_update': {
         context = { used: countOf(update.used), size: countOf(update.size) }
+        if (open) open.modelId = textOf(recordOf(update._meta)?.[usedModelKey]) ?? open.modelId
         const value = { cost: update.cost, context: { usedTokens: context.used, sizeTokens: context.size } }
         events.push({ ...base, type: 'status', at, value })
         break
