@@ -172,6 +172,21 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     await waitUntil(() => transcriptOf(log()).includes('user: say forgotten\n\nsay at once'), { what: 'both' })
   })
 
+  test('gives back what it had not read when it died', async () => {
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
+    const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => [] } })
+    const session = await start()
+    const dying = join(folder, 'dying')
+    session.sendPrompt(
+      promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait-for-file', path: dying }, { do: 'die', code: 3 }),
+    )
+    await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+    await session.sendPrompt('say unread').delivery
+    writeFileSync(dying, '')
+    await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
+    expect(session.state).toBe('errored')
+  })
+
   test('fails at a prompt and goes on with the next, or is gone and leaves what waits', async () => {
     const { start, log, database, folder } = openBackEnd({ road })
     const onTurnFailed = vi.fn<NonNullable<ChatSessionCallbacks['onTurnFailed']>>()

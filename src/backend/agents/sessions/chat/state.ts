@@ -196,7 +196,7 @@ export abstract class ChatSession {
   /** Oldest first. */
   pendingPrompts: QueuedPromptEntry[] = []
   inFlightPrompt: InFlightPrompt | null = null
-  /** A cancelled turn, until it is known which of its prompts the agent had read. */
+  /** A turn that was cut off, until it is known which of its prompts the agent had read. */
   unreviewedTurn: InFlightPrompt | null = null
   /** All prompts that went into the running turn. */
   turnPromptIds = new Set<string>()

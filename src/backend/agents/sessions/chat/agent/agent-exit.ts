@@ -1,6 +1,7 @@
 import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { AgentExit, AgentProcess } from './agent-process.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
+import { reviewCutOffTurn, runOnPromptChain } from '../queue/prompt-dispatch.ts'
 import { setState } from '../state-changes.ts'
 import { emitAgentOutput, isOver } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
@@ -29,6 +30,7 @@ export function reportAgentExit(session: ChatSession, exit: AgentExit): void {
   emitAgentOutput(session, { type: 'error', message }, at)
   setState(session, 'errored', { at })
   session.transport.persistRecovery()
+  void runOnPromptChain(session, () => reviewCutOffTurn(session))
 }
 
 /** Notices when an agent that runs as a child is gone, or no longer listens. */

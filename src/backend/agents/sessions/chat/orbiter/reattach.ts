@@ -1,7 +1,7 @@
 import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
-import { followToEnd, reviewCancelledTurn, runOnPromptChain } from '../queue/prompt-dispatch.ts'
+import { followToEnd, reviewCutOffTurn, runOnPromptChain } from '../queue/prompt-dispatch.ts'
 import type { InFlightPrompt } from '../queue/queued-prompt.ts'
 import { scheduleRestored } from '../queue/restored-queue.ts'
 import { resumeOrbiterSteering } from '../queue/steering.ts'
@@ -13,7 +13,7 @@ import type { OrbiterLink } from './orbiter-hosting.ts'
 export async function resumeRunningAgent(session: ChatSession, { ledger, attach }: OrbiterLink): Promise<void> {
   session.holdsRecoveryWrites = false
   session.ready = true
-  if (session.unreviewedTurn) void runOnPromptChain(session, () => reviewCancelledTurn(session))
+  if (session.unreviewedTurn) void runOnPromptChain(session, () => reviewCutOffTurn(session))
   const turn = session.inFlightPrompt
   if (turn) {
     const answer = recoverTurnAnswer(session, ledger, turn)

@@ -101,10 +101,10 @@ export async function followToEnd(
   answer: Promise<PromptResponse>,
 ): Promise<void> {
   await followTurn(session, turn, answer)
-  await reviewCancelledTurn(session)
+  await reviewCutOffTurn(session)
 }
 
-export async function reviewCancelledTurn(session: ChatSession): Promise<void> {
+export async function reviewCutOffTurn(session: ChatSession): Promise<void> {
   await holdUnread(session)
   resendUnread(session)
 }

@@ -4,13 +4,18 @@ import type { InFlightPrompt, SteeredPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 import { isOver } from '../stream.ts'
 
-/** Some agents forget what came into their turn when it is cancelled before they have looked. */
-export const mayHaveUnread = ({ initializedAdapter }: ChatSession, { cancelEpoch, steered }: InFlightPrompt): boolean =>
-  cancelEpoch !== undefined && steered.length > 0 && initializedAdapter.readTurnPrompts !== undefined
+/** Some agents forget what came into their turn when it is cancelled, or when they die, before they have looked. */
+export function mayHaveUnread(
+  { initializedAdapter, lastError }: ChatSession,
+  { cancelEpoch, steered }: InFlightPrompt,
+): boolean {
+  const isCutOff = cancelEpoch !== undefined || lastError?.code === 'process_gone'
+  return isCutOff && steered.length > 0 && initializedAdapter.readTurnPrompts !== undefined
+}
 
 /**
- * Holds what the agent had not read when its turn was cancelled: the person meant to stop the agent, and it must not begin
- * again by itself.
+ * Holds what the agent had not read when its turn was cut off: the person may have meant to stop the agent, and it must not
+ * begin again by itself.
  */
 export async function holdUnread(session: ChatSession): Promise<void> {
   const turn = session.unreviewedTurn
