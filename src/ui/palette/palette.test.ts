@@ -141,11 +141,12 @@ test.each([
   ['/src/a.ts:12:5', { kind: 'path', path: '/src/a.ts', line: 12, column: 5 }],
   ['file:///src/a%20b.ts', { kind: 'path', path: '/src/a b.ts' }],
   ['~/code/', { kind: 'path', path: '~/code', folder: true }],
-  ['https://github.com/a/b/issues/7', {}],
-  ['two words', {}],
-  ['word', {}],
+  ['orvane://nowhere', { kind: 'text' }],
+  ['https://github.com/a/b/issues/7', { kind: 'text' }],
+  ['two words', { kind: 'text' }],
+  ['word', { kind: 'text' }],
 ])('%s is pasted as %o', (text, target) => {
-  expect(classifyPaletteLink(text, [], false) ?? {}).toMatchObject(target)
+  expect(classifyPaletteLink(text, [], false) ?? { kind: 'text' }).toMatchObject(target)
 })
 
 test('a folder that Orvane does not know can be added', () => {

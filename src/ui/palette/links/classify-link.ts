@@ -1,9 +1,9 @@
 import { fileUrlToPath } from '#common/links/file-url.ts'
-import { parseAppUrl } from '#common/links/link-route.ts'
 import { findAppLinks } from '#common/prompts/app-links.ts'
 import { issueIdentity } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import { classifyAppUrl } from '#ui/foundation/links/app-url.ts'
 import { recognizePastedLink, type PastedLink } from '#ui/providers/data/pasted-link.ts'
 
 /** What a pasted text leads to. */
@@ -21,7 +21,9 @@ export function classifyPaletteLink(
   if (token === '' || /\s/.test(token)) return undefined
   const [link] = findAppLinks(token)
   if (link?.address === token) return { kind: 'orvane', url: token, taskOrSession: link.kind !== 'note' }
-  if (parseAppUrl(token)) return { kind: 'orvane', url: token, taskOrSession: false }
+  // One that leads nowhere, such as half a link, is a text like any other.
+  const isFollowed = ['deep-link', 'task-share'].includes(classifyAppUrl(token).kind)
+  if (isFollowed) return { kind: 'orvane', url: token, taskOrSession: false }
 
   const isItem = /^https?:\/\//i.test(token)
   const pasted = isItem && allowsProviderLinks ? recognizePastedLink(token, providers) : undefined
