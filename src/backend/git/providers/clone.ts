@@ -1,4 +1,7 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { resolvePath } from '../paths.ts'
 import type { GitRunOptions } from '../process/run-options.ts'
 import { refuseOptionLike } from '../process/safe-arguments.ts'
@@ -18,9 +21,34 @@ export async function cloneRepository(
   const target = folderName ? resolvePath(parentFolder, folderName) : freeFolderFor(url, parentFolder)
   if (!target) return undefined
   await indexRefresher.refreshAfter(target, () =>
-    git.run({ cwd: parentFolder, errors: 'throw', ...runOptions }, 'clone', '--', url, target),
+    fillWhole(target, (folder) =>
+      git.run({ cwd: parentFolder, errors: 'throw', ...runOptions }, 'clone', '--', url, folder),
+    ),
   )
   return target
+}
+
+/**
+ * Clones beside the new folder and moves the clone there once it is whole. One that was cut off, as by a power failure, would
+ * pass for the repository from then on.
+ */
+async function fillWhole(target: string, clone: (folder: string) => Promise<unknown>): Promise<unknown> {
+  // An empty folder that is there may be one that can't be replaced, such as a mounted disk.
+  if (existsSync(target)) return clone(target)
+  const parent = dirname(target)
+  const prefix = `.${basename(target)}.clone-`
+  const remove = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 3 })
+  const cutOff = (await readdir(parent)).filter((name) => name.startsWith(prefix))
+  // What can't be removed takes space, and nothing else.
+  await Promise.allSettled(cutOff.map((name) => remove(join(parent, name))))
+  const folder = join(parent, prefix + randomUUID())
+  try {
+    await clone(folder)
+    return await rename(folder, target)
+  } catch (err) {
+    await remove(folder).catch(() => {})
+    throw err
+  }
 }
 
 function freeFolderFor(url: string, parentFolder: string): string | undefined {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { RepositoryChange } from '#backend/git/cache/changes.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
@@ -76,6 +76,26 @@ test('a clone takes the next free name, also in a folder that is not trusted', a
   expect(existsSync(`${parent.path}/origin-2/README.md`)).toBe(true)
   await expect(t.provider.clone('--upload-pack=touch x', parent.path)).rejects.toMatchObject({ kind: 'invalid' })
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a clone that is cut off leaves nothing that passes for the repository',
+  async () => {
+    using repo = await createRepository()
+    using hook = temporaryFolder({ 'hooks/post-checkout': '#!/bin/sh\nkill -9 $PPID\n' })
+    chmodSync(`${hook.path}/hooks/post-checkout`, 0o755)
+    using parent = temporaryFolder()
+    using t = createTestLibrary()
+    const clone = (env: NodeJS.ProcessEnv) =>
+      t.provider.clone(repo.path, parent.path, { folderName: 'shop' }, { cwd: parent.path, env })
+    await expect(clone({ GIT_TEMPLATE_DIR: hook.path })).rejects.toMatchObject({ name: 'GitError' })
+    expect(readdirSync(parent.path)).toEqual([])
+
+    // Orvane itself was cut off too, and could not tidy up.
+    mkdirSync(`${parent.path}/.shop.clone-1/.git`, { recursive: true })
+    await clone({})
+    expect(readdirSync(parent.path)).toEqual(['shop'])
+  },
+)
 
 test('bursts of file writes are folded, and never held longer than two seconds', () => {
   vi.useFakeTimers()
