@@ -79,6 +79,21 @@ export function promptCacheEventOf(record: unknown): PromptCacheEvent | undefine
 }
 
 export function turnFactsOf(record: unknown): TurnFacts | null {
+  return requestFactsOf(record) ?? toolFactsOf(record)
+}
+
+function requestFactsOf(record: unknown): TurnFacts | null {
+  const model = textOf(payloadOf(record, 'token_usage_record')?.model)
+  if (model) return { model: { id: model, declared: 'response' } }
+  const event = promptCacheEventOf(record)
+  if (event?.kind !== 'request') return null
+  const { id, input, cacheRead, cacheWrite } = event
+  const usage = recordOf(recordOf(eventOf(record, 'token_count')?.info)?.last_token_usage)
+  const [output, thought] = [tokensOf(usage?.output_tokens), tokensOf(usage?.reasoning_output_tokens)]
+  return { request: { id, input, output, cacheRead, cacheWrite, thought } }
+}
+
+function toolFactsOf(record: unknown): TurnFacts | null {
   const { call_id: callId, output } = toolOutputOf(record) ?? {}
   const texts = isText(output) ? [output] : outputTextsOf(output)
   const [first] = texts

@@ -140,6 +140,22 @@ test.each<[(line: unknown) => unknown, object, unknown]>([
     item('function_call_output', { call_id: 'c', output: 'Script failed' }),
     { toolResults: [{ callId: 'c', chars: 13 }], toolFailure: { callId: 'c', kind: 'other' } },
   ],
+  [
+    turnFactsOf,
+    event('token_count', {
+      info: {
+        total_token_usage: { total_tokens: 250 },
+        last_token_usage: {
+          input_tokens: 100,
+          cached_input_tokens: 70,
+          output_tokens: 10,
+          reasoning_output_tokens: 4,
+        },
+      },
+    }),
+    { request: { id: '250', input: 30, cacheRead: 70, cacheWrite: 0, output: 10, thought: 4 } },
+  ],
+  [turnFactsOf, record('token_usage_record', { model: 'gpt-5.6' }), { model: { id: 'gpt-5.6', declared: 'response' } }],
 ])('facts of a record, case %#', (read, line, expected) => {
   expect(read(line)).toEqual(expected)
 })
