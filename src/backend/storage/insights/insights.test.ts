@@ -84,11 +84,11 @@ test('a transcript gives the turns, tokens and cost that one counts by hand', as
   expect(complaints).toEqual([])
 })
 
-test('a session that goes on as a chat keeps the tokens of its turns in a terminal', async () => {
+test('a session that goes on as a chat keeps the tokens and models of its turns in a terminal', async () => {
   await using fixture = openTestInsights()
   writeConversation(fixture)
   await fixture.insights.runBackfill()
-  const { value } = ask(fixture, 'tokens')
+  const { value, groups } = ask(fixture, 'tokens', { groupBy: ['model'] })
   // Its log has those turns too, without their tokens.
   const prompted = [1, 61, 121].map((after) => start + after * 1000)
   fixture.terminals.ids.pop()
@@ -96,7 +96,7 @@ test('a session that goes on as a chat keeps the tokens of its turns in a termin
   for (const at of prompted) fixture.log('terminal', [[at, chat(`${at}`, 'Go on')], [at + 5000, saying], [at + 6000, complete]]) // prettier-ignore
   await fixture.insights.refresh()
   expect(fixture.stored.get('SELECT source FROM collect_state')).toEqual({ source: 'log' })
-  expect(ask(fixture, 'tokens')).toMatchObject({ value, n: 3 })
+  expect(ask(fixture, 'tokens', { groupBy: ['model'] })).toMatchObject({ value, groups })
 })
 
 const chat = (promptId: string, text: string): SessionUpdate => ({ type: 'user_prompt', promptId, text })

@@ -72,6 +72,24 @@ export interface SessionCollector {
 /** Folders under the home folder whose files may be named. */
 const shownHomeFolders = ['.agents', '.config']
 
+const usageColumns = [
+  'input_tokens',
+  'output_tokens',
+  'thought_tokens',
+  'cache_read_tokens',
+  'cache_write_tokens',
+  'usage_scope',
+  'usage_source',
+] as const
+const modelColumns = [
+  'model_id',
+  'model_reported',
+  'model_source',
+  'model_family',
+  'model_version',
+  'model_variant',
+] as const
+
 interface NotedSubject {
   key: string
   steps: readonly CommandStep[]
@@ -147,7 +165,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     }
   }
 
-  /** A log doesn't tell the tokens of turns in a terminal. They were counted while the session ran there. */
+  /** A log tells neither tokens nor model of turns in a terminal. They were noted while the session ran there. */
   function keepTranscriptUsage(sessionId: string, { turns }: SessionSummary) {
     const unknown = turns.filter((turn) => turn.usage_source === null && turn.started_at !== null)
     if (unknown.length === 0) return
@@ -155,9 +173,8 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     for (const turn of unknown) {
       const before = counted?.find((one) => one.started_at === turn.started_at)
       if (!before) continue
-      const { input_tokens, output_tokens, thought_tokens, cache_read_tokens, cache_write_tokens } = before
-      const tokens = { input_tokens, output_tokens, thought_tokens, cache_read_tokens, cache_write_tokens }
-      Object.assign(turn, tokens, { usage_scope: before.usage_scope, usage_source: before.usage_source })
+      const kept = turn.model_reported === null ? [...usageColumns, ...modelColumns] : usageColumns
+      Object.assign(turn, Object.fromEntries(kept.map((column) => [column, before[column]])))
     }
   }
 
