@@ -15,7 +15,14 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
   const creation = createWorktreeCreation(parts, listing)
 
   return {
+    /** Empty when git fails. */
     worktreeDiscover: repositoryOperation(lib, listing.list),
+    /** For a person, who needs to know why git can't list them. */
+    worktreeDiscoverOrExplain: repositoryOperation(lib, async (repo, repoId: string) => {
+      const worktrees = await listing.list(repo, repoId)
+      if (worktrees.length === 0) await repo.worktrees.listWorktreesNow()
+      return worktrees
+    }),
     worktreeCreate: repositoryOperation(lib, creation.create),
     worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),
     worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation)),

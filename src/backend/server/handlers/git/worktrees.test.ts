@@ -43,6 +43,12 @@ test('a worktree is made, recorded and announced, also behind a link', async () 
   ])
 })
 
+test('worktrees that git refuses to list come with its reason', async () => {
+  const { git, path, repoId } = await openGitPage()
+  writeFiles(path, { '.git/config': '[core' })
+  await expect(git.discoverWorktrees(path, repoId)).rejects.toThrow('bad config line')
+})
+
 test('a worktree whose hook fails is made all the same, and one that lacks a file is not', async () => {
   const { git, path, repoId, folder, repository } = await openGitPage({ a: '', '.gitattributes': 'b filter=missing\n' })
   const create = (branch: string) => git.createWorktree(path, repoId, { path: join(folder, branch), branch })

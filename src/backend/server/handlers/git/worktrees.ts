@@ -29,7 +29,7 @@ export function createWorktreeHandlers({
   }
 
   return {
-    discoverWorktrees: checked([id, id], (repoPath, repoId) => git.worktreeDiscover(repoPath, repoId)),
+    discoverWorktrees: checked([id, id], (repoPath, repoId) => git.worktreeDiscoverOrExplain(repoPath, repoId)),
     createWorktree: checked([id, id, createParams], async (repoPath, repoId, params) => {
       const answer = await (params.mode
         ? git.worktreeCreateFromBranch(repoPath, repoId, params)
