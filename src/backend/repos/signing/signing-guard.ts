@@ -44,6 +44,13 @@ export interface Signing {
   provideGpgPassphrase: PassphrasePrompt['resolve']
 }
 
+/** Where no key is configured, git has gpg choose one by this name. */
+async function readCommitter(repo: RepositoryHandle): Promise<string | undefined> {
+  const user = await repo.config.getConfigRegex(String.raw`^user\.(name|email)$`)
+  const [name, email] = [user.get('user.name'), user.get('user.email')]
+  return name && email && `${name} <${email}>`
+}
+
 export function createSigning({
   events,
   logger,
@@ -85,7 +92,7 @@ export function createSigning({
               policy === 'interactive' ? prompt.open(randomUUID(), callerId, { ...request, repoPath }, signal) : null,
           },
           repoPath,
-          config,
+          { ...config, signingKey: config.signingKey || (await readCommitter(repo)) },
         )
         return run()
       })

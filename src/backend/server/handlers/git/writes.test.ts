@@ -183,6 +183,11 @@ test('a key with a passphrase signs after the page that asked has been prompted'
   ])
   forgetPassphrases()
   expect([await amendUnattended(), prompts.length]).toEqual(['ok', 3])
+
+  // Git then looks for the committer's key.
+  await repository.git('config', '--unset', 'user.signingkey')
+  await repository.git('config', 'user.name', 'Ada')
+  expect(await amendUnattended()).toBe('ok')
   expect(run('git', '-C', path, 'log', '-1', '--format=%G? %s')).toBe('G Signed again\n')
   expect(JSON.stringify(lines)).not.toContain('sesame')
 })
