@@ -3,8 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { AddDialogScreen } from './dialog-screen.tsx'
+import { AddDialogKindScreen, AddDialogScreen } from './dialog-screen.tsx'
 import { AddDialogSplit } from './dialog-split.tsx'
+import { PhoneKindsContext } from './phone-kinds.ts'
 import { AddDialogSearchInput } from './search-input.tsx'
 import { TypedIssues } from './typed-issues.tsx'
 
@@ -35,6 +36,30 @@ test('Escape empties the search first, then leads back, and closes the dialog la
   expect(close).not.toHaveBeenCalled()
   await userEvent.keyboard('{Escape}')
   expect(close).toHaveBeenCalledOnce()
+})
+
+test('what is being written stays when the window becomes as narrow as a phone, and so does the focus', async () => {
+  let narrow = (_: boolean) => {}
+  function Page() {
+    const [isPhone, setPhone] = useState(false)
+    narrow = setPhone
+    return (
+      <PhoneKindsContext value={isPhone ? { kindLabel: 'Notes', onBackToKinds: () => setPhone(false) } : null}>
+        <AddDialogKindScreen>
+          <textarea aria-label="Note" />
+        </AddDialogKindScreen>
+      </PhoneKindsContext>
+    )
+  }
+  await openTestWindow({ pages: { dashboard: Page } })
+  const note = page.getByRole('textbox', { name: 'Note' })
+  await userEvent.type(note, 'Half a note')
+  narrow(true)
+  await expect.element(page.getByRole('region', { name: 'Notes' })).toBeVisible()
+  await expect.element(note).toHaveValue('Half a note')
+  await expect.element(note).toHaveFocus()
+  await page.getByRole('button', { name: 'All kinds' }).click()
+  await expect.element(note).toHaveValue('Half a note')
 })
 
 test('the preview takes at most half of the dialog, and a double click gives it its first size back', async () => {

@@ -1,4 +1,4 @@
-import { use, useEffect, useRef, type ReactNode } from 'react'
+import { use, useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { BackHeader } from '#ui/components/sheet/back-header.tsx'
 import { DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useEscapeWithin } from '#ui/components/primitives/layers/use-escape-within.ts'
@@ -7,7 +7,8 @@ import styles from './add-dialog.module.css'
 import { KindScreenContext, PhoneKindsContext } from './phone-kinds.ts'
 
 interface AddDialogScreenProps {
-  label: string
+  /** Without one, it is no view of its own but a part of what stands around it. */
+  label: string | undefined
   onBack?: (() => void) | undefined
   backLabel?: string | undefined
   hidden?: boolean | undefined
@@ -24,16 +25,26 @@ export function AddDialogScreen(props: AddDialogScreenProps) {
   const t = useTranslation()
   const section = useRef<HTMLElement>(null)
   useEscapeWithin(section, onBack && escapeBack && !hidden ? onBack : null)
-  useEffect(() => {
-    if (!hidden) section.current?.focus({ preventScroll: true })
-  }, [hidden])
+  const isView = label !== undefined
+  const begin = useEffectEvent(() => {
+    if (isView && !hidden) section.current?.focus({ preventScroll: true })
+  })
+  useEffect(() => begin(), [hidden])
+  const title = titleHeading ? <DialogTitle>{label}</DialogTitle> : <h2>{label}</h2>
   return (
-    <section ref={section} aria-label={label} tabIndex={-1} hidden={hidden} className={styles.screen}>
-      {onBack ? (
-        <BackHeader ariaLabel={label} backLabel={backLabel ?? t('common.back')} onBack={onBack} title={label} />
-      ) : (
-        <div className={styles.title}>{titleHeading ? <DialogTitle>{label}</DialogTitle> : <h2>{label}</h2>}</div>
-      )}
+    <section
+      ref={section}
+      aria-label={label}
+      tabIndex={-1}
+      hidden={hidden}
+      className={isView ? styles.screen : styles.part}
+    >
+      {isView &&
+        (onBack ? (
+          <BackHeader ariaLabel={label} backLabel={backLabel ?? t('common.back')} onBack={onBack} title={label} />
+        ) : (
+          <div className={styles.title}>{title}</div>
+        ))}
       {children}
     </section>
   )
@@ -46,22 +57,23 @@ interface AddDialogKindScreenProps {
   children: ReactNode
 }
 
-/** What one kind of resources is picked from. On a phone it has the dialog to itself. */
+/**
+ * What one kind of resources is picked from. On a phone it has the dialog to itself. The elements are the same either way:
+ * what was typed or picked must outlive a window that gets narrower.
+ */
 export function AddDialogKindScreen({ hidden = false, backFirst, children }: AddDialogKindScreenProps) {
   const t = useTranslation()
   const phone = use(PhoneKindsContext)
   const screen = use(KindScreenContext)
-  if (!phone) return children
-  const { backLabel, kindLabel, onBackToKinds } = phone
   return (
     <AddDialogScreen
-      label={kindLabel}
-      onBack={onBackToKinds && (backFirst ?? onBackToKinds)}
-      backLabel={backLabel ?? t('taskDetail.addDialog.phone.backToKinds')}
-      hidden={hidden || screen.hidden}
+      label={phone?.kindLabel}
+      onBack={phone?.onBackToKinds && (backFirst ?? phone.onBackToKinds)}
+      backLabel={phone?.backLabel ?? t('taskDetail.addDialog.phone.backToKinds')}
+      hidden={hidden || (phone !== null && screen.hidden)}
       escapeBack={false}
     >
-      {screen.topSlot}
+      {phone && screen.topSlot}
       {children}
     </AddDialogScreen>
   )
