@@ -1,6 +1,6 @@
 import type { RateLimitReading } from '#common/agents/usage.ts'
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { HostBeat } from '../members/chat.ts'
 import { recordsOf } from './transcripts/records.ts'
 
@@ -38,7 +38,11 @@ export function readHostNotification(params: unknown): HostBeat[] {
     return [{ type: 'rate-limits', windows: reading ? [reading] : [] }]
   }
   if (message.subtype === 'session_state_changed') {
-    return [{ type: 'host-turn-level', level: message.state === 'idle' ? 'idle' : 'busy' }]
+    const conversationId = textOf(message.session_id)
+    return [
+      ...(conversationId ? [{ type: 'host-conversation', conversationId } as const] : []),
+      { type: 'host-turn-level', level: message.state === 'idle' ? 'idle' : 'busy' },
+    ]
   }
   if (message.subtype === 'background_tasks_changed') {
     return [{ type: 'background-census', entries: recordsOf(message.tasks).map(censusEntryOf) }]

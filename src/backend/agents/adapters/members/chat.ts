@@ -94,6 +94,8 @@ export type HostBeat =
   | SubagentLinkBeat
   | { type: 'rate-limits'; windows: RateLimitReading[] }
   | { type: 'host-turn-level'; level: 'busy' | (string & {}) }
+  /** In which conversation the host works; a bridge may keep its own id of it. */
+  | { type: 'host-conversation'; conversationId: string }
   | { type: 'background-census'; entries: unknown }
   | { type: 'subagent-lifecycle'; message: unknown }
   | { type: 'host-process-started' }

@@ -76,6 +76,7 @@ export function createProbeRunner({
     onStateChange: ignore,
     onUpdate: ignore,
     onFreshConversation: ignore,
+    onConversationReplaced: ignore,
     onContextDelivered: ignore,
     onFileWrite: ignore,
     onPublishedPr: ignore,

@@ -16,6 +16,8 @@ export interface ChatSessionCallbacks {
   onUpdate(sessionId: string, update: SessionUpdate, stamp: UpdateStamp & { stored: boolean }): void
   /** The agent began a new conversation. `unwritten`: there never was an earlier one. */
   onFreshConversation(sessionId: string, unwritten: boolean): void
+  /** The agent goes on in a new conversation, under the same session. */
+  onConversationReplaced(session: ChatSession, formerId: string): void
   /** The agent got this beside a prompt, and is told only of changes from here on. */
   onContextDelivered(sessionId: string, delivered: ContextDelivery): void
   onAuthFailure(adapterId: string, accountId: string | null, agentMessage: string | undefined, generation: number): void

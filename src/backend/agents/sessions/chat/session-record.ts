@@ -18,7 +18,7 @@ export function toRecord(session: ChatSession): SessionRecord {
     lastStoppedBy: session.stoppedBy,
     orbiterStatus,
     retrying: isBusy(state) || state === 'spawning' ? retrying : undefined,
-    conversationId: session.acpSessionId,
+    conversationId: session.conversationId,
     promptCache: Object.keys(session.promptCache).length > 0 ? session.promptCache : undefined,
     usage: session.usage,
     cliVersion: session.cliVersion,

@@ -109,6 +109,8 @@ export abstract class ChatSession {
   agentProcess: AgentProcess | null = null
   /** The agent's id of the conversation. */
   acpSessionId: string | undefined
+  /** Where the agent's program has gone on since, when it began anew by itself and the bridge has kept `acpSessionId`. */
+  continuedIn: string | undefined
   initializedAdapter: AgentAdapter
   authMethods: AdvertisedAuthMethod[] = []
   agentPromptSupport: AgentPromptSupport = {}
@@ -378,6 +380,11 @@ export abstract class ChatSession {
     const waits = this.heldGate !== undefined || this.quotaHoldState !== null
     const queued = waits ? 0 : this.pendingPrompts.filter(({ status }) => status === 'pending').length
     return queued + (this.inFlightPrompt ? 1 : 0)
+  }
+
+  /** Under which the agent's program stores the conversation. */
+  get conversationId(): string | undefined {
+    return this.continuedIn ?? this.acpSessionId
   }
 
   get acpExtensions(): AcpExtensions {

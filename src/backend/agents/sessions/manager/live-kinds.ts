@@ -40,7 +40,7 @@ export function createLiveKinds(neighbours: LiveKindNeighbours): LiveKindTables 
         session.terminate({ immediate: true, silent: reason === 'relaunch', retainQueue: reason === 'relaunch' }),
       turnFailure: ({ restingOnFailedTurn, lastError }) => (restingOnFailedTurn ? lastError : undefined),
       landedQuietly: ({ quietLanding }) => quietLanding,
-      conversationId: ({ acpSessionId }) => acpSessionId,
+      conversationId: ({ conversationId }) => conversationId,
       toCore: (session) => session.toRecord(),
       markRead: (session) => markChat(session, false),
       markUnread: (session) => markChat(session, true),

@@ -65,7 +65,7 @@ export function createOwnedHookEvents(neighbours: OwnedHookNeighbours): OwnedHoo
       const run = liveReceiptRun(event)
       return sessions.some(({ id }) => id === run?.sessionId)
     }
-    if (sessions.some((session) => session.getAcpSessionId() === event.sessionId)) return true
+    if (sessions.some((session) => session.conversationId === event.sessionId)) return true
     if (childOf || subagentOf || neighbours.stampTrusted(event)) return false
     if (event.origin) return neighbours.drives(event.origin.originId)
     if (neighbours.hasPlatformSession(adapterId, event.sessionId)) return false

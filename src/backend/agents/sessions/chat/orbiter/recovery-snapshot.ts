@@ -15,6 +15,7 @@ import { syncShellClaims } from '../work/deferred-work.ts'
 const keptFields = [
   'originRunId',
   'acpSessionId',
+  'continuedIn',
   'authMethods',
   'agentPromptSupport',
   'agentMcpCapabilities',

@@ -43,6 +43,7 @@ const ignore = () => {}
 const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
   onStateChange: ignore,
   onFreshConversation: ignore,
+  onConversationReplaced: ignore,
   onContextDelivered: ignore,
   onAuthFailure: ignore,
   onFileWrite: ignore,

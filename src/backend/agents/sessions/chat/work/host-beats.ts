@@ -39,6 +39,8 @@ export function applyHostBeat(
         applyHostSessionLevel(session, beat.level, at)
       }
       return
+    case 'host-conversation':
+      return followConversation(session, beat.conversationId)
     case 'background-census':
       return applyCensus(session, readCensus(beat.entries), at)
     case 'subagent-lifecycle':
@@ -46,6 +48,15 @@ export function applyHostBeat(
     case 'host-process-started':
       return handleHostProcessStarted(session, at)
   }
+}
+
+/** A plan can be carried out in a new conversation, without what led to it. */
+function followConversation(session: ChatSession, conversationId: string): void {
+  const { callbacks, conversationId: formerId } = session
+  if (formerId === undefined || formerId === conversationId) return
+  session.continuedIn = conversationId
+  session.transport.persistRecovery()
+  runEffect(session, () => callbacks.onConversationReplaced(session, formerId))
 }
 
 /** Follows the turns that the host begins by itself, such as when work in the background has ended. */

@@ -36,6 +36,23 @@ test('a restart gives a session another agent, which goes on with its conversati
   expect(transcript(opened, id).join('\n')).toMatch(/say next[^]*say last/)
 })
 
+test('an agent that began a new conversation by itself goes on with that one', async () => {
+  const readBeat = () => [{ type: 'host-conversation', conversationId: 'new' } as const]
+  const adapter = { acpExtensions: { requests: {}, notifications: { '_host/conversation': readBeat } } }
+  const { manager, id, settled, agent, db, record } = await openSession({ adapter })
+  const { conversationId: former } = record()
+  await manager.sendPrompt(id, { text: promptOf({ do: 'notify', method: '_host/conversation' }) })
+  await settled(id, 'unread')
+  expect(db.getSessionMetadata(id)).toMatchObject({ resumeHandle: 'new', priorPlatformIds: [former] })
+  // The bridge still knows the conversation by its first id.
+  await manager.sendPrompt(id, { text: 'say hello' })
+  await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the next prompt' })
+  expect(agent.received('session/prompt').map(({ params }) => params.sessionId)).toEqual([former, former])
+  await manager.stopSession(id)
+  await manager.reconnectSession(id).catch(() => {})
+  expect(agent.received('session/resume').at(-1)?.params.sessionId).toBe('new')
+})
+
 test('whoever stops a session while it restarts has stopped it', async () => {
   const { manager, id, starts, record } = await openSession()
   const restart = manager.restartSession(id)

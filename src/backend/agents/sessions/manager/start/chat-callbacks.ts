@@ -15,6 +15,7 @@ export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
     onStateChange: (session) => stream.handleChatState(ownSession(session)),
     onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
     onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),
+    onConversationReplaced: (session, formerId) => stream.handleReplacedConversation(ownSession(session), formerId),
     onContextDelivered: prompts.noteContextDelivered,
     onAuthFailure(adapterId, accountId, message, generation) {
       const slot = accountSlotOf(adapterId, launching.accounts.effectiveAccount(adapterId, accountId))

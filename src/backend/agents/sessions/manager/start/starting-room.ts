@@ -31,6 +31,7 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
     | 'handleChatState'
     | 'handleChatUpdate'
     | 'handleFreshConversation'
+    | 'handleReplacedConversation'
     | 'publishSession'
     | 'readStoredLog'
   >

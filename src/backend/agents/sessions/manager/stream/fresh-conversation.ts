@@ -1,3 +1,4 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { StreamRoom } from './stream-room.ts'
 
@@ -10,6 +11,21 @@ export function handleFreshConversation(room: StreamRoom, id: string, isUnwritte
     (err: unknown) => logger.warn('could not forget what a session was told', { sessionId: id, err }),
   )
   inbox.rearm(id)
+}
+
+/** The next agent goes on in the new conversation. The former one must not pass for somebody else's. */
+export function handleReplacedConversation(
+  room: StreamRoom,
+  { id, conversationId }: AcpAgentSession,
+  formerId: string,
+): void {
+  const { db } = room
+  const row = db.getSessionMetadata(id)
+  if (row) {
+    db.setSessionPriorPlatformIds(id, [...row.priorPlatformIds, formerId])
+    db.updateSessionMetadata(id, { resumeHandle: conversationId })
+  }
+  handleFreshConversation(room, id, false)
 }
 
 /** The agent never wrote the conversation that the log tells of. */

@@ -1,7 +1,7 @@
 import { createSessionLivenessWatchdog } from '#backend/agents/sessions/chat/watchdog/liveness-watchdog.ts'
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { bindTerminalConversation } from './bind-terminal-conversation.ts'
-import { handleFreshConversation } from './fresh-conversation.ts'
+import { handleFreshConversation, handleReplacedConversation } from './fresh-conversation.ts'
 import { handleChatState, publishSession } from './handle-state.ts'
 import { handleChatUpdate } from './handle-update.ts'
 import { persistSession } from './persist-session.ts'
@@ -16,6 +16,7 @@ import { watchSession } from './watch-session.ts'
 const operations = {
   bindTerminalConversation,
   handleFreshConversation,
+  handleReplacedConversation,
   handleChatState,
   handleTerminalState,
   ownsTerminal,
