@@ -22,7 +22,7 @@ export async function cloneRepository(
   if (!target) return undefined
   await indexRefresher.refreshAfter(target, () =>
     fillWhole(target, (folder) =>
-      git.run({ cwd: parentFolder, errors: 'throw', ...runOptions }, 'clone', '--', url, folder),
+      git.run({ cwd: parentFolder, errors: 'throw', ...runOptions }, 'clone', '--quiet', '--', url, folder),
     ),
   )
   return target
