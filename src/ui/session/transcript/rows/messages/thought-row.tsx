@@ -2,13 +2,14 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Reasoning, ReasoningContent, ReasoningTrigger } from '../elements/reasoning.tsx'
 import type { RowProps } from '../entry-row.tsx'
+import { usePacedValue } from '../paced-value.ts'
 import { useSectionOpenState } from '../section-open-state.tsx'
 import { thoughtDisplayText } from './thought-text.ts'
 
 export function ThoughtRow({ entry }: RowProps<'thought'>) {
   const t = useTranslation()
   const [isOpen, setOpen] = useSectionOpenState(entry.id)
-  const text = thoughtDisplayText(entry.text)
+  const text = thoughtDisplayText(usePacedValue(entry.text))
   if (!text) return null
   return (
     <Reasoning open={isOpen} onOpenChange={setOpen}>
