@@ -122,6 +122,19 @@ describe('a rewind', () => {
     expect(starts()).toBe(2)
   })
 
+  test('finds the message in a conversation that the agent has left since', async () => {
+    const { manager, id, settled, request, db } = await openConversation()
+    const { resumeHandle } = db.getSessionMetadata(id)!
+    db.setSessionPriorPlatformIds(id, ['former'])
+    forkAtMessage.mockResolvedValueOnce(undefined).mockResolvedValueOnce(resumeHandle)
+    await manager.rewindSession(id, request)
+    await settled(id, 'unread')
+    expect(forkAtMessage.mock.calls.slice(-2).map(([{ conversationId }]) => conversationId)).toEqual([
+      resumeHandle,
+      'former',
+    ])
+  })
+
   test('also goes on from a session whose agent has ended', async () => {
     const opened = await openConversation()
     const { manager, id, settled, request } = opened
