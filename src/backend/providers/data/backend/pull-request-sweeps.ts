@@ -38,6 +38,8 @@ interface SweepRequest {
   isClosed?: boolean
   maxPages?: number
   repoReads?: 'forced' | 'background'
+  /** Gets what the others have answered while a host holds up the sweep. */
+  onProgress?: (soFar: PullRequestSnapshot) => void
 }
 
 type TargetSweep = ListAnswer & { rows: ProviderPullRequestRow[]; truncated?: boolean; selfBounded?: boolean }
@@ -47,6 +49,37 @@ const cadenceFilters: Partial<Record<ProviderId, PullRequestFilter[]>> = { bitbu
 
 /** Years of closed pull requests are of no use to anybody; the newest tell what became of the open ones. */
 const closedPageBound = 2
+
+/** A sweep that takes longer tells once what it has so far. */
+const progressDelayMs = 2000
+
+const idsOf = (targets: readonly ConnectionTarget[]) => [...new Set(targets.map(({ providerId }) => providerId))]
+
+/** `answers` are those of the targets in `asked`; pacing has held back the others. */
+function toSnapshot(
+  targets: ConnectionTarget[],
+  asked: readonly ConnectionTarget[],
+  answers: readonly TargetSweep[],
+  isPaced = true,
+): PullRequestSnapshot {
+  const { fresh = [], carried = [] } = Object.groupBy(
+    answers.flatMap(({ rows }) => rows),
+    (row) => (row.carried ? 'carried' : 'fresh'),
+  )
+  const snapshot = {
+    ...emptySnapshot,
+    ...joinAnswers(answers),
+    page: { ...emptySnapshot.page, ...(answers.some((own) => own.truncated) && { truncated: true }) },
+    hasMore: answers.some((own) => own.selfBounded),
+    targets,
+    answeredProviderIds: idsOf(asked.filter((_, index) => !answers[index]?.failedProviderIds)),
+    ...(isPaced && {
+      askedProviderIds: idsOf(asked),
+      deferredProviderIds: idsOf(targets.filter((target) => !asked.includes(target))),
+    }),
+  }
+  return withRows(snapshot, fresh, carried)
+}
 
 export function createPullRequestSweeps(
   core: BackendCore,
@@ -158,7 +191,7 @@ export function createPullRequestSweeps(
   }
 
   function sweep(request: SweepRequest): Promise<PullRequestSnapshot> {
-    const { feature, force, providerIds, admits, repoReads } = request
+    const { feature, force, providerIds, admits, repoReads, onProgress } = request
     const start = performance.now()
     const reads = (id: ProviderId) => isGitHostProvider(id) && (providerIds?.includes(id) ?? true)
     return core.guarded(
@@ -166,8 +199,25 @@ export function createPullRequestSweeps(
       async ({ manager, targets, isCurrent }) => {
         const asked = targets.filter(({ providerId }) => admits?.(providerId) ?? true)
         const background: (() => Promise<void>)[] = []
-        const gatedAnswers = await readEach(asked, (target) =>
-          core.gated<TargetSweep>(
+        const answered = new Map<ConnectionTarget, TargetSweep>()
+        const reportProgress = () => {
+          if (answered.size === 0 || answered.size === asked.length || !isCurrent()) return
+          const unread = (target: ConnectionTarget) => ({
+            rows: [],
+            warnings: [],
+            ...coverageOfTarget(target, 'failed'),
+          })
+          onProgress?.(
+            toSnapshot(
+              targets,
+              asked,
+              asked.map((target) => answered.get(target) ?? unread(target)),
+            ),
+          )
+        }
+        const timer = onProgress && setTimeout(reportProgress, progressDelayMs)
+        const gatedAnswers = await readEach(asked, async (target) => {
+          const own = await core.gated<TargetSweep>(
             'pull request listing',
             target,
             async () => {
@@ -179,8 +229,10 @@ export function createPullRequestSweeps(
               return withRepositories(manager, target, swept, repoReads === 'forced')
             },
             (warning) => ({ rows: [], warnings: [warning], ...coverageOfTarget(target, 'failed') }),
-          ),
-        )
+          )
+          answered.set(target, own)
+          return own
+        }).finally(() => clearTimeout(timer))
         // Past the gate, which would take an old warning for a new refusal.
         const answers = gatedAnswers.map((own, index) =>
           repoReads === 'background' ? withLastRepositoryRead(asked[index]!, own) : own,
@@ -189,33 +241,18 @@ export function createPullRequestSweeps(
         for (const track of background)
           setImmediate(() => void track().catch((err: unknown) => core.log.warn('repo pr cadence failed', { err })))
 
-        const idsOf = (some: ConnectionTarget[]) => [...new Set(some.map(({ providerId }) => providerId))]
-        const { fresh = [], carried = [] } = Object.groupBy(
-          answers.flatMap(({ rows }) => rows),
-          (row) => (row.carried ? 'carried' : 'fresh'),
-        )
-        const [truncated, hasMore] = [answers.some((own) => own.truncated), answers.some((own) => own.selfBounded)]
-        const snapshot = {
-          ...emptySnapshot,
-          ...joinAnswers(answers),
-          page: { ...emptySnapshot.page, ...(truncated && { truncated }) },
-          hasMore,
-          targets,
-          answeredProviderIds: idsOf(asked.filter((_, index) => !answers[index]?.failedProviderIds)),
-          ...(admits && {
-            askedProviderIds: idsOf(asked),
-            deferredProviderIds: idsOf(targets.filter((target) => !asked.includes(target))),
-          }),
-        }
+        const snapshot = toSnapshot(targets, asked, answers, admits !== undefined)
+        const { hasMore } = snapshot
+        const { truncated } = snapshot.page
         const fields = {
           providers: asked.length,
-          count: fresh.length,
+          count: snapshot.pullRequests.length,
           ...(truncated && { truncated }),
           ...(hasMore && { selfBoundedPages: true }),
           hasMore,
         }
         core.report(feature, start, snapshot, fields)
-        return withRows(snapshot, fresh, carried)
+        return snapshot
       },
     )
   }
@@ -225,8 +262,11 @@ export function createPullRequestSweeps(
       cadence.reset()
       lastRepositoryReads = new Map()
     },
-    sweepPullRequests: (force: boolean, admits: (providerId: ProviderId) => boolean) =>
-      sweep({ feature: 'pr list', force, admits, repoReads: force ? 'forced' : 'background' }),
+    sweepPullRequests: (
+      force: boolean,
+      admits: (providerId: ProviderId) => boolean,
+      onProgress: (soFar: PullRequestSnapshot) => void,
+    ) => sweep({ feature: 'pr list', force, admits, onProgress, repoReads: force ? 'forced' : 'background' }),
     sweepClosedPullRequests: (force: boolean) =>
       sweep({ feature: 'closed pr list', force, isClosed: true, maxPages: closedPageBound }),
     /** The pull requests of some providers, as far as their page `page`. */

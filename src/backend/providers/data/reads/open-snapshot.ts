@@ -14,7 +14,7 @@ import { emptySnapshot, rowsOf, withRows, type PullRequestSnapshot } from '../ba
 import type { TrackedUpdate } from '../backend/pull-request-sweeps.ts'
 import type { ConnectionTarget } from '../backend/read-targets.ts'
 import type { ReadTiming } from '../backend/timing.ts'
-import { createPullRequestListPacer } from '../cadence/list-pacer.ts'
+import { completeWithDeferredProviders, createPullRequestListPacer } from '../cadence/list-pacer.ts'
 import { createObservedPullRequestWarnings } from '../cadence/observed-warnings.ts'
 import type { CredentialScopedStore } from '../records/credential-store.ts'
 import { parseOpenSnapshot, writeOpenSnapshot } from '../records/stored-snapshots.ts'
@@ -62,6 +62,24 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
   let storedForm: string | undefined
   let seed: { list: EarlierList | undefined } | undefined
   let settledAt = -Infinity
+  /** What the sweep that is under way has found so far, once a host holds it up. */
+  let progress = Promise.withResolvers<PullRequestSnapshot>()
+  let hasProgress = false
+
+  function dropProgress(): void {
+    if (hasProgress) progress = Promise.withResolvers()
+    hasProgress = false
+  }
+
+  function showProgress(soFar: PullRequestSnapshot): void {
+    const snapshot = carryUnread(last ? completeWithDeferredProviders(soFar, last) : soFar, earlierList())
+    // No rows would read as "you have no pull requests".
+    if (rowsOf(snapshot).length === 0) return
+    dropProgress()
+    hasProgress = true
+    progress.resolve(snapshot)
+    announce()
+  }
 
   function earlierList(): EarlierList | undefined {
     if (last) return toEarlierList(last)
@@ -73,7 +91,7 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
   async function sweep(force: boolean, readsPaced: boolean): Promise<PullRequestSnapshot> {
     const pacing = pacer.beginOpenRead(last, force || readsPaced)
     try {
-      const swept = await backend.sweepPullRequests(force, pacing.isDue)
+      const swept = await backend.sweepPullRequests(force, pacing.isDue, showProgress)
       return swept.stale ? swept : carryUnread(pacing.complete(swept), earlierList())
     } finally {
       pacing.finish()
@@ -85,6 +103,8 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
   function accept(snapshot: PullRequestSnapshot): void {
     const previous = signatures
     const next = (signatures = signSnapshot(snapshot, previous))
+    const isAwaited = hasProgress
+    dropProgress()
     last = snapshot
     seed = { list: undefined }
     neighbours.onAccepted(snapshot)
@@ -96,8 +116,9 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
       })
       neighbours.onLostRow()
     }
-    if (next.displaySignature !== previous?.displaySignature || next.warningsSignature !== previous.warningsSignature)
-      announce()
+    const looksOther =
+      next.displaySignature !== previous?.displaySignature || next.warningsSignature !== previous.warningsSignature
+    if (looksOther || isAwaited) announce()
     if (next.signature !== previous?.signature || next.evidenceSignature !== previous.evidenceSignature)
       events.emit('provider-correlations-changed', {})
     if (next.displaySignature === storedForm) return
@@ -130,7 +151,7 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
 
   /** Until a sweep is accepted. That sweep is announced, so pages follow. */
   async function readOrSeed(): Promise<PullRequestSnapshot> {
-    const reading = read()
+    const reading = Promise.race([read(), progress.promise])
     const stored = last ? undefined : earlierList()
     if (!stored) return reading
     const captured = store.capture()
@@ -237,11 +258,15 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
       if (mustSettle && [...partials.values()].some((answer) => answer?.hasMore)) await read({ forceRefresh: true })
     },
 
-    invalidate: (): void => cache.invalidate(key),
+    invalidate(): void {
+      dropProgress()
+      cache.invalidate(key)
+    },
 
     /** The next snapshot is announced whatever it holds. The rows of a connection that is gone are never carried. */
     reset: ({ isSameAccount }: { isSameAccount: boolean }): void => {
       signatures = undefined
+      dropProgress()
       if (isSameAccount) return
       last = seed = storedForm = undefined
       pacer.resetPacing()

@@ -196,6 +196,20 @@ test('issues of several hosts are paged through, published, and carried when a h
   expect(again.failedProviderIds).toEqual(['github'])
 })
 
+test('a merged pull request leaves the list also while another host hangs', async () => {
+  const { provider, hosts, github, pullRequest, reads, record } = await start()
+  github.addPullRequest('ada/app', { author: 'ada', title: 'Next' })
+  expect(titlesOf(await provider.listAllPullRequests())).toEqual(['Hub', 'Lab', 'Next'])
+  const { release } = hold(hosts, 'gitlab.com')
+  pullRequest.state = 'MERGED'
+  reads.dropPullRequestReadsAfterWrite()
+  const changes = record('pull-requests-changed')
+  expect(titlesOf(await provider.listAllPullRequests())).toEqual(['Lab (carried)', 'Next'])
+  release()
+  await expect.poll(() => changes).toHaveLength(2)
+  expect(titlesOf(await provider.listAllPullRequests())).toEqual(['Lab', 'Next'])
+})
+
 test('a host that hangs holds up its own issues alone', async () => {
   const { provider, hosts, github, gitlab, record } = await start()
   github.addIssue('ada/app', { author: 'ada', title: 'Hub' })
