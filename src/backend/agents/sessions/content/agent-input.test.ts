@@ -29,7 +29,7 @@ test('a form becomes one question for each field that can be asked', () => {
   expect(elicitationQuestions(schema, 'Some questions')).toMatchObject([
     { question: 'Sure?', options: [{ value: 'true' }, { value: 'false' }], multiSelect: false },
     { question: 'Which colour?', options: [{ label: 'Red', value: 'red' }] },
-    { question: 'count', options: [], optional: true },
+    { question: 'count', options: [], optional: true, number: 'integer' },
     { question: 'Sure? (2)', optional: true },
     { question: 'days', options: [{ label: 'Monday' }, { label: 'Friday' }], multiSelect: true, optional: true },
   ])

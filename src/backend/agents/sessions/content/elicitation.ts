@@ -1,4 +1,5 @@
 import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { readNumberAnswer, type NumberKind } from '#common/session/number-answers.ts'
 
 /** What an agent wants to have filled in. Agents send it, so nothing in it is vouched for. */
 export interface ElicitationSchema {
@@ -24,6 +25,8 @@ export interface ElicitationQuestion {
   options: QuestionOption[]
   multiSelect: boolean
   optional?: true
+  /** Only such an answer fits. */
+  number?: NumberKind
 }
 
 /** By the question's text. */
@@ -43,6 +46,7 @@ export function elicitationQuestions(schema: ElicitationSchema, message: string)
     options: companion ? options.filter((option) => !isFreeTextOption(option)) : options,
     multiSelect: property.type === 'array',
     ...(!required && { optional: true as const }),
+    ...(isNumberKind(property.type) && { number: property.type }),
   }))
 }
 
@@ -72,8 +76,7 @@ export function elicitationAnswerContent(
   return { action: 'accept', content: Object.fromEntries(content) }
 }
 
-const decimalNumber = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
-const wholeNumber = /^[+-]?\d+$/
+const isNumberKind = (type: string): type is NumberKind => type === 'number' || type === 'integer'
 
 /** The answer in the type that the property asks for; undefined when it doesn't fit. */
 export function answerValue(property: ElicitationProperty, answer: string | string[]): ElicitationValue | undefined {
@@ -82,16 +85,12 @@ export function answerValue(property: ElicitationProperty, answer: string | stri
   const valueOf = (text: string) => findOption(options, text)?.value ?? text
   if (property.type === 'array') return [answer].flat().map(valueOf)
   if (typeof answer !== 'string') return undefined
-  const text = answer.trim()
+  if (isNumberKind(property.type)) return readNumberAnswer(property.type, answer)
   switch (property.type) {
     case 'string':
       return valueOf(answer)
-    case 'number':
-      return decimalNumber.test(text) && Number.isFinite(Number(text)) ? Number(text) : undefined
-    case 'integer':
-      return wholeNumber.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) : undefined
     case 'boolean':
-      return { true: true, false: false }[valueOf(text).toLowerCase()]
+      return { true: true, false: false }[valueOf(answer.trim()).toLowerCase()]
     default:
       return undefined
   }

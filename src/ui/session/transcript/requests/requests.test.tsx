@@ -162,6 +162,19 @@ test('own words count in place of an option', async () => {
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Blue' } } }])
 })
 
+test('words in place of a number are not sent, as the agent would get no answer at all', async () => {
+  const { answers, agent } = listenForAnswers()
+  const question = { question: 'How many?', multiSelect: false, optional: true, number: 'integer' } as const
+  await show([{ ...form, questions: [{ ...question, options: [] }] }], agent)
+  await page.getByRole('textbox', { name: 'How many?' }).fill('about 3')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('A whole number')).toBeVisible()
+  expect(answers).toEqual([])
+  await page.getByRole('textbox', { name: 'How many?' }).fill('3')
+  await userEvent.keyboard('{Enter}')
+  expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'How many?': '3' } } }])
+})
+
 test('a question is talked about instead of answered', async () => {
   const { answers, agent } = listenForAnswers()
   const onDiscuss = vi.fn<(question: string) => void>()

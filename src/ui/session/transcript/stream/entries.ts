@@ -11,6 +11,7 @@ import type {
 import type { PublishAction } from '#common/agents/artifact-input.ts'
 import type { ArtifactResult } from '#common/agents/artifact-result.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { NumberKind } from '#common/session/number-answers.ts'
 import type { SessionNotice, SharedContextItem } from '#common/session/updates.ts'
 import type { TurnRetryOutage } from './turn-retry/outage.ts'
 
@@ -203,6 +204,8 @@ export interface ElicitationQuestion {
   options: { label: string; value: string; description?: string }[]
   multiSelect: boolean
   optional?: true
+  /** Only such an answer fits. */
+  number?: NumberKind
 }
 
 /** The plan's text as it was proposed at one time. */

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { readNumberAnswer } from '#common/session/number-answers.ts'
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 
@@ -52,7 +53,17 @@ function answerText(
 }
 
 export const isAnswered = (question: ElicitationQuestion, draft: QuestionDraft): boolean =>
-  answerOf(question, draft) !== undefined
+  answerOf(question, draft) !== undefined && !isMisfit(question, draft)
+
+/** Words where the agent asks for a number. With one of them, it would get no answer at all. */
+export function isMisfit(question: ElicitationQuestion, draft: QuestionDraft): boolean {
+  const answer = answerOf(question, draft)
+  return (
+    question.number !== undefined &&
+    typeof answer === 'string' &&
+    readNumberAnswer(question.number, answer) === undefined
+  )
+}
 
 export function answersOf(questions: readonly ElicitationQuestion[], draft: QuestionDraft): QuestionAnswers {
   const answers = questions.map((question) => [question.question, answerOf(question, draft)] as const)

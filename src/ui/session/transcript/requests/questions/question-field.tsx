@@ -15,9 +15,13 @@ interface QuestionFieldProps {
 export function QuestionField({ question, answer, isDisabled, onChange }: QuestionFieldProps) {
   const t = useTranslation()
   const own = useRef<HTMLTextAreaElement>(null)
-  const { options, multiSelect, optional } = question
+  const { options, multiSelect, optional, number } = question
   const type = multiSelect ? 'checkbox' : 'radio'
-  const hints = [multiSelect && t('agent.questionMultiSelectHint'), optional && t('agent.questionOptionalHint')]
+  const hints = [
+    multiSelect && t('agent.questionMultiSelectHint'),
+    number && t(number === 'integer' ? 'agent.questionIntegerHint' : 'agent.questionNumberHint'),
+    optional && t('agent.questionOptionalHint'),
+  ]
 
   const ownWords = (
     <textarea

@@ -9,7 +9,15 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ScrollControlsContext } from '#ui/session/transcript/rows/scroll-controls.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 import { optionIndexOf } from '../option-keys.tsx'
-import { answersOf, draftOf, isAnswered, pickOption, storedDrafts, type QuestionDraft } from './question-draft.ts'
+import {
+  answersOf,
+  draftOf,
+  isAnswered,
+  isMisfit,
+  pickOption,
+  storedDrafts,
+  type QuestionDraft,
+} from './question-draft.ts'
 import { QuestionField } from './question-field.tsx'
 import styles from './question-form.module.css'
 import { useExpiryCountdown } from './use-expiry-countdown.ts'
@@ -64,7 +72,7 @@ export function QuestionForm({
   const question = questions[step]
   if (!question) return null
   const isLast = step === questions.length - 1
-  const missing = questions.filter((each) => !each.optional && !isAnswered(each, draft))
+  const missing = questions.filter((each) => (each.optional ? isMisfit(each, draft) : !isAnswered(each, draft)))
   const isBlocked = isLast ? missing.length > 0 : missing.includes(question)
 
   const change = (next: QuestionDraft) => {

@@ -1,0 +1,15 @@
+/** What a question takes that asks for a number. */
+export type NumberKind = 'number' | 'integer'
+
+const patterns: Readonly<Record<NumberKind, RegExp>> = {
+  number: /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i,
+  integer: /^[+-]?\d+$/,
+}
+
+/** Undefined when the words are no such number. */
+export function readNumberAnswer(kind: NumberKind, answer: string): number | undefined {
+  const text = answer.trim()
+  const value = Number(text)
+  const isExact = kind === 'integer' ? Number.isSafeInteger(value) : Number.isFinite(value)
+  return patterns[kind].test(text) && isExact ? value : undefined
+}
