@@ -1,10 +1,11 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { rangeOfPeriod } from '#ui/insights/data/period.ts'
 import { startBrowser } from './kit/browser.ts'
+import { writeFiles } from './kit/folders.ts'
 import { GitHubStandIn } from './kit/hosts/github/github.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
 import { createRepository } from './kit/repositories.ts'
@@ -48,9 +49,17 @@ test('"Review" on a pull request clones its repository and starts one task on it
     else await route.fulfill({ response: answer })
   })
   await items.open({ token: token!, pull: `https://github.com/ada/shop/pull/${pull.number}` })
+  // Where it would be cloned to lies something of the person's own, so they choose the folder.
+  const folder = join(server.home, 'Projects', 'shop')
+  writeFiles(folder, { 'list.txt': 'Bread' })
+  const outcome = () => page.getByRole('status').first().textContent()
+  await page.getByRole('button', { name: 'Review' }).click()
+  await expect.poll(outcome, patience).toBe('folder-taken')
+  rmSync(folder, { recursive: true })
+
   await page.getByRole('button', { name: 'Review' }).click()
   await page.getByRole('button', { name: 'Trust' }).click()
-  await expect.poll(() => page.getByRole('status').first().textContent(), { timeout: 60_000 }).not.toBe('')
+  await expect.poll(outcome, patience).not.toBe('folder-taken')
   await page.screenshot({ path: '.cache/screenshots/item-actions.png' })
 
   const tasks = await app.listTasks()

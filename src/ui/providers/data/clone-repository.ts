@@ -6,6 +6,11 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 /** An address, where its clone goes, and what the person wants the repository to be called. */
 export type RepositoryToClone = CloneOptions & Pick<RepoToAdd, 'customName' | 'description' | 'branchPrefix'>
 
+/** Something else lies where the clone would go. The person can choose another folder. */
+export class CloneFolderTakenError extends Error {
+  override readonly name = 'CloneFolderTakenError'
+}
+
 /** Gets a repository from its address. One that was cloned before is taken as it is. */
 export async function cloneOrAdoptRepository(
   app: BackendClient['app'],
@@ -25,7 +30,7 @@ export async function cloneOrAdoptRepository(
   }
   switch (found.status) {
     case 'conflict':
-      throw new Error(
+      throw new CloneFolderTakenError(
         found.reason === 'not-empty'
           ? `${found.target} already exists and is not empty. Choose a different folder.`
           : `A different repository already exists at ${found.target}. Choose a different folder.`,

@@ -28,8 +28,11 @@ export interface StartedItem {
   worktreeId?: string | undefined
 }
 
-/** `unknown-repository`: nothing tells where the work on the item belongs. */
-export type MissingPlaceReason = 'unknown-repository'
+/**
+ * `unknown-repository`: nothing tells where the work on the item belongs. `folder-taken`: something else lies where its
+ * repository would be cloned to.
+ */
+export type MissingPlaceReason = 'unknown-repository' | 'folder-taken'
 
 /** An action as some place in the window fires it. */
 export interface ItemActionRun {

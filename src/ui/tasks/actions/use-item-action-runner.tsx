@@ -20,7 +20,7 @@ import { createId } from '#ui/session/composer/attachments/composer-attachment.t
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { orgBlockedTitles } from '#ui/session/view/failures/organisation.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
-import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
+import { CloneFolderTakenError, cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { launchOnce } from '#ui/tasks/launch/launch-once.ts'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { resolveActionAgent } from './agent-pick.ts'
@@ -129,7 +129,8 @@ export function useItemActionRunner(): ItemActionRunner {
       run.onNeedsResources(item, place.reason)
       return undefined
     }
-    const repo = place.kind === 'local' ? place.repo : await clone(place.url)
+    const repo =
+      place.kind === 'local' ? place.repo : await clone(place.url, () => run.onNeedsResources(item, 'folder-taken'))
     if (!repo) return undefined
     const { blockedByOrg: _none, ...agentPick } = pick
     const input: LaunchTaskInput = {
@@ -142,11 +143,12 @@ export function useItemActionRunner(): ItemActionRunner {
     return { input, pick, isPicked: picked !== undefined }
   }
 
-  async function clone(url: string) {
+  async function clone(url: string, onFolderTaken: () => void) {
     try {
       return await cloneOrAdoptRepository(app, git, queryClient, { url })
     } catch (err) {
       toast.error({ title: translate('actions.error.clone'), message: errorMessage(err) || undefined, cause: err })
+      if (err instanceof CloneFolderTakenError) onFolderTaken()
       return undefined
     }
   }
