@@ -11,12 +11,12 @@ import { shareErrorText, shareFailureReason } from './share-error-text.ts'
 /** The links that lead to snapshots of a task. */
 export function useTaskShareLinks(taskId: string) {
   const { app } = useBackendClient()
-  const { data, isPending } = useQuery({
+  const { data } = useQuery({
     queryKey: queryKeys.taskShares(),
     queryFn: () => app.listTaskShares(),
     select: (shares) => shares.filter((share) => share.taskId === taskId),
   })
-  return { links: data ?? [], loaded: !isPending }
+  return { links: data ?? [], loaded: data !== undefined }
 }
 
 /** Makes links and stops them, one at a time. Only the latest operation changes what is seen. */
