@@ -69,12 +69,16 @@ export function useDraftSync(
       }
     }
     void read()
-    const unsubscribe = client.events?.onEditorDraftChanged?.((payload) => {
-      if (isRecord(payload) && payload.scopeId === id) void read()
-    })
+    const disposers = [
+      client.events?.onEditorDraftChanged?.((payload) => {
+        if (isRecord(payload) && payload.scopeId === id) void read()
+      }),
+      // Another device may have written meanwhile, and would lose that to what is added here.
+      client.events?.onReconnect?.(() => void read()),
+    ]
     return () => {
       isCurrent = false
-      unsubscribe?.()
+      disposers.forEach((dispose) => dispose?.())
     }
   }, [client, scope, id, field, loaded])
   return sync

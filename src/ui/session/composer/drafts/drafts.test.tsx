@@ -183,6 +183,15 @@ test.each([
   await vi.waitFor(() => expect(sessionDrafts.draftOf(sessionId).read().text).toBe(shown))
 })
 
+test('what another device wrote while the connection was lost is shown when it is back', async () => {
+  const chat = await renderChat()
+  const draft = sessionDrafts.draftOf(chat.sessionId)
+  await draft.loaded
+  chat.drafts.set(chat.sessionId, 'From the phone')
+  chat.emit('reconnect')
+  await vi.waitFor(() => expect(draft.read().text).toBe('From the phone'))
+})
+
 test('an answer of the back end that is older than what was sent since brings nothing back', async () => {
   const answer = Promise.withResolvers<string>()
   const getEditorDraft = vi.fn<() => Promise<string>>().mockReturnValueOnce(answer.promise).mockResolvedValue('')
