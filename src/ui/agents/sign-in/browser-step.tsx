@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useId, useState, type FormEvent } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
 import type { SignInFlowOutcome } from '#common/agents/sign-in.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -49,7 +49,7 @@ interface SignInPage {
 type ByFlow<Value> = Readonly<Record<string, Value | undefined>>
 
 function BrowserFlow({ target, method, onBack, onSignedIn, onFailed }: BrowserFlowProps) {
-  const { adapterName } = target
+  const { adapterId, adapterName, accountId } = target
   const t = useTranslation()
   const { agent, events } = useBackendClient()
   const { mapFailureMessage } = useRemoteCodeAuthMessages(adapterName)
@@ -73,6 +73,22 @@ function BrowserFlow({ target, method, onBack, onSignedIn, onFailed }: BrowserFl
       }),
     ]
     return () => subscriptions.forEach((unsubscribe) => unsubscribe())
+  }, [events])
+
+  const isSignedIn = useEffectEvent(async () => (await agent.getAdapterAuthStatus(adapterId, accountId)).authenticated)
+  /** Only then does a check tell that the sign-in has succeeded. */
+  const wasSignedOut = useRef<Promise<boolean>>(undefined)
+  // A phone cuts the page off while its person signs in on another one, and nobody repeats how that ended.
+  const catchUp = useEffectEvent(async () => {
+    if (flowId === null || !(await wasSignedOut.current) || !(await isSignedIn().catch(() => false))) return
+    setOutcomes((known) => ({ [flowId]: { success: true }, ...known }))
+  })
+  useEffect(() => {
+    wasSignedOut.current = isSignedIn().then(
+      (was) => !was,
+      () => false,
+    )
+    return events.onReconnect?.(() => void catchUp())
   }, [events])
 
   const start = useEffectEvent(() =>

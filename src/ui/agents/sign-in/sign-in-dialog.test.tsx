@@ -99,6 +99,28 @@ test('a code from the browser signs in; a wrong one says so, and what was starte
   await vi.waitFor(() => expect(onAuthenticated).toHaveBeenCalledTimes(1))
 })
 
+test('a sign-in that ended while the connection was lost is noticed when it is back', async () => {
+  const hub = createEventHub()
+  let authenticated = false
+  const agent: FakeRequests['agent'] = {
+    async startAdapterSignIn() {
+      hub.emit('adapter-sign-in-url', {
+        flowId: 'flow',
+        adapterId: 'one',
+        accountId: null,
+        url: 'https://example.test',
+      })
+      return { flowId: 'flow' }
+    },
+    getAdapterAuthStatus: async () => ({ authenticated, identity: null, usageOwner: null }),
+  }
+  const { onAuthenticated } = await openDialog([{ ...byCode, type: 'agent', flow: 'browser' }], agent, hub)
+  await expect.element(page.getByLabelText('Sign-in link')).toBeVisible()
+  authenticated = true
+  hub.emit('reconnect')
+  await vi.waitFor(() => expect(onAuthenticated).toHaveBeenCalledOnce())
+})
+
 test.each([
   { flow: 'browser', address: 'https://example.test/login', opens: ['https://example.test/login'], codes: 0 },
   { flow: 'copilot-device', address: 'https://github.test/device', opens: ['https://github.test/device'], codes: 1 },
