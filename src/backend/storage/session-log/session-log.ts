@@ -7,7 +7,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { TableContext } from '../table-context.ts'
 import { createLogCompaction } from './compaction.ts'
 import { createLogIndex, type IndexedRow } from './log-index.ts'
-import { createLogRows, type LogRow } from './log-rows.ts'
+import { createLogRows, type LogRow, type StoredRow } from './log-rows.ts'
 import type { LogEntry } from './message-chunks.ts'
 import { storedForm } from './stored-form.ts'
 
@@ -39,6 +39,7 @@ export interface SessionLogStore {
   readSessionUpdateLog(sessionId: string): { entries: LogEntry[]; textLength: number }
   getSessionUpdatesAfterRowId(sessionId: string, rowId: number): LogRow[]
   getSessionUpdatesByRowIds(sessionId: string, rowIds: number[]): LogRow[]
+  getLastSessionUpdate(sessionId: string, types: readonly SessionUpdate['type'][]): LogEntry | undefined
   /** How full the agent's context was, where one of the latest entries tells. */
   getLastSessionUsage(sessionId: string): UsageUpdate | null
   /** Goes with the deletion of the session itself, too. */
@@ -79,6 +80,10 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
 
   const insert = db.prepare('INSERT INTO session_updates (session_id, at, update_json) VALUES (?, ?, ?)')
   const selectFirst = db.prepare('SELECT 1 FROM session_updates WHERE session_id = ? LIMIT 1')
+  const selectLastOfTypes = db.prepare<StoredRow>(`
+    SELECT id AS rowId, at, update_json AS json FROM session_updates
+    WHERE session_id = ? AND CASE WHEN json_valid(update_json) THEN update_json ->> 'type' END IN (SELECT value FROM json_each(?))
+    ORDER BY id DESC LIMIT 1`)
   // Agents tell it at the end of each turn. Large rows are passed over unread.
   const selectLastUsage = db.prepare<{ json: string }>(`
     SELECT update_json AS json FROM session_updates
@@ -141,6 +146,10 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
     readSessionUpdateLog,
     getSessionUpdatesAfterRowId: (sessionId, rowId) => rows.parseAll(rows.after(sessionId, rowId)),
     getSessionUpdatesByRowIds: (sessionId, rowIds) => rows.parseAll(rows.byIds(sessionId, rowIds)),
+    getLastSessionUpdate(sessionId, types) {
+      const row = selectLastOfTypes.get(sessionId, JSON.stringify(types))
+      return (row && rows.parse(row)) ?? undefined
+    },
     getLastSessionUsage(sessionId) {
       const entry = parseJson(selectLastUsage.get(sessionId)?.json ?? '')
       const update = isRecord(entry) ? entry.update : undefined

@@ -1,6 +1,8 @@
 import { writeFileSync } from 'node:fs'
+import { setTimeout } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { SequencedUpdate } from '#common/session/stream.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
@@ -51,6 +53,28 @@ test('an agent that began a new conversation by itself goes on with that one', a
   await manager.stopSession(id)
   await manager.reconnectSession(id).catch(() => {})
   expect(agent.received('session/resume').at(-1)?.params.sessionId).toBe('new')
+})
+
+test('a chat that the person went on with outside of Orvane has those turns too, once', async () => {
+  const log: SequencedUpdate[] = []
+  const note = (text: string) =>
+    log.push({ seq: log.length + 1, update: { type: 'user_prompt', text }, at: new Date().toISOString() })
+  const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
+  const transcripts = { read, locate: async () => '/no/file', readWhole: read }
+  const opened = await openSession({ adapter: { externalTranscripts: {} }, options: { transcripts } })
+  const { manager, id, settled } = opened
+  await manager.sendPrompt(id, { text: 'say one' })
+  note('say one')
+  await settled(id, 'unread')
+  const prompts = () =>
+    opened.db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'user_prompt' ? update.text : []))
+  for (const outside of ['Outside', 'Outside again']) {
+    await manager.stopSession(id)
+    await setTimeout(2)
+    note(outside)
+    await manager.reconnectSession(id)
+  }
+  expect(prompts()).toEqual(['say one', 'Outside', 'Outside again'])
 })
 
 test('whoever stops a session while it restarts has stopped it', async () => {

@@ -65,7 +65,7 @@ async function resumeChat(
   }
   await letGoOfChat(room, id)
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
-  if (!startFresh) await takeOverTerminalTurns(room, row)
+  if (!startFresh) await takeOverTerminalTurns(room, row, { outside: true })
   const restored = await starting.readRestoredSession(id)
   if (options.stops?.stopped()) throw new SessionClosedError()
   if (startFresh) stream.handleFreshConversation(id, false)

@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises'
+import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
@@ -5,7 +7,7 @@ import { isPlatformSessionId } from '../history/transcript-source.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 import { resumeHandleOf } from './stored-conversation.ts'
 
-/** Orvane stores entries of other types also while the agent runs in a terminal. */
+/** Orvane stores entries of other types also while the agent runs elsewhere. */
 const conversationTypes: readonly SessionUpdate['type'][] = [
   'user_prompt',
   'session_update',
@@ -16,38 +18,49 @@ const conversationTypes: readonly SessionUpdate['type'][] = [
 /**
  * What is said while an agent runs in a terminal stands in its program's own transcript alone. A session that was a chat
  * before has a log, which gets those turns here once the terminal rests: else they would be missing in what is shown of the
- * session, and between the turns of the chat that goes on.
+ * session, and between the turns of the chat that goes on. With `outside`, it also gets what the person has said to the
+ * program outside of Orvane since the chat's agent ended.
  */
 export async function takeOverTerminalTurns(
   { db, launching, logger, transcripts }: Pick<ManagerGround, 'db' | 'launching' | 'logger' | 'transcripts'>,
   row: SessionMetadata,
+  { outside = false } = {},
 ): Promise<void> {
   const { id, adapterId, accountId, conversationScope, forkPending, resumeSource, worktreePath: cwd } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   const platformSessionId = resumeHandleOf(row)
   if (!adapter?.externalTranscripts || forkPending || !isPlatformSessionId(platformSessionId)) return
-  const ranAs = row.strategySwitchFrom ?? effectiveStrategy(adapter, row.strategy)
-  if (ranAs !== 'terminal' || !db.hasSessionUpdates(id)) return
+  const wasInTerminal = (row.strategySwitchFrom ?? effectiveStrategy(adapter, row.strategy)) === 'terminal'
+  if (!(wasInTerminal || outside) || !db.hasSessionUpdates(id)) return
   const isOfAccount =
     conversationScope && conversationScope === launching.accounts.conversationScope(adapterId, accountId)
   if (adapter.conversationStore && !isOfAccount) return
+
+  function endOfLog(): number | undefined {
+    const last = db.getLastSessionUpdate(id, conversationTypes)
+    // Before its agent has ended, a chat may still get what the transcript has already.
+    const hasEnded = last?.update.type === 'turn_closed' && last.update.scope === 'process'
+    return wasInTerminal || hasEnded ? Date.parse(last?.at ?? '') || 0 : undefined
+  }
   try {
+    const end = endOfLog()
     const source = { adapterId, platformSessionId, cwd, accountId, conversationScope, resumeSource }
-    const path = await transcripts.locate(source)
-    if (path === undefined) return
+    const path = end === undefined ? undefined : await transcripts.locate(source)
+    const file = path === undefined ? undefined : await stat(path).catch(() => undefined)
+    if (path === undefined || (file && file.mtimeMs <= end!)) return
     const { log } = await transcripts.readWhole(source, path)
-    const stored = await db.readNamedSessionUpdateLog(id)
     db.transaction(() => {
       // Somebody else may have taken them over during the waits.
-      const rows = stored
-        ? [...stored.rows, ...db.getSessionUpdatesAfterRowId(id, stored.lastRowId)]
-        : db.getSessionUpdates(id)
-      const last = Date.parse(rows.findLast(({ update }) => conversationTypes.includes(update.type))?.at ?? '') || 0
+      const last = endOfLog() ?? Infinity
       let time = 0
-      for (const { update, at } of log) {
-        time = Date.parse(at ?? '') || time
-        if (time > last) db.appendSessionUpdate(id, update, new Date(time).toISOString())
+      const timed = log.map(({ update, at }) => ({ update, time: (time = Date.parse(at ?? '') || time) }))
+      const added: { update: SessionUpdate; time: number }[] = timed.filter((entry) => entry.time > last)
+      if (!wasInTerminal) {
+        // Programs also write something when they end.
+        if (!added.some(({ update }) => isPrompt(update))) return
+        added.push({ update: { type: 'turn_closed', scope: 'process', outcome: 'completed' }, time })
       }
+      for (const entry of added) db.appendSessionUpdate(id, entry.update, new Date(entry.time).toISOString())
     })
   } catch (err) {
     logger.warn('the turns in a terminal could not be added to the log of their session', { sessionId: id, err })
