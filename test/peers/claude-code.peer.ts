@@ -86,6 +86,8 @@ export default {
     })
     await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
     assert(sentWith('Other question').includes(writeWord) && !sentWith('Other question').includes('Second question'))
+    const { label } = (await agent.listSessions()).find((session) => session.id === sessionId)!
+    assert(!label.includes('fork'), label)
     console.log('  rewinds')
 
     const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file }

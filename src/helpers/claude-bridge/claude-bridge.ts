@@ -2,7 +2,7 @@
  * Speaks the Agent Client Protocol for Claude Code: the public bridge, and a few requests of our own in front of it.
  *
  *   --cli ARGUMENTS         runs the program itself, which is how the bridge's sign-in methods start it
- *   --fork ID RECORD        copies a conversation up to a record, and prints the copy's id
+ *   --fork ID RECORD TITLE  copies a conversation up to a record, and prints the copy's id
  */
 import { createInterface } from 'node:readline'
 import { PassThrough } from 'node:stream'
@@ -14,7 +14,8 @@ const [option, ...values] = process.argv.slice(2)
 
 if (option === '--fork') {
   const { forkSession } = await import('@anthropic-ai/claude-agent-sdk')
-  console.log((await forkSession(values[0]!, { upToMessageId: values[1]! })).sessionId)
+  const [conversationId, upToMessageId, title] = values
+  console.log((await forkSession(conversationId!, { upToMessageId, title })).sessionId)
 } else if (process.argv.includes('--cli')) {
   await import('@agentclientprotocol/claude-agent-acp/dist/index.js')
 } else {

@@ -10,7 +10,7 @@ const forkTimeoutMs = 60_000
 
 /** Copies a conversation up to one of the agent's messages, and answers the copy's id. The original stays as it is. */
 export async function forkAtMessage(host: AdapterHost, request: ForkRequest): Promise<string | undefined> {
-  const { conversationId, messageId, worktreePath: cwd, accountId } = request
+  const { conversationId, messageId, title, worktreePath: cwd, accountId } = request
   const env = { ...host.accountEnv(claudeCodeId, accountId), ...request.env }
   const find = (id: string) => locateInRoot(id, claudeConfigDir(env), cwd)
   const path = conversationId && (await find(conversationId))
@@ -24,7 +24,8 @@ export async function forkAtMessage(host: AdapterHost, request: ForkRequest): Pr
   if (!lastRecord) return undefined
 
   const { command, args } = host.bridgeStart(claudeCodeId)
-  const run = await runExecFile(command, [...args, '--fork', conversationId, lastRecord], forkTimeoutMs, { env })
+  const forkArgs = [...args, '--fork', conversationId, lastRecord, title]
+  const run = await runExecFile(command, forkArgs, forkTimeoutMs, { env })
   if (run.exitCode !== 0) throw new Error(`Claude Code could not copy the conversation: ${run.stderr.trim()}`)
   const forkId = run.stdout.trim()
   const check = await verifyForkTranscript({ forkId, cwd, messageId }, find)

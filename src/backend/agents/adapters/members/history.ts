@@ -45,6 +45,8 @@ export interface ForkRequest {
   conversationId: string | undefined
   /** The last message of the agent that the copy keeps. */
   messageId: string
+  /** Of the conversation; the copy is to have the same. */
+  title: string
   worktreePath: string
   accountId: string | null
   env: Environment

@@ -135,11 +135,12 @@ describe('a rewind', () => {
   test('goes on from before the edited prompt, once, however often it is asked for', async () => {
     const opened = await openConversation()
     const { manager, id, settled, request, files, db, starts } = opened
+    const { label: title } = db.getSessionMetadata(id)!
     await Promise.all([manager.rewindSession(id, request), manager.rewindSession(id, request)])
     await settled(id, 'unread')
     await manager.rewindSession(id, request)
     expect(forkAtMessage).toHaveBeenCalledTimes(1)
-    expect(forkAtMessage.mock.calls[0]![0]).toMatchObject({ messageId: 'one' })
+    expect(forkAtMessage.mock.calls[0]![0]).toMatchObject({ messageId: 'one', title })
     const prompts = db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'user_prompt' ? update : []))
     expect(prompts).toMatchObject([{}, { promptId: 'edited', text: 'say other', attachments: [files[1]] }])
     expect(transcript(opened, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])

@@ -65,13 +65,13 @@ async function rewind(room: ReconnectingRoom, id: string, request: RewindRequest
   const { row, forkAtMessage } = checkRewindAllowed(room, id, { recheck: true })
   const cut = findCut(room, id, request)
   const attachments = await restoreKeptAttachments(room, row, cut.message.attachments, request.keepAttachments)
-  const { resumeHandle, priorPlatformIds, worktreePath, accountId, adapterId } = row
+  const { resumeHandle, priorPlatformIds, label: title, worktreePath, accountId, adapterId } = row
   const env = launching.accounts.spawnEnv(adapterId, accountId)
   let conversationId: string | undefined
   // The agent may have begun a new conversation since that message.
   for (const holder of [resumeHandle, ...priorPlatformIds.toReversed()]) {
     const place = { conversationId: holder, messageId: cut.messageId }
-    conversationId ??= textOf(await forkAtMessage({ ...place, worktreePath, accountId, env }))
+    conversationId ??= textOf(await forkAtMessage({ ...place, title, worktreePath, accountId, env }))
   }
   if (!conversationId) throw refusal('REWIND_UNSUPPORTED')
 
