@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { KeyRound } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { McpLogin, McpServerAddress } from '#common/agents/mcp-servers.ts'
@@ -11,6 +12,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CallbackForm } from '../sign-in/callback-form.tsx'
 import { useSignInFlowLatch } from '../sign-in/flow-latch.ts'
 import { AuthStepFooter, SignInFailureDetails, SignInLinkRow } from '../sign-in/sign-in-parts.tsx'
+import { mcpAuthStatusQuery } from './mcp-queries.ts'
 
 interface McpLoginDialogProps {
   server: McpServerAddress
@@ -60,9 +62,10 @@ interface McpLoginFlowProps {
 }
 
 function McpLoginFlow({ server, onSignedIn, onFailed }: McpLoginFlowProps) {
-  const { name } = server
+  const { name, adapterId, cwd, accountId = null } = server
   const t = useTranslation()
-  const { agent, events } = useBackendClient()
+  const client = useBackendClient()
+  const { agent, events } = client
   const { flowId, adopt, canceled, ...latch } = useSignInFlowLatch({
     cancel: (loginId) => logFailure('cancelling the sign-in to a server', agent.cancelMcpLogin(loginId)),
   })
@@ -72,6 +75,19 @@ function McpLoginFlow({ server, onSignedIn, onFailed }: McpLoginFlowProps) {
     () => events.onMcpLoginChanged((login) => setStates((known) => ({ ...known, [login.loginId]: login }))),
     [events],
   )
+  const queryClient = useQueryClient()
+  const [wasSignedIn] = useState(
+    () => queryClient.getQueryData(mcpAuthStatusQuery(client, server).queryKey)?.[name] === 'signed-in',
+  )
+  // A phone cuts the page off while its person signs in on another one, and nobody repeats how that ended.
+  const catchUp = useEffectEvent(async () => {
+    if (flowId === null || wasSignedIn) return
+    const statuses = await agent.listMcpAuthStatus({ adapterId, cwd, accountId }, true).catch(() => null)
+    if (statuses?.[name] !== 'signed-in') return
+    setStates((known) => ({ ...known, [flowId]: known[flowId] && { ...known[flowId], phase: 'succeeded' } }))
+  })
+  useEffect(() => events.onReconnect?.(() => void catchUp()), [events])
+
   const start = useEffectEvent(() =>
     agent.startMcpLogin(server).then(
       (login) => {

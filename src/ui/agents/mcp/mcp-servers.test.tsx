@@ -222,6 +222,25 @@ test('a server is signed in to from its tools, and what was begun ends with the 
   expect(cancelMcpLogin).toHaveBeenCalledTimes(1)
 })
 
+test('a sign-in to a server that ended while the connection was lost is noticed when it is back', async () => {
+  let status: 'signed-in' | 'signed-out' = 'signed-out'
+  const { emit } = await openManager({
+    listMcpAuthStatus: async () => ({ issues: status }),
+    startMcpLogin: async (server) => ({
+      ...server,
+      accountId: null,
+      loginId: 'login',
+      phase: 'waiting',
+      url: 'https://example.com/login',
+    }),
+  })
+  await page.getByRole('button', { name: 'Sign in to issues' }).click()
+  await expect.element(page.getByLabelText('Sign-in link')).toBeVisible()
+  status = 'signed-in'
+  emit('reconnect')
+  await expect.element(page.getByText('You are signed in to issues')).toBeVisible()
+})
+
 test('a server is copied to another agent, and removed once the person agrees', async () => {
   const copyMcpServer = vi.fn<(copy: unknown) => Promise<void>>().mockResolvedValue(undefined)
   const removeMcpServer = vi.fn<(ref: unknown) => Promise<void>>().mockResolvedValue(undefined)
