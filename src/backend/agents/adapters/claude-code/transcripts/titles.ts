@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { isTextOrNull } from '#common/json/checks.ts'
-import { isRecord, textOf } from '#common/json/read.ts'
+import { isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
 import { createFileMetadataCache, type FileMetadataCache } from '#backend/foundation/files/file-caches.ts'
 import type { TranscriptFold } from '#backend/agents/adapters/members/transcripts.ts'
 import { isRealPrompt, parseRecords, slashCommandOf, stringOf } from './records.ts'
@@ -30,7 +30,7 @@ export class ClaudeTitleFold implements TranscriptFold<string | null> {
   accept(record: unknown): void {
     if (!isRecord(record)) return
     const kept = this.#kept
-    kept.slug ??= textOf(record.slug) ?? null
+    kept.slug ??= slugOf(record)
     if (record.type === 'custom-title') kept.customTitle = stringOf(record.customTitle) ?? null
     else if (record.type === 'ai-title') kept.aiTitle = stringOf(record.aiTitle) ?? null
     else if (record.type === 'agent-name') kept.agentName = stringOf(record.agentName) ?? null
@@ -52,8 +52,14 @@ function titleOf({ customTitle, aiTitle, agentName, slug, lastPrompt }: TitleSou
 export function chooseClaudeTitle(records: readonly unknown[], slugRecords = records): string | null {
   const fold = new ClaudeTitleFold()
   for (const record of records) fold.accept(record)
-  const slug = slugRecords.filter(isRecord).find((record) => textOf(record.slug))?.slug
-  return titleOf({ ...fold.toState(), slug: textOf(slug) ?? null })
+  const slug = slugRecords.filter(isRecord).map(slugOf).find(Boolean) ?? null
+  return titleOf({ ...fold.toState(), slug })
+}
+
+/** The program makes it of the first prompt's words, which may be what Orvane tells beside the prompt. */
+function slugOf({ slug }: JsonRecord): string | null {
+  const text = textOf(slug)
+  return text === undefined || text.startsWith('orvane-context') ? null : text
 }
 
 /** Reads only both ends of a large transcript, and nothing of one that is unchanged. */
