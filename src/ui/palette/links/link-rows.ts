@@ -1,4 +1,5 @@
 import { baseName } from '#common/text/base-name.ts'
+import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
 import type { TodoEntry } from '../ranking/rank-todos.ts'
 import type { PaletteLinkTarget } from './classify-link.ts'
 
@@ -54,7 +55,7 @@ export function paletteLinkRows(
       }
       if (!lookup) return { rows: [] }
       if (lookup.status !== 'resolved') return { rows: [], status: lookup.status }
-      return { rows: [], status: { kind: 'not-found', ref: identifier, provider } }
+      return { rows: [], status: { kind: 'not-found', ref: shortReference(identifier), provider } }
     }
     case 'path': {
       const { status, path, line, column, resolvedPath = path, insideKnownRoot } = target
