@@ -115,7 +115,9 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   )
   const { places, draftPlace, notShown, unread } = annotated
   useUnreadTexts(unread, texts)
-  useDraftFollowing(storeKey, draft, draftPlace?.placement)
+  // Among the lines that a diff holds may be others that say the same.
+  const isDraftPlaced = !unread.some(({ id }) => id === draftPlace?.itemId)
+  useDraftFollowing(storeKey, draft, isDraftPlaced ? draftPlace?.placement : undefined)
   useReplyNews(threads)
 
   const lines = useLinePick({

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ItemDocuments } from '#ui/changes/code/code-documents.ts'
 import { diffItemModel } from '#ui/changes/code/rows/diff-rows.ts'
 import { wholeDocument } from '#ui/changes/code/rows/document-model.ts'
 import type { CommentPlacement } from '../comment-placement.ts'
+import { createItemAnnotator } from './annotate-items.ts'
 import { excerptBetween, oneSidedRange, rangeOfSelection } from './comment-range.ts'
 import { findMovedLines } from './find-quoted-lines.ts'
 import { isInRevision, placeComment, whyNotShown, type AnchoredComment } from './place-comment.ts'
@@ -108,6 +110,21 @@ test.each<{
 ])('$name', ({ comment: given, documents, partial = false, expected }) => {
   const placement = placeComment(given, documents, { showsWhole: documents.kind === 'file', partial })
   expect(placement).toMatchObject(expected)
+})
+
+test('the whole text is read before a comment moves to an equal line for good', () => {
+  const item = { id: 'a', type: 'diff', fileDiff: {} } as never
+  const annotated = createItemAnnotator()({
+    items: [item],
+    fileOf: () => ({ path: 'a.ts', scope: 'working', pinned: false, baseRevision: null, partial: false }),
+    documentsOf: () => partialDiff,
+    wholeDiff: () => undefined,
+    comments: [{ ...comment(), id: 'c', path: 'a.ts', createdAt: 0 } as ReviewItem],
+    draft: undefined,
+    unfolded: new Set(),
+  })
+  expect(annotated.places.get('c')?.placement).toMatchObject({ state: 'moved', startLine: 11 })
+  expect(annotated.unread).toEqual([item])
 })
 
 test('a comment on a commit stays with the working copy, and one on the working copy says nothing of a commit', () => {

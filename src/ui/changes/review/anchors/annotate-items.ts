@@ -96,12 +96,15 @@ export function createItemAnnotator() {
         threads.getOrInsertComputed(`${side}:${line}`, () => ({ side, line, thread: { comments: [], draft: false } }))
       const how = { showsWhole: item.type === 'file', partial: file.partial }
       let needsWhole = false
+      /** Of equal lines, the hunks may hold another than the one that was meant. */
+      const isGuess = ({ state }: CommentPlacement) =>
+        state === 'unloaded' || (state === 'moved' && documents?.kind === 'diff' && documents.hasUnheldContext)
       const isFolded = (placement: CommentPlacement) =>
         documents?.kind === 'diff' && !isPlacedInHunks(documents, placement)
       for (const comment of own.toSorted((one, other) => one.createdAt - other.createdAt)) {
         const placement = placeComment(comment, documents, how)
         const reason = whyNotShown(comment, file, placement, documents)
-        if (placement.state === 'unloaded' && item.type === 'diff') unread.push(item)
+        if (isGuess(placement) && item.type === 'diff') unread.push(item)
         if (reason === undefined || notShown.get(comment.id) === 'not-shown') {
           if (reason) notShown.set(comment.id, reason)
           else notShown.delete(comment.id)
@@ -112,7 +115,7 @@ export function createItemAnnotator() {
       }
       if (holdsDraft) {
         const placement = placeComment(draft, documents, how)
-        if (placement.state === 'unloaded' && item.type === 'diff') unread.push(item)
+        if (isGuess(placement) && item.type === 'diff') unread.push(item)
         draftPlace = { itemId: item.id, placement }
         threadAt(placement).thread.draft = true
         if (isFolded(placement)) needsWhole = true
