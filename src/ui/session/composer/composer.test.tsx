@@ -109,11 +109,12 @@ test('links to notes show their titles', async () => {
 test('a suggestion is taken with Enter, and Escape closes the list alone', async () => {
   const commands = [{ name: 'plan' }, { name: 'review' }]
   const onEscape = vi.fn<() => void>()
+  const notes = { kind: 'file', relPath: 'src/my notes.md' }
   const chat = await renderChat({
     agent: {
       getSessionCommands: async () => ({ commands: commands.map((command) => ({ description: '', ...command })) }),
     },
-    git: { filterTrackedFiles: async () => ({ snapshot: '', paths: ['src/my notes.md'], total: 1, truncated: false }) },
+    app: { searchFiles: async () => ({ matches: [notes] }) as never },
   })
   document.addEventListener('keydown', ({ key }) => key === 'Escape' && onEscape())
   await userEvent.keyboard('/')

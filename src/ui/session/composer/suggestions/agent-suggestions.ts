@@ -2,7 +2,6 @@ import { isRecord } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import type { SlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { pathToken } from '../editor/markup/tokens.ts'
 import type { Suggestion, SuggestionSource } from './suggestion-source.ts'
@@ -26,37 +25,45 @@ export const suggestionPlaceOf = ({ id, repoId, worktreeId, worktreePath }: Sess
 })
 
 /** What an agent understands: its own commands, and the files of its folder. */
-export const createAgentSuggestions = (
-  { agent, git }: Pick<BackendClient, 'agent' | 'git'>,
+export function createAgentSuggestions(
+  { agent, app }: Pick<BackendClient, 'agent' | 'app'>,
   { id, repoId, worktreePath }: AgentPlace,
   { commands, request }: SlashCommands,
-): readonly SuggestionSource[] => [
-  {
-    trigger: '/',
-    async find(query) {
-      request()
-      const words = query.toLowerCase()
-      return commands
-        .flatMap(readCommand)
-        .filter(({ label }) => label.toLowerCase().includes(words))
-        .toSorted((one, other) => rank(one, words) - rank(other, words))
+): readonly SuggestionSource[] {
+  /** The back end lists the files once for each. */
+  let openId = crypto.randomUUID()
+  return [
+    {
+      trigger: '/',
+      async find(query) {
+        request()
+        const words = query.toLowerCase()
+        return commands
+          .flatMap(readCommand)
+          .filter(({ label }) => label.toLowerCase().includes(words))
+          .toSorted((one, other) => rank(one, words) - rank(other, words))
+      },
     },
-  },
-  {
-    trigger: '@',
-    async find(query) {
-      if (query === '') return []
-      // Where no repository tracks the files, all of the folder's are worth a mention.
-      if (repoId === '') {
-        const found = id === undefined ? [] : await agent.searchSessionFiles(id, query)
-        return found.slice(0, maxFiles).map(({ path }) => suggestFile(path))
-      }
-      const answer = await askIfOffered(() => git.filterTrackedFiles(worktreePath, query, maxFiles))
-      const paths = isRecord(answer) && Array.isArray(answer.paths) ? answer.paths : []
-      return paths.filter((path) => typeof path === 'string').map(suggestFile)
+    {
+      trigger: '@',
+      async find(query) {
+        if (query === '') {
+          // Another mention begins, maybe of a file that the agent has written since the last one.
+          openId = crypto.randomUUID()
+          return []
+        }
+        if (repoId === '') {
+          const found = id === undefined ? [] : await agent.searchSessionFiles(id, query)
+          return found.slice(0, maxFiles).map(({ path }) => suggestFile(path))
+        }
+        const sources = [{ id: worktreePath, kind: 'worktree' as const, root: worktreePath }]
+        const { matches } = await app.searchFiles({ openId, sources, query })
+        const files = matches.filter(({ kind }) => kind === 'file')
+        return files.slice(0, maxFiles).map(({ relPath }) => suggestFile(relPath))
+      },
     },
-  },
-]
+  ]
+}
 
 function readCommand(command: unknown): Suggestion[] {
   if (!isRecord(command) || typeof command.name !== 'string') return []
@@ -69,13 +76,4 @@ const rank = ({ label }: Suggestion, words: string) => (label.toLowerCase().star
 function suggestFile(path: string): Suggestion {
   const name = path.slice(path.lastIndexOf('/') + 1)
   return { token: pathToken(path), label: name, ...(name !== path && { detail: path.slice(0, -name.length - 1) }) }
-}
-
-async function askIfOffered(ask: () => Promise<unknown>): Promise<unknown> {
-  try {
-    return await ask()
-  } catch (err) {
-    if (isMethodNotOffered(err)) return null
-    throw err
-  }
 }

@@ -28,7 +28,6 @@ interface TestChatOptions extends Omit<ChatComposerProps, 'session' | 'sending'>
   log?: readonly SessionUpdate[]
   agent?: Agent
   app?: object
-  git?: object
   view?: Partial<ChatSendingOptions>
 }
 
@@ -41,7 +40,6 @@ export async function renderChat({
   log = [],
   agent,
   app,
-  git,
   view,
   ...composer
 }: TestChatOptions = {}) {
@@ -62,10 +60,10 @@ export async function renderChat({
     app: {
       getSettings: async () => [],
       getEditorDraft: async (_scope: string, id: string) => drafts.get(id) ?? null,
+      searchFiles: async () => ({ matches: [], truncated: false, superseded: false }),
       setEditorDraft: async (_scope, id, _field, text) => void drafts.set(id, text ?? ''),
       ...app,
     },
-    git: { filterTrackedFiles: async () => ({ snapshot: '', paths: [], total: 0, truncated: false }), ...git },
   })
   const session = {
     id: sessionId,
