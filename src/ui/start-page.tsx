@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import { RouterProvider } from '@tanstack/react-router'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { toast } from './components/toasts/toast.tsx'
 import { pages } from './pages.ts'
 import { dashboardPlaces } from './dashboard/page/dashboard-places.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
@@ -21,6 +22,7 @@ import { loadAuthenticatedModule } from './foundation/start/authenticated-module
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
 import { prefetchChangesWindow, prefetchMainWindow, refreshAccountAtStart } from './foundation/start/first-reads.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
+import { translate } from './foundation/settings/locale.tsx'
 import { authStateQuery } from './shell/gate/auth-state.ts'
 import { onboardingSettingsQuery } from './shell/onboarding/onboarding-settings.ts'
 
@@ -32,11 +34,20 @@ export interface StartPageOptions {
 /** How long the first frame may wait for what it shows. */
 const firstReadsMs = 400
 
+function reportHeldPage(): void {
+  toast.warning({
+    title: translate('connection.stale.title'),
+    message: translate('connection.stale.detail'),
+    duration: Infinity,
+    actions: [{ label: translate('connection.reload'), onClick: () => location.reload() }],
+  })
+}
+
 /** Joins the page to its back end, then shows what its address names. Until then the entry document's picture stays. */
 export async function startPage({ element, appVersion }: StartPageOptions): Promise<void> {
   installWindowErrorLogging()
   installUpdateLoopSampling()
-  installStalePageReload()
+  installStalePageReload({ onHeld: reportHeldPage })
   pageLog('startup', 'renderer navigation timing', navigationTimingSummary)
 
   const load = () => Promise.all([import('./routes.tsx'), import('./slots.ts')])

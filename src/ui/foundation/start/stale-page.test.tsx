@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { holdUnsavedWork } from '../unsaved-work.ts'
 import { installStalePageReload } from './stale-page.ts'
 
-test('a page whose modules are gone is not loaded anew while it has unsaved work', async () => {
+test('a page whose modules are gone is not loaded anew while it has unsaved work, and says so once', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const release = holdUnsavedWork()
   const look = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response())
@@ -11,7 +11,8 @@ test('a page whose modules are gone is not loaded anew while it has unsaved work
     look.mockRestore()
     release()
   })
-  installStalePageReload()
+  const onHeld = vi.fn<() => void>()
+  installStalePageReload({ onHeld })
   const missing = new Event('vite:preloadError', { cancelable: true })
   dispatchEvent(missing)
   expect(missing.defaultPrevented).toBe(true)
@@ -20,4 +21,5 @@ test('a page whose modules are gone is not loaded anew while it has unsaved work
     expect(look).toHaveBeenCalledTimes(looks)
     await vi.advanceTimersByTimeAsync(2000)
   }
+  expect(onHeld).toHaveBeenCalledOnce()
 })
