@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useRef, useState, type RefObject } from 'react'
+import { useCallback, useEffect, useRef, useState, type RefObject } from 'react'
 import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
@@ -157,12 +157,15 @@ const isUnderWay = ({ state }: VoiceStatus) => !atRest.has(state)
 export function useVoiceSettingsPlace(): (sectionId: string) => (() => void) | undefined {
   const router = useRouter()
   const pages = usePages()
-  return (sectionId) => {
-    const place = settingsLocation(pages, { sectionId })
-    if (!place) return undefined
-    return () => {
-      closeLauncher()
-      logFailure('opening the voice settings', toPlace(router, 'settings', place))
-    }
-  }
+  return useCallback(
+    (sectionId) => {
+      const place = settingsLocation(pages, { sectionId })
+      if (!place) return undefined
+      return () => {
+        closeLauncher()
+        logFailure('opening the voice settings', toPlace(router, 'settings', place))
+      }
+    },
+    [router, pages],
+  )
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState, type RefObject } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDictation, useVoiceSettingsPlace, type DictationSink } from '#ui/voice/dictation/use-dictation.ts'
@@ -45,7 +45,9 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: 
   const { status, partial, canRecord, isUnderWay } = dictation
   const isReady = !canRecord || Boolean(engine.dictating)
   const button = micButtonState(isReady, status, disabled, missing)
-  const openSettings = useVoiceSettingsPlace()('voice-engine')
+  const settingsPlace = useVoiceSettingsPlace()
+  // Looking through all settings takes longer than the rest, and the composer is drawn with each word of the agent.
+  const openSettings = useMemo(() => settingsPlace('voice-engine'), [settingsPlace])
 
   const tell = useEffectEvent(onHearing)
   useEffect(() => {
