@@ -4,9 +4,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { encodeTaskSharePatch } from '#backend/tasks/sharing/share-patch.ts'
 import { createPlacesPort } from '#backend/tools/ports/places/places-port.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
+import { startDraftsService } from '#test/kit/drafts-service.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { openGitPage } from '../handlers/git/testing/git-page.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from '../handlers/tasks/testing/task-page.ts'
 
 const never = () => new Promise<never>(() => {})
@@ -131,6 +134,35 @@ test('a deletion that ends with the back end while the agents are ended is finis
   await until(() => next.db.getTaskSummary(taskId) === undefined && !existsSync(place.worktreePath))
   await until(() => !existsSync(task.folderPath!) && next.db.listBegunWork('deletion').length === 0)
   expect(next.db.getSessionsForTask(taskId)).toEqual([])
+})
+
+test('a shared task whose import ends with the back end is gone with the next start, and imported once', async () => {
+  using service = await startDraftsService()
+  vi.stubEnv('ORVANE_DRAFTS_URL', service.url)
+  const { patch, sha256 } = encodeTaskSharePatch({
+    version: 1,
+    capturedAt: '2026-01-05T10:00:00.000Z',
+    task: { name: 'Cart', prompt: 'Round it' },
+    notes: [],
+    links: [],
+    repositories: [],
+    files: [{ name: 'log.txt', mimeType: 'text/plain', sizeBytes: 3, base64: 'bG9n' }],
+    conversations: [],
+  })
+  service.drafts.set('d', { owner: 'ada', access: 'public', patch, isPublished: true })
+  const ids = { draftId: 'd', changesetId: 'c', patchId: 'p' }
+  const request = { reference: { ...ids, sha256, organizationId: null, access: 'public' as const }, repoMappings: [] }
+  const page = await openGitPage()
+  const { root } = page
+  const reached = vi.spyOn(root.taskAttachments, 'store').mockImplementation(never)
+  root.taskSharing.importSharedTask(request).catch(() => {})
+  await until(() => reached.mock.calls.length > 0)
+  expect(root.db.listTaskSummaries()).toHaveLength(1)
+
+  const next = await startAgain(page)
+  const { task } = await next.taskSharing.importSharedTask(request)
+  await until(() => next.db.listBegunWork('deletion').length === 0)
+  expect(next.db.listTaskSummaries().map(({ id }) => id)).toEqual([task.id])
 })
 
 test('a worktree whose approved deletion ends with the back end also leaves its task', async () => {

@@ -3,6 +3,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ArchiveOptions, TaskBatchResult } from '#common/tasks/cleanup.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { folderlessAttachments } from '../attachments/attachment-folders.ts'
 import {
   planNoCleanup,
@@ -33,6 +34,13 @@ interface BegunDeletion {
 }
 
 const deletionId = (taskId: string) => `deletion:${taskId}`
+
+/** Unless it is ended, the task goes with the next start. */
+export function noteBegunDeletion(db: AppDatabase, taskId: string, options: ArchiveOptions = {}): void {
+  db.noteBegunWork('deletion', deletionId(taskId), { taskId, options } satisfies BegunDeletion)
+}
+
+export const endBegunDeletion = (db: AppDatabase, taskId: string): void => db.endBegunWork(deletionId(taskId))
 
 /** Archiving, unarchiving and deleting. */
 export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
@@ -161,9 +169,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
   const deleteTasks: TaskService['deleteTasks'] = async (asked, options = {}) => {
     const taskIds = [...new Set(asked)]
     const known = new Set(taskIds.filter((taskId) => db.getTaskSummary(taskId)))
-    for (const taskId of known) {
-      db.noteBegunWork('deletion', deletionId(taskId), { taskId, options } satisfies BegunDeletion)
-    }
+    for (const taskId of known) noteBegunDeletion(db, taskId, options)
     using _retiring = await guard.beginRetiring(taskIds)
     const cleanupOptions = { ...options, origin: 'deleteTask' } as const
     const cache: DiscoveryCache = new Map()
@@ -184,14 +190,14 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
             if (options.deleteWorktrees) noteBegunCleanup(db, { plan: gone.plan, options: cleanupOptions })
             db.deleteSessionsForTask(taskId)
             db.deleteTask(taskId)
-            db.endBegunWork(deletionId(taskId))
+            endBegunDeletion(db, taskId)
           })
           deleted.push(gone)
           track('taskDeleted', { taskId, ...end.value })
         } catch (err) {
           failures.push(toFailure('deleteTasks', taskId, err))
           // What a shutdown has cut off is not over.
-          if (!parts.background.aborted) db.endBegunWork(deletionId(taskId))
+          if (!parts.background.aborted) endBegunDeletion(db, taskId)
         }
       }
     })

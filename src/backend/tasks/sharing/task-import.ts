@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import type { ImportTaskShareRequest, TaskShareImportProgress } from '#common/sharing/task-share.ts'
 import { requireRepo } from '#backend/repos/catalog/registry.ts'
 import { attachLaunchLinks, resolveLink } from '../launch/launch-links.ts'
+import { endBegunDeletion, noteBegunDeletion } from '../service/task-retirement.ts'
 import type { TaskShareBundle } from './bundle.ts'
 import type { ShareParts } from './share-parts.ts'
 import { toPortableFileName } from './task-snapshot.ts'
@@ -24,7 +26,7 @@ async function attachImportedRepository(
     .catch((err: unknown) => logger.warn('attaching the main checkout to an imported task failed', { repoId, err }))
 }
 
-/** Answers the new task's id. A failure leaves no task behind. */
+/** Answers the new task's id. A failure leaves no task behind, nor does a crash before `onImported`. */
 export async function importBundle(
   parts: ShareParts,
   bundle: TaskShareBundle,
@@ -41,8 +43,10 @@ export async function importBundle(
   const links = bundle.links.map(resolveLink)
 
   report({ draftId, step: 'task' })
-  const { id: taskId } = await tasks.createTask(bundle.task.name, bundle.task.prompt)
+  const taskId = randomUUID()
+  noteBegunDeletion(db, taskId)
   try {
+    await tasks.createTask(bundle.task.name, bundle.task.prompt, null, [], { id: taskId })
     db.transaction(() => bundle.notes.forEach((note) => taskContext.addItem(taskId, note)))
     attachLaunchLinks(parts, taskId, links, {})
     const store = (name: string, mimeType: string, bytes: Buffer) =>
@@ -52,7 +56,10 @@ export async function importBundle(
     for (const { label, content } of bundle.conversations) {
       await store(toPortableFileName(`${label}.md`), 'text/markdown', Buffer.from(content))
     }
-    onImported(taskId)
+    db.transaction(() => {
+      onImported(taskId)
+      endBegunDeletion(db, taskId)
+    })
   } catch (err) {
     await tasks.deleteTasks([taskId])
     throw err
