@@ -33,17 +33,20 @@ export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>
   editGraph: (tab: Pick<DashboardView, 'id' | 'state'>, options: KeptGraphOptions) => void
   /** Saves at once what waits. */
   flush: () => void
+  /** Saves what could not be saved before. */
+  retry: () => void
   /** Ends the edits that the back end has without an answer to their save, and those of tabs that are gone. */
   observe: (tabs: readonly Pick<DashboardView, 'id' | 'state'>[]) => void
 }
 
 /**
  * What the person has changed of tabs, until it is saved and the page's list of tabs has it, which is when `save` ends. A
- * failed save keeps it, and the next change tries again.
+ * failed save keeps it for `retry` or the next change.
  */
 export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<unknown>): TabEdits {
   const edits = createPageValue<ReadonlyMap<string, JsonRecord>>(new Map())
   const waiting = new Set<string>()
+  const failed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function keep(isKept: (id: string, state: JsonRecord) => boolean): void {
@@ -56,7 +59,7 @@ export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<
       const state = edits.read().get(id)
       // What was changed again meanwhile is saved anew.
       const end = () => keep((other, current) => other !== id || current !== state)
-      if (state) void save(id, state).then(end, () => {})
+      if (state) void save(id, state).then(end, () => failed.add(id))
     }
     waiting.clear()
   }
@@ -70,6 +73,11 @@ export function createTabEdits(save: (id: string, state: JsonRecord) => Promise<
     read: edits.read,
     subscribe: edits.subscribe,
     flush,
+    retry() {
+      for (const id of failed) waiting.add(id)
+      failed.clear()
+      flush()
+    },
     edit: (tab, edit) => change(tab, (known) => layEdit(known, edit)),
     editGraph: (tab, options) =>
       change(tab, (known) => ({ ...known, graph: { ...recordOf(known.graph), ...options } })),

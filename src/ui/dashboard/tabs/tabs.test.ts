@@ -93,6 +93,12 @@ test('an edit keeps the options of the graph, and lasts until it is saved', asyn
   expect(saves).toEqual([{ graph: { depth: 3 }, q: 'new' }])
   edits.observe([tab])
   expect(edits.read().get('t')).toEqual({ graph: { depth: 3 }, q: 'new' })
+  await new Promise((resolve) => setTimeout(resolve))
+  edits.retry()
+  expect(saves).toEqual([
+    { graph: { depth: 3 }, q: 'new' },
+    { graph: { depth: 3 }, q: 'new' },
+  ])
   edits.observe([{ id: 't', state: { graph: { depth: 3 }, q: 'new' } }])
   expect(edits.read().size).toBe(0)
 

@@ -21,7 +21,7 @@ const editsOf = new WeakMap<BackendClient['app'], TabEdits>()
 
 /** One store for the page: the strip and the list must see the same edits. */
 export function useTabEdits(): TabEdits {
-  const { app } = useBackendClient()
+  const { app, events } = useBackendClient()
   const queryClient = useQueryClient()
   return editsOf.getOrInsertComputed(app, () => {
     const edits = createTabEdits(async (id, state) => {
@@ -33,6 +33,7 @@ export function useTabEdits(): TabEdits {
     })
     // The next page finds what was changed last.
     window.addEventListener('pagehide', edits.flush)
+    events.onReconnect?.(edits.retry)
     return edits
   })
 }
