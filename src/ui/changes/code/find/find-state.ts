@@ -79,7 +79,10 @@ export function applySearch(before: FindState, { corpus, result, unheld, from }:
   }
   const { heading } = before
   if (heading && !from) {
-    if (next.unheld.some(({ itemId }) => itemId === heading.itemId)) return { ...next, heading }
+    const firstUnit = corpus.units[corpus.firstUnits.get(heading.itemId) ?? -1]
+    // Its text may be on the way: then it is neither among the items without text nor among the lines.
+    const isTextMissing = corpus.places.has(heading.itemId) && firstUnit?.doc.itemId !== heading.itemId
+    if (isTextMissing || next.unheld.some(({ itemId }) => itemId === heading.itemId)) return { ...next, heading }
     const isInItem = (match: TextMatch) => itemIdOfMatch(next, match) === heading.itemId
     const index = heading.edge === 'first' ? matches.findIndex(isInItem) : matches.findLastIndex(isInItem)
     if (index >= 0) return { ...next, current: index }
@@ -101,8 +104,11 @@ export function stepFind(state: FindState, direction: 1 | -1, from?: { start: Co
   if (stops.length === 0) return state
 
   let index: number
-  if (from) {
-    const order = orderOfPlace(corpus, direction === 1 ? from.end : from.start)
+  const isAtStop = !heading || unheld.some(({ itemId }) => itemId === heading.itemId)
+  if (from || !isAtStop) {
+    const order: Order = from
+      ? orderOfPlace(corpus, direction === 1 ? from.end : from.start)
+      : [corpus.places.get(heading!.itemId)!, -1, 0]
     index =
       direction === 1
         ? stops.findIndex((stop) => compareOrders(stop.order, order) >= 0)

@@ -90,3 +90,13 @@ test('a file that is not read yet counts, and is stepped onto', () => {
 test('an expression that fails says why', () => {
   expect(findMatches(['a'], '(', { regex: true })).toMatchObject({ matches: [], error: expect.stringMatching(/\w/) })
 })
+
+test('a step back onto an unread file waits for its text, also once the file is counted no more', () => {
+  const [a, text] = [fileItem('a', 'x'), fileItem('b', 'x', 'x')]
+  const unheld = [{ itemId: 'b', count: 2 }]
+  const heading = stepFind(search([a, unreadItem('b')], { unheld }), -1)
+  const between = search([a, unreadItem('b')], { before: heading })
+  const read = search([a, text], { before: between })
+  expect([heading, between, read].map(whereIs)).toEqual(['b unread', 'b unread', 'b:2:0'])
+  expect(whereIs(stepFind(between, -1))).toBe('a:1:0')
+})
