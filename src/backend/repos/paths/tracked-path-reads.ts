@@ -24,6 +24,9 @@ export function createTrackedPathReads({ lib, onRelease }: Pick<GitServiceParts,
   const fromSnapshot = <Args extends unknown[], Answer>(read: (snapshot: PathIndexSnapshot, ...args: Args) => Answer) =>
     repositoryOperation(lib, async (repo, ...args: Args) => read(await snapshots.read(repo.path), ...args))
 
+  /** Whoever searches a listing prepares it first, which takes long for many files. So it stays while no file comes or goes. */
+  let lastListing: { snapshot: PathIndexSnapshot; untracked: string; listing: FolderFileListing } | undefined
+
   function rank(snapshot: PathIndexSnapshot, paths: readonly string[]): TrackedRanks {
     const places = paths.map((path) => locateTrackedPath(snapshot, path))
     return {
@@ -59,10 +62,13 @@ export function createTrackedPathReads({ lib, onRelease }: Pick<GitServiceParts,
         .slice(0, maxListedUntracked)
         .map(({ path }) => path)
         .filter((path) => !path.endsWith('/'))
-      return {
-        files: listMergedPaths(mergeUntracked(repo.path, snapshot, untracked.sort())),
-        truncated: found.length > maxListedUntracked,
+        .sort()
+      const key = untracked.join('\0')
+      if (lastListing?.snapshot !== snapshot || lastListing.untracked !== key) {
+        const files = listMergedPaths(mergeUntracked(repo.path, snapshot, untracked))
+        lastListing = { snapshot, untracked: key, listing: { files, truncated: found.length > maxListedUntracked } }
       }
+      return lastListing.listing
     }),
   }
 }
