@@ -187,6 +187,35 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(session.state).toBe('errored')
   })
 
+  test.each(['at once', 'after its turn'])(
+    'keeps what it had not read for the next launch when it is stopped %s',
+    async (when) => {
+      const script = { initialize: { _meta: { steering: { supported: true } } } }
+      const look = Promise.withResolvers<string[]>()
+      // The first look is still under way when the session is stopped.
+      const looks = when === 'at once' ? ['last'] : ['first', 'last']
+      const readTurnPrompts = () => {
+        if (looks.shift() === 'last') look.resolve(['say read'])
+        return look.promise
+      }
+      const { start, log } = openBackEnd({ road, script, adapter: { readTurnPrompts } })
+      const first = await start()
+      first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
+      await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+      for (const text of ['say read', 'say unread']) await first.sendPrompt(text).delivery
+      if (when === 'after its turn') {
+        void first.cancel()
+        await settled(first, 'idle')
+      }
+      await first.terminate({ retainQueue: true })
+      expect(first.state).toBe('terminated')
+      const second = await start()
+      second.sendPrompt('say next')
+      await settled(second, 'unread')
+      expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
+    },
+  )
+
   test('fails at a prompt and goes on with the next, or is gone and leaves what waits', async () => {
     const { start, log, database, folder } = openBackEnd({ road })
     const onTurnFailed = vi.fn<NonNullable<ChatSessionCallbacks['onTurnFailed']>>()

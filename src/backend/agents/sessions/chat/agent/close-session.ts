@@ -4,6 +4,7 @@ import { setState } from '../state-changes.ts'
 import { ChatSession } from '../state.ts'
 import { isOver, closeStream } from '../stream.ts'
 import { endTurn } from '../turn/turns.ts'
+import { keepUnread } from '../turn/unread-prompts.ts'
 
 export interface TerminateOptions {
   /** Doesn't wait for the agent to end by itself. */
@@ -22,6 +23,9 @@ export interface TerminateOptions {
 export async function closeSession(session: ChatSession, options: TerminateOptions): Promise<void> {
   const { immediate, silent, retainQueue, asDisconnected, processExiting } = options
   session.stopRequested = true
+  const graceMs = immediate || processExiting ? 0 : session.limits.exitMs
+  // The end of the back end waits for nothing, and an agent that is left running goes on to read.
+  if (retainQueue && !processExiting && !asDisconnected) await keepUnread(session, graceMs)
   if (!isOver(session.state)) {
     session.nativeHookLaunch?.close()
     clearTimeout(session.titleRetryTimer)
@@ -44,7 +48,7 @@ export async function closeSession(session: ChatSession, options: TerminateOptio
   session.mcpServer = null
   const binding = session.orbiterBinding
   session.orbiterBinding = undefined
-  const ended = session.agentProcess?.end(immediate || processExiting ? 0 : session.limits.exitMs)
+  const ended = session.agentProcess?.end(graceMs)
   await binding?.detach()
   if (!processExiting) await ended
 }

@@ -21,8 +21,8 @@ export async function holdUnread(session: ChatSession): Promise<void> {
   const turn = session.unreviewedTurn
   if (!turn) return
   const unread = await findUnread(session, turn)
-  // The next back end looks for itself.
-  if (session.isLetGo || isOver(session.state)) return
+  // The next back end looks for itself, and who stops the session may have looked already.
+  if (session.isLetGo || isOver(session.state) || session.unreviewedTurn !== turn) return
   // The last one first, since each takes back what it has changed in what the agent was told.
   for (const { read } of unread.toReversed()) read.resolve(false)
   const detail = { message: 'The turn was stopped before the agent had read it.', untilNextPrompt: true } as const
@@ -35,6 +35,16 @@ export async function holdUnread(session: ChatSession): Promise<void> {
       detail,
     )
   })
+}
+
+/** The same for a session that is being stopped: the next launch finds in the queue what its agent had not read. */
+export async function keepUnread(session: ChatSession, graceMs: number): Promise<void> {
+  const { agentProcess, inFlightPrompt: turn, initializedAdapter } = session
+  if (turn?.steered.length && initializedAdapter.readTurnPrompts) session.unreviewedTurn = turn
+  if (!session.unreviewedTurn) return
+  // It may still read until it is gone.
+  await agentProcess?.end(graceMs)
+  await holdUnread(session)
 }
 
 async function findUnread(session: ChatSession, { steered }: InFlightPrompt): Promise<SteeredPrompt[]> {
