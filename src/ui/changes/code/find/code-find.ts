@@ -182,7 +182,11 @@ export function createCodeFind(selection: CodeSelectionController): CodeFind {
         onDone?.()
       },
     )
-    if (!isDone) update({ isSearching: true })
+    if (isDone) return
+    // What was wrong with the expression before says nothing of this one, which may take long.
+    const { error: _earlier, ...rest } = view
+    view = rest
+    update({ isSearching: true })
   }
 
   /** What the person selected, in the code or in an open editor. */
