@@ -24,8 +24,10 @@ interface NewTask {
 export async function startTask(page: Page, { folder, prompt, inPlace = false }: NewTask): Promise<void> {
   if (folder !== undefined) {
     await page.getByRole('button', { name: 'Repository', exact: true }).click()
-    await page.getByRole('combobox', { name: /^Name, path or address/ }).fill(folder)
+    const picker = page.getByRole('combobox', { name: /^Name, path or address/ })
+    await picker.fill(folder)
     await page.getByRole('option', { name: `Open ${folder}` }).click()
+    await picker.waitFor({ state: 'detached' })
   }
   if (inPlace) {
     await page.getByRole('button', { name: /^New branch from/ }).click()

@@ -149,8 +149,16 @@ function LoadedComposer(props: LoadedComposerProps) {
     launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy })
   }
   // Whoever is quick has written the task before it is known which agent does it, and where.
-  const isReady = isSettled && isPlaced
+  const [openingPlaces, setOpeningPlaces] = useState(0)
+  const isReady = isSettled && isPlaced && openingPlaces === 0
   const [isAwaited, setAwaited] = useState(isSent)
+  async function awaitPlace(opening: Promise<boolean>): Promise<void> {
+    setOpeningPlaces((count) => count + 1)
+    const isPicked = await opening
+    // Nothing starts by itself in another place than the person has chosen.
+    if (!isPicked) setAwaited(false)
+    setOpeningPlaces((count) => count - 1)
+  }
   function submit(): void {
     if (composer.current?.isPreparing()) return
     setAwaited(!isReady)
@@ -202,6 +210,7 @@ function LoadedComposer(props: LoadedComposerProps) {
             <ComposerCardTopRow trailing={trailing}>
               <PlacePicker
                 onMore={() => setAdding('kinds')}
+                onOpening={(opening) => void awaitPlace(opening)}
                 onClone={(url) => addClone({ cloneUrl: url, name: nameOfCloneUrl(url), config: defaultValue })}
                 onPick={(picked) => {
                   if (picked.kind === 'folder') {

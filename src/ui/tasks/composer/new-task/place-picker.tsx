@@ -17,6 +17,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAddFolderAsRepository } from '#ui/providers/data/add-folder.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import { AddRepoTab } from '../composer-card.tsx'
 import styles from './new-task.module.css'
@@ -25,6 +26,8 @@ type FoundPlace = Extract<AddedLocation, { kind: 'repo' | 'folder' }>
 
 interface PlacePickerProps {
   onPick: (place: FoundPlace) => void
+  /** A place is looked up. Resolves to whether it was picked. */
+  onOpening: (opening: Promise<boolean>) => void
   onClone: (url: string) => void
   /** Opens the dialog with everything that a task can be given. */
   onMore: () => void
@@ -35,12 +38,13 @@ const isCloneUrl = (text: string) => /^(?:(?:https?|ssh|git|file):\/\/|[\w.-]+@[
 const shownPlaces = 100
 
 /** Adds a repository or folder to a new task: one that is known, one of this machine, or one that is cloned first. */
-export function PlacePicker({ onPick, onClone, onMore }: PlacePickerProps) {
+export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerProps) {
   const t = useTranslation()
   const { app } = useBackendClient()
   const [isOpen, setOpen] = useState(false)
   const [search, setSearch] = useState('')
   const [problem, setProblem] = useState<string>()
+  const isOpenNow = useLatest(isOpen)
   const { data: repos = [] } = useRepos()
   const { data: resources = [] } = useFsResources()
   const { addFromFolder, isPending } = useAddFolderAsRepository()
@@ -62,10 +66,22 @@ export function PlacePicker({ onPick, onClone, onMore }: PlacePickerProps) {
   }
   const tellFailure = (path: string) => (err: unknown) =>
     toast.error({ title: t('taskComposer.place.openFailed', { path }), message: errorMessage(err), cause: err })
-  async function openPath(path: string): Promise<void> {
-    const added = await app.addLocationByPath(path)
-    if (added.kind === 'repo' || added.kind === 'folder') return take(added)
-    setProblem(t(added.kind === 'missing' ? 'taskComposer.place.missing' : 'taskComposer.place.noFolder', { path }))
+  async function openPath(path: string): Promise<boolean> {
+    try {
+      const added = await app.addLocationByPath(path)
+      if (added.kind === 'repo' || added.kind === 'folder') {
+        take(added)
+        return true
+      }
+      const reason = t(added.kind === 'missing' ? 'taskComposer.place.missing' : 'taskComposer.place.noFolder', {
+        path,
+      })
+      if (isOpenNow.current) setProblem(reason)
+      else tellFailure(path)(reason)
+    } catch (err) {
+      tellFailure(path)(err)
+    }
+    return false
   }
 
   const places = [
@@ -132,7 +148,7 @@ export function PlacePicker({ onPick, onClone, onMore }: PlacePickerProps) {
                 icon={<FolderOpen aria-hidden />}
                 label={t('taskComposer.place.open', { path: text })}
                 divider={places.length > 0}
-                onSelect={() => void openPath(text).catch(tellFailure(text))}
+                onSelect={() => onOpening(openPath(text))}
               />
             )}
             {isCloneUrl(text) && (
