@@ -32,6 +32,8 @@ interface ActionEditorProps {
 export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) {
   const t = useTranslation()
   const id = useId()
+  /** One id for all tries: a save may have succeeded though its answer was lost. */
+  const [actionId] = useState(() => action?.id ?? crypto.randomUUID())
   const [before] = useState<Omit<PromptPreset, 'id'>>(
     () => action ?? { title: '', content: '', targets: allTargets, agentConfig: {} },
   )
@@ -58,7 +60,6 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
   async function save(): Promise<boolean> {
     setTried(true)
     if (titleError || contentError || isPending) return false
-    const actionId = action?.id ?? crypto.randomUUID()
     const edited = { id: actionId, title: storedActionTitle(actionId, title.trim(), t), content, targets, agentConfig }
     // A toast has told why it has failed.
     return mutateAsync((app) => app.saveAction(edited)).then(
@@ -70,9 +71,10 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
   const takeBack = () =>
     logFailure(
       'changing an action',
-      mutateAsync((app) =>
-        app.mutateActions({ kind: isBuiltIn ? 'restore-default' : 'delete', actionId: action?.id ?? '' }),
-      ).then(finish, () => setAsking(false)),
+      mutateAsync((app) => app.mutateActions({ kind: isBuiltIn ? 'restore-default' : 'delete', actionId })).then(
+        finish,
+        () => setAsking(false),
+      ),
     )
   return (
     <Subpage

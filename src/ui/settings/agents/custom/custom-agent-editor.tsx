@@ -49,6 +49,8 @@ interface LoadedEditorProps {
 function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
   const t = useTranslation()
   const id = useId()
+  /** One id for all tries: a save may have succeeded though its answer was lost. */
+  const [agentId] = useState(() => before?.id ?? crypto.randomUUID())
   const [initial] = useState(() => (before ? toCustomAgentForm(before) : emptyCustomAgentForm))
   const [form, setForm] = useState(initial)
   const [envError, setEnvError] = useState<string>()
@@ -62,7 +64,7 @@ function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
     if (!isCustomAgentFormReady(form) || store.isPending) return false
     setFailure(undefined)
     setEnvError(undefined)
-    const read = customAgentFromForm(before?.id ?? crypto.randomUUID(), form)
+    const read = customAgentFromForm(agentId, form)
     if (!('agent' in read)) {
       setEnvError(t('agentInstall.add.badEnvLines', { lines: read.badEnvLines.join(', ') }))
       return false

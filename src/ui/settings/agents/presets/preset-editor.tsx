@@ -52,6 +52,8 @@ const toOverrides = (preset: AgentPreset | undefined): SessionLaunchOverrides =>
 function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
   const t = useTranslation()
   const id = useId()
+  /** One id for all tries: a save may have succeeded though its answer was lost. */
+  const [presetId] = useState(() => before?.id ?? crypto.randomUUID())
   const [name, setName] = useState(before?.name ?? '')
   const [agent, setAgent] = useState(() => toOverrides(before))
   const [isEdited, setEdited] = useState(false)
@@ -80,13 +82,14 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
     }
     setFailure(undefined)
     const preset = {
-      id: before?.id ?? crypto.randomUUID(),
+      id: presetId,
       name: name.trim(),
       adapterId,
       options: normalizePresetOptions(agent),
     }
     try {
-      await store(before ? presets.map((each) => (each.id === preset.id ? preset : each)) : [...presets, preset])
+      const isStored = presets.some((each) => each.id === presetId)
+      await store(isStored ? presets.map((each) => (each.id === presetId ? preset : each)) : [...presets, preset])
       return true
     } catch (err) {
       setFailure((err instanceof Error && err.message) || t('settings.agentPresets.saveFailed'))
