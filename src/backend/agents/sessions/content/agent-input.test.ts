@@ -17,7 +17,7 @@ const schema: ElicitationSchema = {
     sure: { type: 'boolean', description: 'Sure?' },
     colour: { type: 'string', description: 'Which colour?', oneOf: titled('Red', 'Other') },
     colour_other: { type: 'string' },
-    count: { type: 'integer' },
+    count: { type: 'integer', minimum: 1, maximum: 12 },
     share: { type: 'number', title: 'Sure?' },
     days: { type: 'array', items: { anyOf: titled('Monday', 'Friday') } },
     hidden: { type: 'file' },
@@ -29,7 +29,7 @@ test('a form becomes one question for each field that can be asked', () => {
   expect(elicitationQuestions(schema, 'Some questions')).toMatchObject([
     { question: 'Sure?', options: [{ value: 'true' }, { value: 'false' }], multiSelect: false },
     { question: 'Which colour?', options: [{ label: 'Red', value: 'red' }] },
-    { question: 'count', options: [], optional: true, number: 'integer' },
+    { question: 'count', options: [], optional: true, number: 'integer', minimum: 1, maximum: 12 },
     { question: 'Sure? (2)', optional: true },
     { question: 'days', options: [{ label: 'Monday' }, { label: 'Friday' }], multiSelect: true, optional: true },
   ])
@@ -57,6 +57,8 @@ test.each<[Record<string, string | string[]>, object | null]>([
   ],
   [{ ...required, 'Sure? (2)': 'abc' }, null],
   [{ ...required, count: '1.5' }, null],
+  [{ ...required, count: '0' }, null],
+  [{ ...required, count: '13' }, null],
   [
     { ...required, count: '' },
     { sure: true, colour: 'red' },

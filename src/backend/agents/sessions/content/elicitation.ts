@@ -1,5 +1,5 @@
-import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { readNumberAnswer, type NumberKind } from '#common/session/number-answers.ts'
+import { isRecord, finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { readNumberAnswer, type NumberKind, type NumberLimits } from '#common/session/number-answers.ts'
 
 /** What an agent wants to have filled in. Agents send it, so nothing in it is vouched for. */
 export interface ElicitationSchema {
@@ -20,7 +20,7 @@ export interface QuestionOption {
 }
 
 /** One field of an elicitation as the user is asked it. */
-export interface ElicitationQuestion {
+export interface ElicitationQuestion extends NumberLimits {
   question: string
   options: QuestionOption[]
   multiSelect: boolean
@@ -46,7 +46,7 @@ export function elicitationQuestions(schema: ElicitationSchema, message: string)
     options: companion ? options.filter((option) => !isFreeTextOption(option)) : options,
     multiSelect: property.type === 'array',
     ...(!required && { optional: true as const }),
-    ...(isNumberKind(property.type) && { number: property.type }),
+    ...(isNumberKind(property.type) && { number: property.type, ...limitsOf(property) }),
   }))
 }
 
@@ -78,6 +78,11 @@ export function elicitationAnswerContent(
 
 const isNumberKind = (type: string): type is NumberKind => type === 'number' || type === 'integer'
 
+function limitsOf(property: ElicitationProperty): NumberLimits {
+  const [minimum, maximum] = [finiteNumberOf(property.minimum), finiteNumberOf(property.maximum)]
+  return { ...(minimum !== undefined && { minimum }), ...(maximum !== undefined && { maximum }) }
+}
+
 /** The answer in the type that the property asks for; undefined when it doesn't fit. */
 export function answerValue(property: ElicitationProperty, answer: string | string[]): ElicitationValue | undefined {
   const options = optionsOf(property)
@@ -85,7 +90,7 @@ export function answerValue(property: ElicitationProperty, answer: string | stri
   const valueOf = (text: string) => findOption(options, text)?.value ?? text
   if (property.type === 'array') return [answer].flat().map(valueOf)
   if (typeof answer !== 'string') return undefined
-  if (isNumberKind(property.type)) return readNumberAnswer(property.type, answer)
+  if (isNumberKind(property.type)) return readNumberAnswer(property.type, limitsOf(property), answer)
   switch (property.type) {
     case 'string':
       return valueOf(answer)

@@ -81,6 +81,8 @@ export const agent = {
   'agent.questionChat': 'Chat about this',
   'agent.questionFormLabel': 'Questions from the agent',
   'agent.questionIntegerHint': 'A whole number',
+  'agent.questionMaximumHint': 'At most {maximum}',
+  'agent.questionMinimumHint': 'At least {minimum}',
   'agent.questionMultiSelectHint': 'Select all that apply',
   'agent.questionNumberHint': 'A number',
   'agent.questionOptionalHint': 'Optional',

@@ -86,6 +86,8 @@ export const agent: TranslationOf<typeof english> = {
   'agent.questionChat': 'Hablar de esto',
   'agent.questionFormLabel': 'Preguntas del agente',
   'agent.questionIntegerHint': 'Un número entero',
+  'agent.questionMaximumHint': 'Como máximo, {maximum}',
+  'agent.questionMinimumHint': 'Como mínimo, {minimum}',
   'agent.questionMultiSelectHint': 'Selecciona todas las que correspondan',
   'agent.questionNumberHint': 'Un número',
   'agent.questionOptionalHint': 'Opcional',

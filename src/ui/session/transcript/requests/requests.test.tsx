@@ -162,13 +162,22 @@ test('own words count in place of an option', async () => {
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Blue' } } }])
 })
 
-test('words in place of a number are not sent, as the agent would get no answer at all', async () => {
+test.each([
+  { name: 'words in place of a number', answer: 'about 3' },
+  { name: 'a number beyond its limit', answer: '13' },
+])('$name: not sent, as the agent would get no answer at all', async ({ answer }) => {
   const { answers, agent } = listenForAnswers()
-  const question = { question: 'How many?', multiSelect: false, optional: true, number: 'integer' } as const
+  const question = {
+    question: 'How many?',
+    multiSelect: false,
+    optional: true,
+    number: 'integer',
+    maximum: 12,
+  } as const
   await show([{ ...form, questions: [{ ...question, options: [] }] }], agent)
-  await page.getByRole('textbox', { name: 'How many?' }).fill('about 3')
+  await page.getByRole('textbox', { name: 'How many?' }).fill(answer)
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('A whole number')).toBeVisible()
+  await expect.element(page.getByText('A whole number · At most 12')).toBeVisible()
   expect(answers).toEqual([])
   await page.getByRole('textbox', { name: 'How many?' }).fill('3')
   await userEvent.keyboard('{Enter}')

@@ -55,13 +55,13 @@ function answerText(
 export const isAnswered = (question: ElicitationQuestion, draft: QuestionDraft): boolean =>
   answerOf(question, draft) !== undefined && !isMisfit(question, draft)
 
-/** Words where the agent asks for a number. With one of them, it would get no answer at all. */
+/** Words where the agent asks for a number, or one beyond its limits. With one of them, it would get no answer at all. */
 export function isMisfit(question: ElicitationQuestion, draft: QuestionDraft): boolean {
   const answer = answerOf(question, draft)
   return (
     question.number !== undefined &&
     typeof answer === 'string' &&
-    readNumberAnswer(question.number, answer) === undefined
+    readNumberAnswer(question.number, question, answer) === undefined
   )
 }
 

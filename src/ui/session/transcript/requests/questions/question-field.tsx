@@ -15,11 +15,13 @@ interface QuestionFieldProps {
 export function QuestionField({ question, answer, isDisabled, onChange }: QuestionFieldProps) {
   const t = useTranslation()
   const own = useRef<HTMLTextAreaElement>(null)
-  const { options, multiSelect, optional, number } = question
+  const { options, multiSelect, optional, number, minimum, maximum } = question
   const type = multiSelect ? 'checkbox' : 'radio'
   const hints = [
     multiSelect && t('agent.questionMultiSelectHint'),
     number && t(number === 'integer' ? 'agent.questionIntegerHint' : 'agent.questionNumberHint'),
+    minimum !== undefined && t('agent.questionMinimumHint', { minimum }),
+    maximum !== undefined && t('agent.questionMaximumHint', { maximum }),
     optional && t('agent.questionOptionalHint'),
   ]
 
