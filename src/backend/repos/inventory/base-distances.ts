@@ -2,12 +2,15 @@ import { LruMap } from '#common/collections/lru-map.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { walkDistances, type Distance } from './distance-walk.ts'
 import type { InventoryParts } from './parts.ts'
 
-type Distances = Map<string, { ahead: number; behind: number }>
+type Distances = Map<string, Distance>
 
 const maxRememberedRepositories = 20
 const maxCountsAtOnce = 4
+/** A count of its own reads little history, a walk for all reads much of it. */
+const minTipsForWalk = 20
 
 /** Makes what answers, by tip, how far ahead of a base commit and behind it each tip is. One that fails is left out. */
 export function createBaseDistances({ lib, logger }: Pick<InventoryParts, 'lib' | 'logger'>) {
@@ -29,6 +32,11 @@ export function createBaseDistances({ lib, logger }: Pick<InventoryParts, 'lib' 
 
     if (listMissing().length > 1 && (await lib.provider.git.supports('git:for-each-ref:ahead-behind')))
       await countAll(repo, baseTip, distances).catch(warn)
+    const missing = listMissing()
+    if (missing.length >= minTipsForWalk) {
+      const walked = await walkDistances(lib.provider.git, repo.path, baseTip, missing).catch(warn)
+      for (const [tip, distance] of walked ?? []) distances.set(tip, distance)
+    }
     await mapSettledWithConcurrency(listMissing(), maxCountsAtOnce, async (tip) => {
       const counts = await repo.commits.getLeftRightCommitCount(`${baseTip}...${tip}`).catch(warn)
       if (counts) distances.set(tip, { ahead: counts.right, behind: counts.left })
