@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { decideProbe, type ProbeFacts } from './repo-commands.ts'
 import { placeSlashPopup } from './slash-popup-placement.ts'
 
-const demand = { key: 'a' }
+const demand = { key: 'a', at: 0 }
 const facts: ProbeFacts = { known: null, wanted: demand, consumed: undefined, probing: false, revalidate: false }
 test.each<{ name: string; given: Partial<ProbeFacts>; isDue: boolean; pending: boolean }>([
   { name: 'unknown commands are asked for', given: {}, isDue: true, pending: true },

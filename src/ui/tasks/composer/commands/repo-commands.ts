@@ -1,10 +1,14 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useEffect, useMemo, useState } from 'react'
+import type { RepoCommandsAnswer } from '#common/agents/capabilities.ts'
 import type { AvailableCommand } from '#common/session/acp.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { KnownCommands } from './session-commands.ts'
+
+/** Where the agent couldn't be asked, what it offers stays unknown. */
+const knownFrom = ({ commands, resolved }: RepoCommandsAnswer) => (resolved ? commands : null)
 
 /** What is known of an agent's slash commands in a folder; null until the agent was asked there. */
 export function useRepoAdapterCommands(adapterId: string | undefined, cwd: string | undefined) {
@@ -12,8 +16,7 @@ export function useRepoAdapterCommands(adapterId: string | undefined, cwd: strin
   return useQuery({
     queryKey: queryKeys.repoAdapterCommands(adapterId ?? '', cwd ?? ''),
     async queryFn({ signal }): Promise<readonly AvailableCommand[] | null> {
-      const { commands, resolved } = await withAbortSignal(agent, { signal }).getRepoCommands(adapterId!, cwd!)
-      return resolved ? commands : null
+      return knownFrom(await withAbortSignal(agent, { signal }).getRepoCommands(adapterId!, cwd!))
     },
     enabled: Boolean(adapterId && cwd),
     staleTime: Infinity,
@@ -27,7 +30,11 @@ const asksAgain = (adapterId: string | undefined) => adapterId === 'codex'
 interface Demand {
   key: string
   under?: Demand
+  at: number
 }
+
+/** A list that is opened asks with each key that is typed into it. */
+export const listOpenMs = 5000
 
 interface Probe {
   adapterId: string
@@ -68,7 +75,7 @@ export function useRepoCommands(
   const queryClient = useQueryClient()
   const { data: known, isLoading: reading } = useRepoAdapterCommands(adapterId, cwd)
   const key = adapterId && cwd ? `${adapterId}\0${cwd}` : undefined
-  const mount = useMemo<Demand | undefined>(() => (key === undefined ? undefined : { key }), [key])
+  const mount = useMemo<Demand | undefined>(() => (key === undefined ? undefined : { key, at: 0 }), [key])
   const [asked, ask] = useState<Demand>()
 
   const {
@@ -77,8 +84,8 @@ export function useRepoCommands(
     isPending,
   } = useMutation({
     mutationFn: (variables: Probe) => agent.refreshRepoCommands(variables.adapterId, variables.cwd),
-    onSuccess: ({ commands }, variables) =>
-      queryClient.setQueryData(queryKeys.repoAdapterCommands(variables.adapterId, variables.cwd), commands),
+    onSuccess: (answer, variables) =>
+      queryClient.setQueryData(queryKeys.repoAdapterCommands(variables.adapterId, variables.cwd), knownFrom(answer)),
     // Without an answer, there is nothing to offer.
     onError() {},
   })
@@ -97,7 +104,11 @@ export function useRepoCommands(
 
   const isKnown = Array.isArray(known)
   const request = useCallback(() => {
-    if (mount && !(isKnown && !asksAgain(adapterId))) ask({ key: mount.key, under: mount })
+    if (!mount || (isKnown && !asksAgain(adapterId))) return
+    const at = performance.now()
+    ask((before) =>
+      before?.under === mount && at - before.at < listOpenMs ? before : { key: mount.key, under: mount, at },
+    )
   }, [mount, isKnown, adapterId])
   return { commands: known ?? undefined, pending, reading, request }
 }

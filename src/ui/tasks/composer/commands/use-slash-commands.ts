@@ -2,7 +2,7 @@ import { useCallback, useMemo, useRef, useState } from 'react'
 import type { AvailableCommand } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
-import { useRepoCommands } from './repo-commands.ts'
+import { listOpenMs, useRepoCommands } from './repo-commands.ts'
 import { useSessionCommands } from './session-commands.ts'
 
 /** Commands that are read once somebody begins to type one. */
@@ -12,9 +12,6 @@ export interface SlashCommands {
 }
 
 const none: readonly AvailableCommand[] = []
-
-/** A list that is opened asks with each key that is typed into it. */
-const listOpenMs = 5000
 
 /** The slash commands of a session's agent. A running chat tells its own; any other agent is asked for the folder's. */
 export function useSlashCommands(session: SessionRecord): SlashCommands {
