@@ -23,6 +23,9 @@ const leave = (id: string, storeId: string) => {
   if (storeIdOf(id) === storeId) storeIds.set(id, `${id}-${(lastKey += 1)}`)
 }
 
+/** What each toast of the store says now. */
+const latest = new Map<string, ToastOptions>()
+
 type CauseFormatter = (options: ToastOptions) => ToastOptions
 let formatCause: CauseFormatter | undefined
 
@@ -41,7 +44,9 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
   const id = options.id ?? `toast-${(lastKey += 1)}`
   const storeId = storeIdOf(id)
   dismissedByCode.delete(storeId)
+  latest.set(storeId, options)
   const leaving = () => {
+    latest.delete(storeId)
     if (options.id !== undefined) leave(id, storeId)
   }
   store.custom(
@@ -52,6 +57,8 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
         copyPayload={options.copyPayload ?? describeToast(options)}
         showCopy={options.showCopy ?? defaults.showCopy}
         dismiss={() => {
+          // An action that failed again may have told so in the place of its own toast.
+          if (latest.get(storeId) !== options) return
           leaving()
           store.dismiss(storeId)
         }}

@@ -121,6 +121,16 @@ test('what is told while the toast before it is on its way out is still told', a
   await expect.element(page.getByText('Failed again')).not.toBeInTheDocument()
 })
 
+test('a retry that fails before its toast goes leaves the new failure on the screen', async () => {
+  await showHost()
+  const retry = async () => void toast.error({ id: 'one', title: 'Failed again' })
+  toast.error({ id: 'one', title: 'Failed', actions: [{ label: 'Retry', onClick: retry }] })
+  await userEvent.click(button('Retry'))
+  await expect.element(page.getByText('Failed again')).toBeVisible()
+  await expect.element(button('Retry')).not.toBeInTheDocument()
+  expect(toast.get('one')).toBeDefined()
+})
+
 test("on a phone's width a toast leaves the top bar free", async () => {
   await page.viewport(420, 700)
   await showHost()
