@@ -1,3 +1,4 @@
+import { isCancellation } from '#common/async/cancellation.ts'
 import { LruMap } from '#common/collections/lru-map.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -9,8 +10,9 @@ type Distances = Map<string, Distance>
 
 const maxRememberedRepositories = 20
 const maxCountsAtOnce = 4
-/** A count of its own reads little history, a walk for all reads much of it. */
 const minTipsForWalk = 20
+/** About what counting for one tip takes. A walk through a long history for few tips is given up for that. */
+const walkMsPerTip = 20
 
 /** Makes what answers, by tip, how far ahead of a base commit and behind it each tip is. One that fails is left out. */
 export function createBaseDistances({ lib, logger }: Pick<InventoryParts, 'lib' | 'logger'>) {
@@ -34,7 +36,10 @@ export function createBaseDistances({ lib, logger }: Pick<InventoryParts, 'lib' 
       await countAll(repo, baseTip, distances).catch(warn)
     const missing = listMissing()
     if (missing.length >= minTipsForWalk) {
-      const walked = await walkDistances(lib.provider.git, repo.path, baseTip, missing).catch(warn)
+      const options = { cwd: repo.path, timeout: missing.length * walkMsPerTip }
+      const walked = await walkDistances(lib.provider.git, options, baseTip, missing).catch((err: unknown) =>
+        isCancellation(err) ? undefined : warn(err),
+      )
       for (const [tip, distance] of walked ?? []) distances.set(tip, distance)
     }
     await mapSettledWithConcurrency(listMissing(), maxCountsAtOnce, async (tip) => {

@@ -33,5 +33,5 @@ test.each([
     counted.set(tip, { ahead, behind })
   }
   expect(counted.size).toBe(commits)
-  expect(await walkDistances(kit.library.provider.git, repository.path, base, tips)).toEqual(counted)
+  expect(await walkDistances(kit.library.provider.git, { cwd: repository.path }, base, tips)).toEqual(counted)
 })

@@ -1,5 +1,6 @@
 import { AsyncIterableDelimiterIterator } from '#common/collections/iterators.ts'
 import type { Git } from '#backend/git/process/git.ts'
+import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 
 export interface Distance {
   ahead: number
@@ -19,7 +20,7 @@ interface Reach {
  */
 export async function walkDistances(
   git: Git,
-  cwd: string,
+  options: Pick<GitRunOptions, 'cwd' | 'timeout'>,
   base: string,
   tips: readonly string[],
 ): Promise<Map<string, Distance>> {
@@ -67,7 +68,7 @@ export async function walkDistances(
 
   const output = git.stream(
     // Into a pipe git writes each commit by itself, unless told otherwise.
-    { cwd, stdin: [base, ...tips, ''].join('\n'), env: { GIT_FLUSH: '0' } },
+    { ...options, stdin: [base, ...tips, ''].join('\n'), env: { GIT_FLUSH: '0' } },
     'rev-list',
     '--topo-order',
     '--parents',
