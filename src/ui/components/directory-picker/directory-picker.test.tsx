@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { DirectoryListing } from '#contract/requests/directories.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import DirectoryPicker from './directory-picker.flow.tsx'
+import { closestName } from './entries.ts'
 
 const home: DirectoryListing = {
   path: '/home/ada',
@@ -29,4 +30,12 @@ test('the main button takes the file whose path was typed', async () => {
   await userEvent.fill(page.getByRole('combobox', { name: 'Path' }), '/home/ada/plan.md')
   await page.getByRole('button', { name: 'Select this file' }).click()
   await vi.waitFor(() => expect(onPick.mock.calls).toEqual([['/home/ada/plan.md']]))
+})
+
+test.each([
+  { name: 'a misspelt name', wanted: 'wep', closest: 'web' },
+  { name: 'a name that is near to none', wanted: 'boat', closest: undefined },
+  { name: 'a link that is there and leads nowhere', wanted: 'car', closest: undefined },
+])('$name has the right suggestion', ({ wanted, closest }) => {
+  expect(closestName(['car', 'cart', 'web'], wanted)).toBe(closest)
 })

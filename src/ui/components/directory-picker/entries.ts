@@ -39,8 +39,10 @@ export function matchTypeAhead(names: readonly string[], typed: string, current:
   return find((name) => name.startsWith(text)) ?? find((name) => name.includes(text))
 }
 
-/** The name that is most like one that doesn't exist; nothing where none is near. */
+/** The name that is most like one that wasn't found; nothing where none is near. */
 export function closestName(names: readonly string[], wanted: string): string | undefined {
+  // It is there and leads nowhere, as a broken link does: nobody misspelt it.
+  if (names.includes(wanted)) return undefined
   const most = Math.max(1, Math.floor(wanted.length / 3))
   const ranked = names
     .map((name) => ({ name, distance: countEdits(name.toLocaleLowerCase(), wanted.toLocaleLowerCase()) }))
