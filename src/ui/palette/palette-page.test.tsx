@@ -35,10 +35,14 @@ const attic: ConnectionConfig = { id: 'c1', name: 'Attic', type: 'ssh', sshHost:
 interface PaletteWindow {
   app?: FakeRequests['app']
   agent?: FakeRequests['agent']
+  provider?: FakeRequests['provider']
   isRemote?: boolean
 }
 
-async function openPalette(typed: string, { app = {}, agent = {}, isRemote = true }: PaletteWindow = {}) {
+async function openPalette(
+  typed: string,
+  { app = {}, agent = {}, provider = {}, isRemote = true }: PaletteWindow = {},
+) {
   const disconnect = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   const close = vi.fn<() => void>()
   const { queryClient } = await openTestWindow({
@@ -56,6 +60,7 @@ async function openPalette(typed: string, { app = {}, agent = {}, isRemote = tru
         ...agent,
       },
       app: { listTasks: async () => [], ...app },
+      provider,
     },
     ...(isRemote && {
       native: {
@@ -86,6 +91,30 @@ test('the machines are listed before anything is typed, and the window goes to t
 test('a page of the settings is found by what stands on it', async () => {
   await openPalette('microphone')
   await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
+})
+
+test('an issue is found that stands on a later page of the person’s issues', async () => {
+  const emptyPage = { warnings: [], page: { currentPage: 1, itemsPerPage: 1 }, hasMore: false }
+  const listAllIssues = async ({ page: number = 1 } = {}) => {
+    const issue = { id: `I${number}`, identifier: `${number}`, title: `Boat ${number}`, assignees: [], labels: [] }
+    const url = `https://github.com/ada/shop/issues/${number}`
+    return {
+      ...emptyPage,
+      page: { currentPage: number, itemsPerPage: 1 },
+      hasMore: number < 3,
+      issues: [{ providerId: 'github', issue: { ...issue, url, state: 'open' } }],
+    }
+  }
+  await openPalette('boat', {
+    isRemote: false,
+    provider: {
+      listAllIssues,
+      listAllPullRequests: async () => ({ ...emptyPage, pullRequests: [] }),
+      getProviderVisibility: async () => ({ instanceId: 'a', generation: 1, revision: 1, status: 'ready', hidden: {} }),
+      listProviders: async () => [{ id: 'github', name: 'GitHub', connected: true }],
+    } as object,
+  })
+  await expect.element(page.getByRole('option', { name: 'Boat 3' })).toBeVisible()
 })
 
 test('a row that is being pressed becomes no other one when the tasks change', async () => {

@@ -3,10 +3,13 @@ import { dashboardItemsFromProviders, type LinkedTasks } from '#ui/dashboard/ite
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
+import { useReadOn } from '#ui/providers/data/lists/use-read-on.ts'
 import type { TodoEntry } from '../ranking/rank-todos.ts'
 
 const noEntries: readonly TodoEntry[] = []
 const noTasks: LinkedTasks = new Map()
+/** Each page is a request to every host. */
+const maxIssuePages = 10
 
 export const todoEntryOf = (item: DashboardItem): TodoEntry => {
   const url = item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
@@ -19,6 +22,9 @@ export function usePaletteTodos(asked: boolean): readonly TodoEntry[] {
   if (asked && !isWanted) want(true)
   const issues = useIssueList({ enabled: isWanted })
   const pullRequests = useAllPullRequests(undefined, { enabled: isWanted })
+  const [frozen, freeze] = useState<readonly TodoEntry[] | null>(null)
+  const isDoneWithIssues = issues.isError || !issues.hasNextPage || (issues.data?.pages.length ?? 0) >= maxIssuePages
+  useReadOn(issues, isWanted && !frozen && !isDoneWithIssues)
   const entries = useMemo(() => {
     const lists = {
       pullRequests: (pullRequests.data?.pages ?? []).flatMap((page) => page.pullRequests),
@@ -27,11 +33,11 @@ export function usePaletteTodos(asked: boolean): readonly TodoEntry[] {
     // Pages shift while they are read, and this lists each item once.
     return dashboardItemsFromProviders(lists, noTasks).map(todoEntryOf)
   }, [pullRequests.data, issues.data])
-  const [frozen, freeze] = useState<readonly TodoEntry[] | null>(null)
   if (frozen) return frozen
   if (!isWanted) return noEntries
   const hasAllPullRequests = pullRequests.isError || !pullRequests.hasNextPage
   const hasSettled =
+    isDoneWithIssues &&
     hasAllPullRequests &&
     [issues, pullRequests].every(
       ({ isFetching, isError, isSuccess, isPlaceholderData }) =>

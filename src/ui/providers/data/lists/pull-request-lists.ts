@@ -1,4 +1,4 @@
-import { useInfiniteQuery, useQuery, useQueryClient, type UseInfiniteQueryResult } from '@tanstack/react-query'
+import { useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { PullRequestPage, RepositoryIssueList, RepositoryPullRequestList } from '#common/providers/read-answers.ts'
 import type { PullRequestListRequest, RepositoryListRequest } from '#common/providers/read-requests.ts'
@@ -16,6 +16,7 @@ import { hiddenFilters } from '../visibility/list-filters.ts'
 import { useIsCurrentResult } from '../warnings/current-result.ts'
 import { firstPageRequest, nextPageRequest, type PagedList } from './paged-list.ts'
 import { readCurrent } from './read-current.ts'
+import { useReadOn } from './use-read-on.ts'
 
 type PullRequestList = PagedList<PullRequestPage>
 export type PullRequestScope = Pick<PullRequestListRequest, 'filter' | 'state' | 'visibility'>
@@ -38,6 +39,8 @@ export function useAllPullRequests(scope?: PullRequestScope, { enabled = true }:
   const isCurrent = useIsCurrentResult(queryClient, queryKey, result)
   const { data } = result
   const isScoped = scope !== undefined
+  // The back end has the person's pull requests of all hosts and only hands them out in pages, one host after the other:
+  // whoever saw the first ones alone would miss reviews, and search in vain.
   useReadOn(result, enabled && !isScoped)
   useEffect(() => {
     if (!data || !isCurrent()) return
@@ -48,25 +51,6 @@ export function useAllPullRequests(scope?: PullRequestScope, { enabled = true }:
     if (!isScoped && !isInvalid && first && !first.fetchFailed) persistedPullRequests.write(first.pullRequests)
   }, [queryClient, data, isCurrent, isScoped])
   return { ...useVisibleResult(result, hiddenFilters.allPullRequests), isCurrent }
-}
-
-type ReadList = Pick<
-  UseInfiniteQueryResult,
-  'data' | 'hasNextPage' | 'isFetching' | 'isPlaceholderData' | 'isError' | 'fetchNextPage'
->
-
-/**
- * Reads a list to its end. The back end has the person's pull requests of all hosts and only hands them out in pages, one
- * host after the other: whoever saw the first ones alone would miss reviews, and search in vain.
- */
-function useReadOn(list: ReadList, isWanted: boolean): void {
-  const { data, hasNextPage, isFetching, isPlaceholderData, isError, fetchNextPage } = list
-  const isDue = isWanted && hasNextPage && !isFetching && !isPlaceholderData && !isError
-  useEffect(() => {
-    // Several components may show the list.
-    if (isDue) void fetchNextPage({ cancelRefetch: false })
-    // With each page: it may come so fast that nobody sees the list being read.
-  }, [data, isDue, fetchNextPage])
 }
 
 export interface RepositoryListOptions {
