@@ -18,6 +18,10 @@ function storeOf(key: string): SaveStatusStore {
 
 settingWrites.add(({ key, done }) => void storeOf(key).track(done))
 
+/** A change that wasn't accepted, and so never reached the place where the setting is kept. */
+export const reportRefusedChange = (key: string, reason: string | undefined): void =>
+  void storeOf(key).track(Promise.reject(new Error(reason)))
+
 /** How the last change of a setting went, wherever in this page it was made. */
 export function useSaveTracker(key: string, label?: string): SaveStatus {
   const { subscribe, getSnapshot } = storeOf(key)

@@ -1,4 +1,5 @@
 import type { SettingValueType } from '#contract/settings/definitions.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { validateSettingValue } from '#contract/settings/validate.ts'
 
 /** As it is edited in a field. */
@@ -10,4 +11,12 @@ export function parseSettingDraft(type: SettingValueType, draft: string): { valu
   const text = draft.trim()
   const value = type.kind === 'number' ? (text ? Number(text) : undefined) : type.kind === 'path' ? text || null : text
   return value !== undefined && validateSettingValue(type, value) === null ? { value } : null
+}
+
+/** What a field takes, where that can be said; for a draft that it doesn't take. */
+export function describeAcceptedValues(t: Translator, type: SettingValueType): string | undefined {
+  if (type.kind !== 'number') return undefined
+  const { min, max, step, values } = type
+  if (values) return t('settings.number.oneOf', { values: values.join(', ') })
+  return t(step === 1 ? 'settings.number.wholeRange' : 'settings.number.range', { min, max })
 }

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { useDraftField } from './setting-text.tsx'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { SettingText, useDraftField } from './setting-text.tsx'
 
 function NameField({ commit }: { commit: (text: string) => void }) {
   return <input aria-label="Name" {...useDraftField('shop', commit)} />
@@ -12,4 +14,19 @@ test('what was typed is committed when the page goes while the field has the foc
   await screen.getByLabelText('Name').fill('Corner shop')
   await screen.rerender(<p>Another page</p>)
   expect(commit.mock.calls).toEqual([['Corner shop']])
+})
+
+test('a number that is out of range is not saved, and the field says which ones are', async () => {
+  const setSetting = vi.fn<(key: string, value: string) => Promise<void>>().mockResolvedValue(undefined)
+  await openTestWindow({
+    pages: { dashboard: () => <SettingText settingId="terminal.font-size" /> },
+    client: { app: { getSettings: async () => [{ key: 'terminal.fontSize', value: '14' }], setSetting } },
+  })
+  const field = page.getByRole('spinbutton')
+  await expect.element(field).toHaveValue(14)
+  await field.fill('99')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('status')).toHaveTextContent('Unable to save: Enter a number from 8 to 32.')
+  await expect.element(field).toHaveValue(14)
+  expect(setSetting).not.toHaveBeenCalled()
 })

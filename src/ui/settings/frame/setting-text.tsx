@@ -2,11 +2,12 @@ import { useEffect, useEffectEvent, useId, useState, type KeyboardEvent } from '
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { settings, type SettingId } from '#contract/settings/values.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
+import { reportRefusedChange } from '#ui/components/save-status/setting-save-status.ts'
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingAnchor } from './setting-anchor.tsx'
-import { formatSettingValue, parseSettingDraft } from './setting-draft.ts'
+import { describeAcceptedValues, formatSettingValue, parseSettingDraft } from './setting-draft.ts'
 
 /** For what a field does when it is left: a page that goes away under the cursor, as the browser's back key does, tells it no blur. */
 export function useWhenGone(finish: () => void): void {
@@ -45,7 +46,7 @@ interface SettingTextInputProps {
   clearsWhenEmpty?: boolean
 }
 
-/** Edits a number, a text or a path as it is stored. What isn't accepted is never written. */
+/** Edits a number, a text or a path as it is stored. What isn't accepted is never written, and the field says so. */
 export function SettingTextInput({
   id,
   setting: { key, type, defaultValue },
@@ -53,6 +54,7 @@ export function SettingTextInput({
   labelledBy,
   clearsWhenEmpty = false,
 }: SettingTextInputProps) {
+  const t = useTranslation()
   const { value: stored } = useSettingWithLocal(key)
   const { mutate: store } = useSetSetting()
   const { mutate: clear } = useClearSetting()
@@ -60,7 +62,8 @@ export function SettingTextInput({
   const draft = useDraftField(text, (typed) => {
     if (clearsWhenEmpty && typed.trim() === '') return clear(key)
     const parsed = parseSettingDraft(type, typed)
-    if (parsed && formatSettingValue(parsed.value) !== text) store({ key, value: JSON.stringify(parsed.value) })
+    if (!parsed) return reportRefusedChange(key, describeAcceptedValues(t, type))
+    if (formatSettingValue(parsed.value) !== text) store({ key, value: JSON.stringify(parsed.value) })
   })
   return (
     <Input
