@@ -293,3 +293,23 @@ test('a started draft becomes its session wherever the person is, and a discarde
   await page.getByText('Hello from afar', { exact: true }).waitFor()
   expect(await page.getByRole('tab', { selected: true }).innerText()).toContain('Say Hello from afar')
 }, 400_000)
+
+test('a window that becomes narrow and wide again leaves the person where they write', async () => {
+  await using opened = await openTask()
+  const { page, rail } = opened
+  await opened.show()
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  await composer.waitFor()
+  const resize = async (focused: Locator) => {
+    for (const width of [390, 1280]) {
+      await page.setViewportSize({ width, height: 800 })
+      await rail.waitFor({ state: width === 390 ? 'detached' : 'visible' })
+      await focused.waitFor({ state: 'attached', timeout: 30_000 })
+    }
+  }
+  await composer.click()
+  await resize(page.locator('[role="textbox"][contenteditable]:focus'))
+  await openTerminal(page, rail)
+  await page.keyboard.type('echo typed\n')
+  await resize(page.locator('.xterm-helper-textarea:focus'))
+}, 300_000)

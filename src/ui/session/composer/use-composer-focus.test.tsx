@@ -8,7 +8,8 @@ import { useComposerFocus } from './use-composer-focus.ts'
 function Composer({ label }: { label: string }) {
   const composer = useRef<PromptComposerHandle>(null)
   const hold = (dom: HTMLTextAreaElement | null) => {
-    composer.current = dom && ({ editor: () => ({ view: { dom, focus: () => dom.focus() } }) } as never)
+    composer.current =
+      dom && ({ editor: () => ({ view: { dom, contentDOM: dom, focus: () => dom.focus() } }) } as never)
   }
   useComposerFocus(composer, true)
   return <textarea ref={hold} aria-label={label} />

@@ -1,7 +1,15 @@
 import { useEffect, type RefObject } from 'react'
 import { isBehindOpenLayer } from '#ui/components/primitives/layers/focused-element.ts'
-import { isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
+import { findFieldBeforeResize, isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
 import type { PromptComposerHandle } from './prompt-composer.tsx'
+
+const composers = new WeakSet<Element>()
+
+/** Only the size of the window brought the composer, and the person writes in a shell or a note. */
+function isLeftElsewhere(): boolean {
+  const field = findFieldBeforeResize()
+  return field !== null && !composers.has(field)
+}
 
 /**
  * Leads whoever comes to write into the composer. A page may still be loading when its person opens a menu, which would
@@ -10,6 +18,8 @@ import type { PromptComposerHandle } from './prompt-composer.tsx'
 export function useComposerFocus(composer: RefObject<PromptComposerHandle | null>, active: boolean): void {
   useEffect(() => {
     const view = composer.current?.editor()?.view
-    if (active && view && !isBehindOpenLayer(view.dom) && !isWritingOutside(view.dom)) view.focus()
+    if (!view) return
+    composers.add(view.contentDOM)
+    if (active && !isBehindOpenLayer(view.dom) && !isWritingOutside(view.dom) && !isLeftElsewhere()) view.focus()
   }, [composer, active])
 }

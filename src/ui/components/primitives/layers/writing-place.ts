@@ -23,6 +23,17 @@ document.addEventListener(
   true,
 )
 
+let fieldBeforeResize: Element | null = null
+
+// It comes before the page draws itself anew for the size, which may take the field away.
+addEventListener('resize', () => (fieldBeforeResize = fieldOf(document.activeElement) ?? fieldBeforeResize))
+for (const type of ['pointerdown', 'keydown']) {
+  document.addEventListener(type, () => (fieldBeforeResize = null), true)
+}
+
+/** The text field in which the person was when the size of the window changed, if they have done nothing since. */
+export const findFieldBeforeResize = (): Element | null => fieldBeforeResize
+
 /** Whether the person is about to write somewhere else: what they type must not end up in this element. */
 export const isWritingOutside = (element: Element): boolean =>
   field !== null && field.contains(document.activeElement) && field.checkVisibility() && !element.contains(field)
