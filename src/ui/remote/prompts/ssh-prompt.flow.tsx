@@ -34,11 +34,17 @@ const labels = {
   pin: 'remote.sshPrompt.pinLabel',
 } as const satisfies Record<string, PlainMessageKey>
 
-/** Asks the person what a host, or a key, asks while a connection is made. */
+/** Asks the person what a host, or a key, asks while a connection is made. It stays open from one prompt to the next. */
 export default function SshPromptDialog({ request, onReply, onExpired }: FlowProps['ssh-prompt']) {
   const prompt = request as SshPromptNotice
   const t = useTranslation()
-  const reply = (answer: SshPromptReply) => onReply(answer)
+  const [shown, setShown] = useState({ id: prompt.id, takesFocus: true, isAnswered: false })
+  // Whoever still types for a prompt that was withdrawn must not hand the rest of a password to the next host.
+  if (shown.id !== prompt.id) setShown({ id: prompt.id, takesFocus: shown.isAnswered, isAnswered: false })
+  const reply = (answer: SshPromptReply) => {
+    setShown({ ...shown, isAnswered: true })
+    onReply(answer)
+  }
   return (
     <Dialog open onOpenChange={(next) => !next && reply({ type: 'cancel' })}>
       <DialogContent showCloseButton={false} showsOverCovers className={styles.dialog}>
@@ -46,7 +52,14 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
           <DialogTitle>{titleOf(prompt, t)}</DialogTitle>
           <PromptBody prompt={prompt} />
         </DialogHeader>
-        <PromptForm key={prompt.id} prompt={prompt} onReply={reply} onExpired={onExpired} />
+        {/* What was typed for one prompt must not stand in the next. */}
+        <PromptForm
+          key={prompt.id}
+          prompt={prompt}
+          takesFocus={shown.takesFocus}
+          onReply={reply}
+          onExpired={onExpired}
+        />
       </DialogContent>
     </Dialog>
   )
@@ -87,11 +100,12 @@ function PromptBody({ prompt }: { prompt: SshPromptNotice }) {
 
 interface PromptFormProps {
   prompt: SshPromptNotice
+  takesFocus: boolean
   onReply: (reply: SshPromptReply) => void
   onExpired: () => void
 }
 
-function PromptForm({ prompt, onReply, onExpired }: PromptFormProps) {
+function PromptForm({ prompt, takesFocus, onReply, onExpired }: PromptFormProps) {
   const t = useTranslation()
   const [fieldId, rememberId] = [useId(), useId()]
   const { kind, canRemember, canSkipKey } = prompt
@@ -114,7 +128,7 @@ function PromptForm({ prompt, onReply, onExpired }: PromptFormProps) {
         <Input
           id={fieldId}
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person is asked for nothing else
-          autoFocus
+          autoFocus={takesFocus}
           type={kind === 'otp' ? 'text' : 'password'}
           inputMode={kind === 'otp' || kind === 'pin' ? 'numeric' : undefined}
           autoComplete={kind === 'otp' ? 'one-time-code' : 'off'}

@@ -9,8 +9,7 @@ function SshPromptHost() {
   if (!Dialog || !head) return null
   return (
     <Suspense>
-      {/* What was typed for one prompt must not stand in the next. */}
-      <Dialog key={head.request.id} request={head.request} onReply={head.answer} onExpired={head.drop} />
+      <Dialog request={head.request} onReply={head.answer} onExpired={head.drop} />
     </Suspense>
   )
 }

@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { SshPromptNotice } from '#common/remote/ssh-prompt.ts'
+import sshPrompt from '#ui/shell/hosts/ssh-prompt.host.tsx'
+import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import SshPromptDialog from './ssh-prompt.flow.tsx'
+
+test('the rest of a password goes to no other host when its prompt is withdrawn', async () => {
+  const prompts = createChannel<SshPromptNotice>()
+  const dismissals = createChannel<string>()
+  const answerSshPrompt = vi.fn<() => Promise<void>>(async () => {})
+  await openTestWindow({
+    hosts: [sshPrompt],
+    flows: { 'ssh-prompt': SshPromptDialog },
+    native: {
+      bindingKind: 'local',
+      remote: {
+        onSshPrompt: prompts.on as never,
+        onSshPromptDismiss: dismissals.on,
+        ackSshPrompt: async () => {},
+        answerSshPrompt,
+      },
+    },
+  })
+  for (const connectionName of ['Attic', 'Barn', 'Cellar']) {
+    prompts.send({
+      id: connectionName,
+      kind: 'password',
+      connectionName,
+      origin: 'ssh',
+      canSkipKey: false,
+      canRemember: false,
+      expiresAt: Date.now() + 100_000,
+    })
+  }
+  const field = (name: string) => page.getByRole('dialog', { name }).getByLabelText('Password')
+  await expect.element(field('Attic')).toHaveFocus()
+  await userEvent.keyboard('hun')
+  dismissals.send('Attic')
+  await expect.element(field('Barn')).toBeVisible()
+  await userEvent.keyboard('ter2{Enter}')
+  await expect.element(field('Barn')).toHaveValue('')
+
+  await field('Barn').click()
+  await userEvent.keyboard('hay{Enter}')
+  await expect.element(field('Cellar')).toHaveFocus()
+  await userEvent.keyboard('wine{Enter}')
+  expect(answerSshPrompt.mock.calls).toEqual([
+    ['Barn', { type: 'submit', value: 'hay', remember: false }],
+    ['Cellar', { type: 'submit', value: 'wine', remember: false }],
+  ])
+})
