@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -28,6 +29,11 @@ const preview = (name: string, repositories: [key: string, name: string][] = [])
 })
 const urlOf = (name: string) => formatTaskShareUrl(reference(name))
 
+function ClosableImport({ initialUrl }: { initialUrl: string | undefined }) {
+  const [isOpen, setOpen] = useState(true)
+  return isOpen && <ImportTaskShareDialog initialUrl={initialUrl} onClose={() => setOpen(false)} />
+}
+
 function openImport(previews: Record<string, () => Promise<TaskSharePreview>>, initialUrl?: string) {
   const importTaskShare = vi
     .fn<(request: ImportTaskShareRequest) => Promise<never>>()
@@ -39,7 +45,7 @@ function openImport(previews: Record<string, () => Promise<TaskSharePreview>>, i
     importTaskShare,
     cloneRepo,
     opened: openTestWindow({
-      pages: { dashboard: () => <ImportTaskShareDialog initialUrl={initialUrl} onClose={() => {}} /> },
+      pages: { dashboard: () => <ClosableImport initialUrl={initialUrl} /> },
       client: {
         events: { onTaskShareImportProgress: () => () => {} },
         app: {
@@ -114,4 +120,22 @@ test('a repository is found by its remote, and cloned once for all that name it'
     { key: 'two', repoId: 'shop' },
     { key: 'three', repoId: 'blog' },
   ])
+})
+
+test('whoever cancels while a repository is cloned gets no task', async () => {
+  const { opened, cloneRepo, importTaskShare } = openImport(
+    { shared: async () => preview('shared', [['one', 'shop']]) },
+    urlOf('shared'),
+  )
+  const clone = Promise.withResolvers<string>()
+  cloneRepo.mockReturnValue(clone.promise)
+  await opened
+  await page.getByRole('combobox', { name: 'one' }).click()
+  await page.getByRole('option', { name: 'Clone and add the repository' }).click()
+  await importButton.click()
+  await expect.element(page.getByText('Cloning one')).toBeVisible()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  clone.resolve('/repos/shop')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(importTaskShare).not.toHaveBeenCalled()
 })

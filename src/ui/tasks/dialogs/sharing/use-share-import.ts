@@ -99,14 +99,15 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
         else if (remoteUrl !== null) {
           let repoId = cloned.get(remoteUrl)
           if (repoId === undefined) {
-            if (isLatest()) addStep({ step: 'clone', repo: name }, 'clone')
+            addStep({ step: 'clone', repo: name }, 'clone')
             repoId = (await cloneOrAdoptRepository(app, git, queryClient, { url: remoteUrl })).id
             cloned.set(remoteUrl, repoId)
+            if (!isLatest()) return
           }
           repoMappings.push({ key, repoId })
         }
       }
-      if (isLatest()) change({ pending: 'import' })
+      change({ pending: 'import' })
       const { task, alreadyImported } = await app.importTaskShare({ reference: preview.reference, repoMappings })
       const outcome = alreadyImported ? 'alreadyImported' : 'imported'
       track({ operation: 'import', outcome, repositories: repoMappings.length })
@@ -128,6 +129,9 @@ export function useShareImport(initialUrl: string | undefined, onClose: () => vo
     if (progress.draftId === draftId && state.pending === 'import') addStep(progress, 'import')
   })
   useEffect(() => events.onTaskShareImportProgress((progress) => followImport(progress)), [events])
+
+  // Whoever closes the dialog is not led elsewhere later, and gets no task for which a repository is still cloned.
+  useEffect(() => () => void (latest.current += 1), [])
 
   const previewInitial = useEffectEvent(() => initialUrl && void readPreview(initialUrl, 'link'))
   // oxlint-disable-next-line react/set-state-in-effect -- only the answer sets something
