@@ -3,6 +3,7 @@ import { mergeAssistantContent } from '../content/assistant-content.ts'
 import { useMessageImages } from '../content/images/message-images.tsx'
 import { Message, MessageContent } from '../elements/message.tsx'
 import type { RowProps } from '../entry-row.tsx'
+import { usePacedValue } from '../paced-value.ts'
 import { useStreamingPreview } from '../streaming-preview.ts'
 import { useTranscriptScope } from '../transcript-scope.ts'
 import type { AssistantEntry } from '#ui/session/transcript/stream/entries.ts'
@@ -28,7 +29,9 @@ interface AssistantMessageRowProps extends MessageFooterProps {
 }
 
 export function AssistantMessageRow({ message, ...footer }: AssistantMessageRowProps) {
-  const content = useStreamingPreview(message.id)?.content ?? message.content
+  // The agent's own reply is paced by its preview. A subagent's grows in its row.
+  const pacedContent = usePacedValue(message.parentToolCallId === undefined ? undefined : message.content)
+  const content = useStreamingPreview(message.id)?.content ?? pacedContent ?? message.content
   const blocks = useMemo(() => mergeAssistantContent(content), [content])
   const { rendered, viewer } = useMessageImages(blocks, useImageAlt())
   return (
