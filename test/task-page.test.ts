@@ -304,7 +304,7 @@ test('a window that becomes narrow and wide again leaves the person where they w
     for (const width of [390, 1280]) {
       await page.setViewportSize({ width, height: 800 })
       await rail.waitFor({ state: width === 390 ? 'detached' : 'visible' })
-      await focused.waitFor({ state: 'attached', timeout: 30_000 })
+      await expect.poll(() => focused.count(), { timeout: 30_000 }).toBe(1)
     }
   }
   await composer.click()
