@@ -77,6 +77,9 @@ export const readFileStamp = (path: string): Promise<string | undefined> =>
   )
 
 /** Changes when a shallow clone is deepened; empty for a complete one. */
-export async function getShallowStamp({ provider, repoPath }: BaseQuestion): Promise<string> {
+export async function getShallowStamp({
+  provider,
+  repoPath,
+}: Pick<BaseQuestion, 'provider' | 'repoPath'>): Promise<string> {
   return (await readFileStamp(`${commonGitDirOf(await provider.config.getGitDir(repoPath))}/shallow`)) ?? ''
 }

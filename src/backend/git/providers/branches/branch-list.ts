@@ -13,18 +13,13 @@ import {
 } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
-import { getRef, getRefTip, type RefList } from '../refs/ref-list.ts'
+import { getRef, getRefTip } from '../refs/ref-list.ts'
+import { createTrackingReads } from './tracking.ts'
 import type { BranchListReads, BranchOrder } from './types.ts'
 
-export function createBranchListReads({ git, cache, provider }: SubProviderContext): BranchListReads {
-  /** Git's words for how far each branch is from its upstream. Git is asked only when some branch is not level. */
-  async function readTracking(cwd: string, refs: RefList, cancellation?: AbortSignal): Promise<Map<string, string>> {
-    const isAnyApart = refs.some(({ upstream, objectname }) => upstream && getRefTip(refs, upstream) !== objectname)
-    if (!isAnyApart) return new Map()
-    const args = ['for-each-ref', '--format=%(refname)%09%(upstream:track)', headsPrefix]
-    const { stdout } = await git.run({ cwd, cancellation, configs: refReadConfigs }, ...args)
-    return new Map(stdout.split('\n').map((line) => line.split('\t') as [string, string]))
-  }
+export function createBranchListReads(context: SubProviderContext): BranchListReads {
+  const { git, cache, provider } = context
+  const readTracking = createTrackingReads(context)
 
   /** No branch of this list is current: that is each worktree's own matter. */
   async function getSharedBranchesCore(repoPath: string, controller?: CacheController, signal?: AbortSignal) {

@@ -83,6 +83,33 @@ test("the lists equal plain git's in two worktrees, are read once, and follow ch
   expect((await linked.remotes.getDefaultRemote())?.name).toBe('my/fork')
 })
 
+test('only branches that moved, or whose upstream did, are measured against it again', async () => {
+  const { repository, repo, commands } = await open()
+  for (const name of ['one', 'two']) {
+    await repository.addBranch(name, { [name]: '' })
+    await repository.git('branch', '--set-upstream-to', 'main', name)
+  }
+  const read = async () => {
+    commands.splice(0)
+    const { values } = await repo.branches.getBranches()
+    const measured = commands.find((command) => command.includes('upstream:track'))?.match(/refs\/heads\/\w+/g)
+    return { counts: values.slice(1).map(({ upstream }) => upstream?.state), measured: measured ?? [] }
+  }
+  const [ahead, apart] = [
+    { ahead: 1, behind: 0 },
+    { ahead: 1, behind: 1 },
+  ]
+  const both = ['refs/heads/one', 'refs/heads/two']
+  expect(await read()).toEqual({ counts: [ahead, ahead], measured: both })
+  await repository.addBranch('unrelated', { b: '' })
+  expect(await read()).toEqual({ counts: [ahead, ahead, undefined], measured: [] })
+  await repository.git('branch', '-f', 'one', 'unrelated~')
+  await repository.git('branch', '-f', 'two', 'unrelated')
+  expect(await read()).toEqual({ counts: [{ ahead: 0, behind: 0 }, ahead, undefined], measured: ['refs/heads/two'] })
+  await repository.commit({ c: '' })
+  expect(await read()).toEqual({ counts: [{ ahead: 0, behind: 1 }, apart, undefined], measured: both })
+})
+
 test('the current branch is known in a rebase and before the first commit', async () => {
   const { repository, repo } = await open()
   await repository.addBranch('other', { a: 'theirs\n' })
