@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionHistoryPage } from '#common/session/stream.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { call, numbered, prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
@@ -140,4 +141,23 @@ test('a graph that is too large to be read at once begins where an agent works, 
   expect(seen.every(({ top, bottom }) => top >= canvas().top && bottom <= canvas().bottom)).toBe(true)
   await showAll.click()
   await expect.poll(() => isReadable(/^knot 39/)).toBe(true)
+})
+
+test('what waits is listed with its session, also while the graph shows sessions alone', async () => {
+  const asked: SessionUpdate = {
+    type: 'permission_request',
+    requestId: 'p',
+    toolCall: { toolCallId: 'push', title: 'git push' },
+    options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
+  }
+  await openGraph({
+    listSessions: async () => [sessionOf('Cart', 'waiting'), sessionOf('Boat', 'waiting')],
+    getSessionHistory: async () => historyOf([prompt('Send it'), asked]),
+  })
+  const waiting = page.getByRole('region', { name: '2 things wait for you' })
+  await expect.element(waiting.getByRole('button', { name: 'git push Boat' })).toBeVisible()
+  await userEvent.fill(page.getByRole('slider', { name: 'Depth' }), '2')
+  await expect.element(page.getByRole('group', { name: 'Agent graph' }).getByText('Send it')).not.toBeInTheDocument()
+  await waiting.getByRole('button', { name: 'git push Boat' }).click()
+  await expect.element(page.getByRole('complementary', { name: 'Boat' })).toBeVisible()
 })

@@ -54,7 +54,7 @@ export function AgentGraphView(props: AgentGraphViewProps) {
   const [flipped, setFlipped] = useState<ReadonlySet<string>>(new Set())
   const [isReplaying, setReplaying] = useState(false)
   const [asOf, setAsOf] = useState<number | null>(null)
-  const { graph, turns, folded, adapters, repos, isPending, error } = useAgentGraph({
+  const { graph, full, turns, folded, adapters, repos, isPending, error } = useAgentGraph({
     scope,
     filters,
     depth,
@@ -167,7 +167,7 @@ export function AgentGraphView(props: AgentGraphViewProps) {
             }
           />
         )}
-        {!selected && <AgentGraphAttentionPane graph={graph} onSelect={select} />}
+        {!selected && <AgentGraphAttentionPane full={full} graph={graph} onSelect={select} />}
         {isReplaying && <ReplayControl frames={frames} asOf={asOf} onChange={setAsOf} onClose={stopReplay} />}
         {selected && (
           <GraphDetailPane

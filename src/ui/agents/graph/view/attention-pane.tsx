@@ -1,32 +1,51 @@
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { AgentGraph } from '../model/graph.ts'
+import type { AgentGraph, AgentGraphNode } from '../model/graph.ts'
 import { AttentionAnswers } from './attention-answers.tsx'
 import { PulseDot } from './detail-parts.tsx'
 import styles from './graph.module.css'
 
 interface AttentionPaneProps {
+  /** With what the person has folded away. */
+  full: AgentGraph
+  /** As it is drawn. */
   graph: AgentGraph
   onSelect: (id: string) => void
 }
 
 /** What waits for the person, wherever it hangs in the tree. */
-export function AgentGraphAttentionPane({ graph, onSelect }: AttentionPaneProps) {
+export function AgentGraphAttentionPane({ full, graph, onSelect }: AttentionPaneProps) {
   const t = useTranslation()
-  const open = graph.nodes.filter(({ kind }) => kind === 'attention')
+  const open = full.nodes.filter(({ kind }) => kind === 'attention')
   if (open.length === 0) return null
+  const hasSeveralRoots = full.nodes.filter(({ parentId }) => parentId === undefined).length > 1
   return (
     <section aria-label={t('agentGraph.attention.title', { count: open.length })} className={styles.attention}>
       <h2>{t('agentGraph.attention.title', { count: open.length })}</h2>
-      {open.map((node) => (
-        <div key={node.id}>
-          <button type="button" className={styles.row} title={node.label} onClick={() => onSelect(node.id)}>
-            <PulseDot pulse={node.pulse} />
-            <span>{node.label}</span>
-            <span className={styles.meta}>{node.sublabel}</span>
-          </button>
-          <AttentionAnswers node={node} />
-        </div>
-      ))}
+      {open.map((node) => {
+        const way = [...ancestorsOf(full, node)]
+        // Agents ask for the same things, so the task tells them apart.
+        const about = hasSeveralRoots ? way.at(-1)!.label : node.sublabel
+        return (
+          <div key={node.id}>
+            <button
+              type="button"
+              className={styles.row}
+              title={`${node.label} — ${about}`}
+              onClick={() => onSelect(way.find(({ id }) => graph.byId.has(id))!.id)}
+            >
+              <PulseDot pulse={node.pulse} />
+              <span>{node.label}</span>
+              <span className={styles.meta}>{about}</span>
+            </button>
+            <AttentionAnswers node={node} />
+          </div>
+        )
+      })}
     </section>
   )
+}
+
+/** From the node itself up to its root. */
+function* ancestorsOf({ byId }: AgentGraph, node: AgentGraphNode) {
+  for (let at: AgentGraphNode | undefined = node; at; at = byId.get(at.parentId ?? '')) yield at
 }
