@@ -23,14 +23,14 @@ export const attentionToastMs = 30_000
 
 const maxNameLength = 60
 
-/** `label`: names what belongs to no task. */
+/** `label`: names what belongs to no task, or to one so new that this page doesn't know it yet. */
 export function noticeTitle(
   queryClient: QueryClient,
   place: PlaceTarget & { label: string },
   status: string,
 ): { title: string; context: ToastContext } {
   const { task, repo, branch } = placeContext(queryClient, place).context
-  const name = cleanNoticeText(task || (place.taskId ? '' : place.label), maxNameLength)
+  const name = cleanNoticeText(task || place.label, maxNameLength)
   return {
     title: name ? translate('notification.titleWithTask', { task: name, status }) : status,
     context: { repo, branch },

@@ -1,3 +1,4 @@
+import { QueryClient } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { LimitOutcome, SessionRecord } from '#common/session/record.ts'
@@ -12,6 +13,7 @@ import { connectNotifications } from '#ui/shell/notifications/show-notification.
 import { keepToasts } from '#ui/shell/testing/lasting-toasts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { limitNoticeText } from './limit-notice.ts'
+import { noticeTitle } from './notice-context.ts'
 import { sessionAttentionChanges, turnRetryNoticeState } from './session-attention.ts'
 import { createSessionNotices } from './session-notices.ts'
 import { createTerminalAttentionTracker } from './terminal-attention.ts'
@@ -174,4 +176,9 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   follow([sessionOf('running', { taskId: undefined })])
   follow([sessionOf('idle', { taskId: undefined, unseen: true })])
   await expect.element(page.getByText('Chat: Done')).toBeInTheDocument()
+})
+
+test('a notice names the session while the page doesn’t know its task yet', () => {
+  const place = { taskId: 'new', label: 'Mend the cart' }
+  expect(noticeTitle(new QueryClient(), place, 'Needs you').title).toBe('Mend the cart: Needs you')
 })
