@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { AgentScript } from './kit/agent/script.ts'
-import { startBrowser } from './kit/browser.ts'
+import { loadAnew, startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
@@ -104,7 +104,13 @@ async function openTerminal(page: Page, rail: Locator): Promise<void> {
 test('what is open of a task comes back after a reload, however slow the back end is', async () => {
   await using opened = await openTask()
   const { page, rail, requests, screenshot } = opened
-  await opened.show()
+  const sessions = Promise.withResolvers<void>()
+  await page.route('**/agent/sessions', (route) => sessions.promise.then(() => route.continue()))
+  await loadAnew(page, new URL(`/#${opened.path}`, page.url()).href)
+  await page.getByRole('heading', { name: 'Cart' }).waitFor()
+  // Whoever believed it would start another one.
+  expect(await page.getByText('No session yet').count()).toBe(0)
+  sessions.resolve()
   for (const layout of ['slots', 'tabs']) {
     await requests.app.setSetting('taskDetail.tabsEnabled', JSON.stringify(layout === 'tabs'))
     await rowOf(rail, 'Prompt').dblclick()

@@ -157,10 +157,15 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   useReleaseFileTabRequests(taskId, contents.resources, (key) => openKeys.includes(key))
 
   const notices = <StartFailureCards failures={failures} />
+  const emptyKey = sessions.length > 0 ? 'taskDetail.chat.noneOpen' : 'taskDetail.chat.empty'
   const empty = isLaunching ? (
     <StartingStagePanel taskId={taskId} phase={launchPhase} />
+  ) : !contents.sessions ? (
+    <div className={styles.missing}>
+      <LoadingStatus label={t('task.loading')} />
+    </div>
   ) : (
-    <ConversationEmptyState title={t('taskDetail.chat.empty')} description={t('taskDetail.chat.emptyLine')}>
+    <ConversationEmptyState title={t(emptyKey)} description={t(`${emptyKey}Line`)}>
       {status !== 'archived' && <Button onClick={openNewSession}>{t('taskDetail.session.new')}</Button>}
     </ConversationEmptyState>
   )

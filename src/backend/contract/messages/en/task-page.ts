@@ -24,6 +24,8 @@ export const taskPage = {
   'taskDetail.back': 'Back to all tasks',
   'taskDetail.chat.empty': 'No session yet',
   'taskDetail.chat.emptyLine': 'Start one to have an agent work on this task.',
+  'taskDetail.chat.noneOpen': 'No session is open',
+  'taskDetail.chat.noneOpenLine': 'Open one that this task has, or start another.',
   'taskDetail.group.tasks': 'Related tasks',
   'taskDetail.header.archive': 'Archive task',
   'taskDetail.header.delete': 'Delete task',
