@@ -80,7 +80,7 @@ test('a shell knows letters beyond ASCII, also where Orvane was started without 
   const { session, shows } = openSession({ ...bash('read line; echo "${#line} letters"'), extraEnv })
   await session.start()
   session.write('äé\r')
-  await shows('2 letters')
+  expect(await shows('letters')).toContain('2 letters')
 })
 
 test('a stop reaches what left the process group, and kills what ignores it', async () => {
