@@ -13,6 +13,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import fades from '#ui/components/primitives/scroll-fade.module.css'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -71,12 +72,12 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
     [tabs, rows, showsCounts, context, asyncAnswers],
   )
   const { overflow, hidden } = useStripOverflow(strip, orientation, statuses)
-  const { shownId } = selection
+  const { shownId, shownIndex } = selection
   useEffect(() => {
     if (shownId === undefined) return
     const tab = strip.current?.querySelector(`[data-tab-id="${CSS.escape(shownId)}"]`)
     tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [shownId, tabs.length])
+  }, [shownId, shownIndex])
   const todoTabId = tabs.find(({ type }) => type === 'todo')?.id
   useEffect(() => {
     const todoTab = todoTabId && strip.current?.querySelector(`[data-tab-id="${CSS.escape(todoTabId)}"]`)
@@ -206,38 +207,45 @@ function Tab(props: TabProps) {
   const hasTip = hasFilterTip(tab) || notes.length > 0
   const layout = layoutOfTab(tab)
   const LayoutIcon = layoutIcons[layout]
+  const button = (
+    <ContextMenuTrigger asChild>
+      <button
+        type="button"
+        role="tab"
+        id={tabElementId(tab.id)}
+        aria-controls={isSelected ? tabPanelId : undefined}
+        data-tab-id={tab.id}
+        aria-selected={isSelected}
+        aria-label={count ? t('dashboard.tabs.withCount', { name, count }) : name}
+        tabIndex={isStop ? 0 : -1}
+        className={styles.tab}
+        onClick={onSelect}
+        onDoubleClick={onRename}
+      >
+        <TabStatusBadge status={status} scale={rail === 'large' ? 'lg' : 'sm'}>
+          <Icon aria-hidden className={iconClass(rail === 'large' ? 'md' : undefined)} />
+        </TabStatusBadge>
+        {rail !== 'compact' && <span className={styles.name}>{tab.name}</span>}
+        {!rail && LayoutIcon !== Icon && tab.type === 'tasks' && layout !== 'rows' && (
+          <LayoutIcon aria-hidden data-tab-layout={layout} className={iconClass('sm', styles.layout)} />
+        )}
+        {count !== undefined && count > 0 && (
+          <span aria-hidden data-tab-count="" className={styles.count}>
+            {count.toLocaleString(t.locale)}
+          </span>
+        )}
+      </button>
+    </ContextMenuTrigger>
+  )
   return (
     <ContextMenu>
-      <OptionalTooltip content={hasTip ? <FilterTip tab={tab} notes={notes} /> : rail === 'compact' && tab.name}>
-        <ContextMenuTrigger asChild>
-          <button
-            type="button"
-            role="tab"
-            id={tabElementId(tab.id)}
-            aria-controls={isSelected ? tabPanelId : undefined}
-            data-tab-id={tab.id}
-            aria-selected={isSelected}
-            aria-label={count ? t('dashboard.tabs.withCount', { name, count }) : name}
-            tabIndex={isStop ? 0 : -1}
-            className={styles.tab}
-            onClick={onSelect}
-            onDoubleClick={onRename}
-          >
-            <TabStatusBadge status={status} scale={rail === 'large' ? 'lg' : 'sm'}>
-              <Icon aria-hidden className={iconClass(rail === 'large' ? 'md' : undefined)} />
-            </TabStatusBadge>
-            {rail !== 'compact' && <span className={styles.name}>{tab.name}</span>}
-            {!rail && LayoutIcon !== Icon && tab.type === 'tasks' && layout !== 'rows' && (
-              <LayoutIcon aria-hidden data-tab-layout={layout} className={iconClass('sm', styles.layout)} />
-            )}
-            {count !== undefined && count > 0 && (
-              <span aria-hidden data-tab-count="" className={styles.count}>
-                {count.toLocaleString(t.locale)}
-              </span>
-            )}
-          </button>
-        </ContextMenuTrigger>
-      </OptionalTooltip>
+      {hasTip || rail === 'compact' ? (
+        <OptionalTooltip content={hasTip ? <FilterTip tab={tab} notes={notes} /> : tab.name}>{button}</OptionalTooltip>
+      ) : (
+        <TruncationTooltip content={tab.name} measureSelector={`.${styles.name}`}>
+          {button}
+        </TruncationTooltip>
+      )}
       <TabMenu tab={tab} tabs={tabs} actions={actions} onRename={onRename} onDelete={onDelete} />
     </ContextMenu>
   )
