@@ -251,11 +251,17 @@ export class AcpAgentSession extends ChatSession {
   }
 
   markRead(): void {
-    if (this.state === 'unread') setState(this, 'idle')
+    if (this.state === 'unread') this.#rest('idle')
   }
 
   markUnread(): void {
-    if (this.state === 'idle') setState(this, 'unread')
+    if (this.state === 'idle') this.#rest('unread')
+  }
+
+  /** What somebody has seen is seen, also when the back end is killed next. */
+  #rest(state: 'idle' | 'unread'): void {
+    setState(this, state)
+    this.transport.persistRecovery()
   }
 
   /** A turn that waits for background agents becomes unread now, because nobody will see them end. */

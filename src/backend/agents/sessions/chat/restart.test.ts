@@ -106,6 +106,18 @@ test.each([
   expect(second.hasParkedPrompts()).toBe(false)
 })
 
+test('an answer that somebody has read is not new again when the back end is killed', async () => {
+  const { start } = openBackEnd({ road: 'Orbiter' })
+  const first = await start()
+  first.sendPrompt('say hello')
+  await settled(first, 'unread')
+  first.markRead()
+  first.orbiterBinding!.connection.close()
+  await settled(first, 'disconnected')
+  const second = await start({ orbiterReattach: true })
+  expect(second.state).toBe('idle')
+})
+
 test.each(['before its turn is stopped', 'while that is found out'])(
   'a prompt that an agent has not read comes back when the back end ends %s',
   async (when) => {
