@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { useDashboardTabs, useTabActions, type TabActions } from '../tabs/use-dashboard-tabs.ts'
 import { useDashboardPage } from './use-dashboard-page.ts'
 import { useOpenPanels, type OpenPanels } from './use-open-panels.ts'
 
@@ -51,4 +52,30 @@ test('what a person does before the page is drawn anew adds to what they did bef
   panels!.toggle('one')
   await expect.element(screen.getByText('two,three')).toBeVisible()
   expect(router.latestLocation.search).toMatchObject({ q: 'cart', items: ['two', 'three'], item: 'three' })
+})
+
+test('tabs of two kinds that are asked for at once both come, and the latter is shown', async () => {
+  const first: DashboardView = { id: 'a', type: 'tasks', name: 'A', state: {}, icon: null }
+  let actions: TabActions | undefined
+  const Dashboard = () => {
+    const tabs = useDashboardTabs() ?? []
+    actions = useTabActions(tabs)
+    return tabs.map(({ id }) => id).join()
+  }
+  const { router, screen } = await openTestWindow({
+    address: '/dashboard?tab=a&seg=tasks',
+    pages: { dashboard: Dashboard },
+    client: {
+      app: {
+        listDashboardViews: async () => [first],
+        createDashboardView: async ({ type }) => ({ ...first, id: `new ${type}`, type }),
+      },
+    },
+  })
+  await expect.element(screen.getByText('a', { exact: true })).toBeVisible()
+  actions!.add('tasks')
+  actions!.add('tasks')
+  actions!.add('todo')
+  await expect.element(screen.getByText('a,new tasks,new todo')).toBeVisible()
+  await expect.poll(() => router.latestLocation.search).toMatchObject({ tab: 'new todo' })
 })

@@ -110,23 +110,27 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
     })
   }
   const latest = useLatest({ select, change })
-  const input = useRef<NewView>(undefined)
-  const adding = useRef<AddPanelRequest>(undefined)
-  useEffect(() => void adding.current?.settle(), [tabs])
+  /** By what is added: a second press makes no second tab, but whoever asks for another one meanwhile gets that too. */
+  const adding = useRef(new Map<string, { view: NewView; request: AddPanelRequest }>())
+  useEffect(() => adding.current.forEach(({ request }) => void request.settle()), [tabs])
   function create(view: NewView): void {
     store.flush()
-    input.current = view
-    adding.current ??= createAddPanelRequest({
-      position: () => placeOf(router),
-      canSelect: () => true,
-      isListed: (id) => queryClient.getQueryData(queryKey)?.some((each) => each.id === id) ?? false,
-      select: (id) => latest.current.select(id),
-      create: () => app.createDashboardView(input.current!),
-      onCreated: (created) =>
-        latest.current.change((views) => (views.some(({ id }) => id === created.id) ? views : [...views, created])),
-      onFailed: (err) => reportTaskFailure('dashboard.tabs.saveFailed', err),
-    })
-    adding.current.request()
+    for (const { request } of adding.current.values()) request.cancel()
+    const added = adding.current.getOrInsertComputed(view.duplicateOf ?? view.type, () => ({
+      view,
+      request: createAddPanelRequest({
+        position: () => placeOf(router),
+        canSelect: () => true,
+        isListed: (id) => queryClient.getQueryData(queryKey)?.some((each) => each.id === id) ?? false,
+        select: (id) => latest.current.select(id),
+        create: () => app.createDashboardView(added.view),
+        onCreated: (created) =>
+          latest.current.change((views) => (views.some(({ id }) => id === created.id) ? views : [...views, created])),
+        onFailed: (err) => reportTaskFailure('dashboard.tabs.saveFailed', err),
+      }),
+    }))
+    added.view = view
+    added.request.request()
   }
   return {
     select,
