@@ -34,16 +34,25 @@ test('the cache shows neither keys nor passphrases', () => {
   ])
 })
 
-test('a prompt that nobody answers is withdrawn, and a late answer is ignored', async () => {
+test('a prompt is repeated for pages that missed it, withdrawn when nobody answers, and a late answer is ignored', async () => {
   vi.useFakeTimers()
   const events = new BackendEventEmitter()
   const withdrawn = vi.fn<(event: unknown) => void>()
   events.on('gpg-passphrase-cancelled', withdrawn)
   const prompt = createPassphrasePrompt(events)
   const answer = prompt.open('p', 'page', { repoPath: '/r', keyId: 'K', attempts: 1 })
+  const heardLate = vi.fn<(event: unknown) => void>()
+  events.on('gpg-passphrase-requested', heardLate)
   vi.runAllTimers()
   vi.useRealTimers()
   prompt.resolve('p', 'late')
   await expect(answer).rejects.toThrow('GPG passphrase prompt timed out')
+  expect(heardLate).toHaveBeenCalledWith({
+    sessionId: 'p',
+    originatorId: 'page',
+    repoPath: '/r',
+    keyId: 'K',
+    attempts: 1,
+  })
   expect(withdrawn).toHaveBeenCalledExactlyOnceWith({ sessionId: 'p', originatorId: 'page', reason: 'timeout' })
 })

@@ -16,6 +16,8 @@ export interface PassphrasePrompt {
 }
 
 const promptTimeLimitMs = 5 * 60_000
+/** A page that was cut off for a moment has missed the request, and nothing else would tell it. */
+const repeatMs = 2_000
 
 export function createPassphrasePrompt(events: BackendEventEmitter): PassphrasePrompt {
   const prompts = new Map<string, (passphrase: string | null) => void>()
@@ -26,6 +28,7 @@ export function createPassphrasePrompt(events: BackendEventEmitter): PassphraseP
         const close = () => {
           prompts.delete(sessionId)
           clearTimeout(timer)
+          clearInterval(repeat)
           signal?.removeEventListener('abort', cancel)
         }
         const withdraw = (reason: string, message?: string) => {
@@ -45,7 +48,9 @@ export function createPassphrasePrompt(events: BackendEventEmitter): PassphraseP
           close()
           resolve(passphrase)
         })
-        events.emit('gpg-passphrase-requested', { sessionId, originatorId, ...request })
+        const announce = () => events.emit('gpg-passphrase-requested', { sessionId, originatorId, ...request })
+        const repeat = setInterval(announce, repeatMs).unref()
+        announce()
       }),
 
     resolve: (sessionId, passphrase) => prompts.get(sessionId)?.(passphrase),

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react'
+import { Suspense, useEffect, useRef, useState } from 'react'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -17,6 +17,8 @@ function GpgPassphraseHost() {
   const t = useTranslation()
   const client = useBackendClient()
   const [queue, setQueue] = useState<readonly Prompt[]>([])
+  /** The request is repeated until the answer has arrived. */
+  const answered = useRef(new Set<string>())
 
   useEffect(() => {
     const callerId = client.getCallerId()
@@ -29,7 +31,10 @@ function GpgPassphraseHost() {
     const { events } = client
     const stops = [
       events.onGpgPassphraseRequested((request) =>
-        whenMeant(request.originatorId, () => setQueue(withPrompt({ ...request, id: request.sessionId }))),
+        whenMeant(request.originatorId, () => {
+          const id = request.sessionId
+          if (!answered.current.has(id)) setQueue(withPrompt({ ...request, id }))
+        }),
       ),
       events.onGpgPassphraseCancelled(({ sessionId, originatorId }) =>
         whenMeant(originatorId, () => setQueue(withoutPrompt(sessionId))),
@@ -42,13 +47,15 @@ function GpgPassphraseHost() {
   if (!prompt) return null
   // Not a mutation: those stay in a cache, with what they were given.
   const answer = async (passphrase: string | null) => {
+    answered.current.add(prompt.id)
     setQueue(withoutPrompt(prompt.id))
     try {
       await client.git.provideGpgPassphrase(prompt.sessionId, passphrase)
     } catch {
-      // Git still waits. The failure itself isn't shown or logged: it may hold what was sent.
+      // The failure itself isn't shown or logged: it may hold what was sent.
       toast.error({ title: t('gpgPassphrase.sendFailed') })
-      setQueue(withPrompt(prompt))
+      // As long as git waits, the next request opens the prompt again.
+      answered.current.delete(prompt.id)
     }
   }
   return (
