@@ -1,4 +1,4 @@
-import { useEffect, useId, useState, type FormEvent } from 'react'
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
 import { checkSshReplyText, type SshPromptNotice, type SshPromptReply } from '#common/remote/ssh-prompt.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -39,15 +39,26 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
   const prompt = request as SshPromptNotice
   const t = useTranslation()
   const [shown, setShown] = useState({ id: prompt.id, takesFocus: true, isAnswered: false })
+  /** Something is typed that was not sent yet. */
+  const isTyping = useRef(false)
   // Whoever still types for a prompt that was withdrawn must not hand the rest of a password to the next host.
   if (shown.id !== prompt.id) setShown({ id: prompt.id, takesFocus: shown.isAnswered, isAnswered: false })
   const reply = (answer: SshPromptReply) => {
+    isTyping.current = false
     setShown({ ...shown, isAnswered: true })
     onReply(answer)
   }
   return (
     <Dialog open onOpenChange={(next) => !next && reply({ type: 'cancel' })}>
-      <DialogContent showCloseButton={false} showsOverCovers className={styles.dialog}>
+      <DialogContent
+        showCloseButton={false}
+        showsOverCovers
+        className={styles.dialog}
+        onCloseAutoFocus={(event) => {
+          // Nor does it belong in the page below, which may send it to an agent.
+          if (isTyping.current) event.preventDefault()
+        }}
+      >
         <DialogHeader>
           <DialogTitle>{titleOf(prompt, t)}</DialogTitle>
           <PromptBody prompt={prompt} />
@@ -57,6 +68,7 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
           key={prompt.id}
           prompt={prompt}
           takesFocus={shown.takesFocus}
+          onType={(value) => (isTyping.current = value !== '')}
           onReply={reply}
           onExpired={onExpired}
         />
@@ -101,11 +113,12 @@ function PromptBody({ prompt }: { prompt: SshPromptNotice }) {
 interface PromptFormProps {
   prompt: SshPromptNotice
   takesFocus: boolean
+  onType: (value: string) => void
   onReply: (reply: SshPromptReply) => void
   onExpired: () => void
 }
 
-function PromptForm({ prompt, takesFocus, onReply, onExpired }: PromptFormProps) {
+function PromptForm({ prompt, takesFocus, onType, onReply, onExpired }: PromptFormProps) {
   const t = useTranslation()
   const [fieldId, rememberId] = [useId(), useId()]
   const { kind, canRemember, canSkipKey } = prompt
@@ -133,7 +146,10 @@ function PromptForm({ prompt, takesFocus, onReply, onExpired }: PromptFormProps)
           inputMode={kind === 'otp' || kind === 'pin' ? 'numeric' : undefined}
           autoComplete={kind === 'otp' ? 'one-time-code' : 'off'}
           value={value}
-          onChange={({ target }) => setValue(target.value)}
+          onChange={({ target }) => {
+            setValue(target.value)
+            onType(target.value)
+          }}
         />
       </Field>
       {canRemember && (

@@ -5,11 +5,12 @@ import sshPrompt from '#ui/shell/hosts/ssh-prompt.host.tsx'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import SshPromptDialog from './ssh-prompt.flow.tsx'
 
-test('the rest of a password goes to no other host when its prompt is withdrawn', async () => {
+test('the rest of a password goes nowhere when its prompt is withdrawn', async () => {
   const prompts = createChannel<SshPromptNotice>()
   const dismissals = createChannel<string>()
   const answerSshPrompt = vi.fn<() => Promise<void>>(async () => {})
   await openTestWindow({
+    pages: { dashboard: () => <input aria-label="Draft" /> },
     hosts: [sshPrompt],
     flows: { 'ssh-prompt': SshPromptDialog },
     native: {
@@ -22,6 +23,8 @@ test('the rest of a password goes to no other host when its prompt is withdrawn'
       },
     },
   })
+  const draft = page.getByLabelText('Draft')
+  await draft.click()
   for (const connectionName of ['Attic', 'Barn', 'Cellar']) {
     prompts.send({
       id: connectionName,
@@ -44,9 +47,10 @@ test('the rest of a password goes to no other host when its prompt is withdrawn'
   await field('Barn').click()
   await userEvent.keyboard('hay{Enter}')
   await expect.element(field('Cellar')).toHaveFocus()
-  await userEvent.keyboard('wine{Enter}')
-  expect(answerSshPrompt.mock.calls).toEqual([
-    ['Barn', { type: 'submit', value: 'hay', remember: false }],
-    ['Cellar', { type: 'submit', value: 'wine', remember: false }],
-  ])
+  await userEvent.keyboard('wi')
+  dismissals.send('Cellar')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await userEvent.keyboard('ne')
+  await expect.element(draft).toHaveValue('')
+  expect(answerSshPrompt.mock.calls).toEqual([['Barn', { type: 'submit', value: 'hay', remember: false }]])
 })
