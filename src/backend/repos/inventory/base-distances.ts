@@ -1,6 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { LruMap } from '#common/collections/lru-map.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { getShallowStamp } from '#backend/git/providers/bases/question.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { walkDistances, type Distance } from './distance-walk.ts'
@@ -16,7 +17,7 @@ const walkMsPerTip = 20
 
 /** Makes what answers, by tip, how far ahead of a base commit and behind it each tip is. One that fails is left out. */
 export function createBaseDistances({ lib, logger }: Pick<InventoryParts, 'lib' | 'logger'>) {
-  const known = new LruMap<string, { baseTip: string; distances: Distances }>(maxRememberedRepositories)
+  const known = new LruMap<string, { countedFrom: string; distances: Distances }>(maxRememberedRepositories)
 
   async function countAll(repo: RepositoryHandle, baseTip: string, into: Distances) {
     const format = `--format=%(objectname) %(ahead-behind:${baseTip})`
@@ -26,9 +27,10 @@ export function createBaseDistances({ lib, logger }: Pick<InventoryParts, 'lib' 
   }
 
   return async (repo: RepositoryHandle, baseTip: string, tips: readonly string[]): Promise<Distances> => {
+    const countedFrom = `${baseTip}\0${await getShallowStamp({ provider: lib.provider, repoPath: repo.path })}`
     const before = known.get(repo.path)
-    const distances: Distances = before?.baseTip === baseTip ? before.distances : new Map()
-    known.set(repo.path, { baseTip, distances })
+    const distances: Distances = before?.countedFrom === countedFrom ? before.distances : new Map()
+    known.set(repo.path, { countedFrom, distances })
     const listMissing = () => [...new Set(tips)].filter((tip) => !distances.has(tip))
     const warn = (err: unknown) => logger.warn('left-right commit count failed', { repoPath: repo.path, err })
 

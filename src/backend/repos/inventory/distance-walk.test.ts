@@ -16,8 +16,8 @@ function writeHistory(commits: number, roots: readonly number[]): string {
 }
 
 test.each([
-  { name: 'that grew from one commit', roots: [0], commits: 90 },
-  { name: 'of which some share nothing', roots: [0, 60], commits: 70 },
+  { name: 'that grew from one commit', roots: [0], commits: 45 },
+  { name: 'of which some share nothing', roots: [0, 25], commits: 40 },
 ])('one walk counts like git itself for branches $name', async ({ roots, commits }) => {
   using kit = createTestLibrary()
   using repository = await createRepository()

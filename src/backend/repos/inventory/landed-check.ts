@@ -1,6 +1,7 @@
 import { LruMap } from '#common/collections/lru-map.ts'
 import type { LandedCheck } from '#common/git/branch-inventory.ts'
 import { isPassThroughError } from '#backend/git/process/errors.ts'
+import { getShallowStamp } from '#backend/git/providers/bases/question.ts'
 import { isLandedOnTarget } from '../facade/landed-count.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { InventoryParts } from './parts.ts'
@@ -22,7 +23,8 @@ export function createLandedCheck({ lib, logger }: Pick<InventoryParts, 'lib' | 
       repo.refs.validateReference(baseRef, { force: true }).catch(warnOf('base ref read')),
     ])
     if (!tip || !base) return null
-    const key = [repo.path, tip, base].join('\0')
+    const shallow = await getShallowStamp({ provider: lib.provider, repoPath: repo.path })
+    const key = [repo.path, tip, base, shallow].join('\0')
     const known = landedPairs.get(key)
     if (known !== undefined) return { tip, landed: known }
 

@@ -1,5 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
@@ -178,6 +179,19 @@ test('every branch is listed against the base', async () => {
   ])
   for (const branch of ['topic', 'origin/topic'])
     expect(await git.checkBranchConflicts(repoId, branch)).toEqual({ branch, base, files: ['README.md'], count: 1 })
+})
+
+test('branches of a shallow clone are counted anew once it has the whole history', async () => {
+  const { git, root, folder, repository } = await openGitPage()
+  await repository.addBranch('topic', { a: '1' })
+  for (const b of ['1', '2']) await repository.commit({ b })
+  const path = join(folder, 'shallow')
+  await repository.git('clone', '-q', '--depth=1', '--no-single-branch', pathToFileURL(repository.path).href, path)
+  const { id } = root.db.addRepo({ path, name: 'shallow', trusted: true })
+  const findTopic = async () => (await git.listBranchInventory(id)).branches.find(({ name }) => name === 'origin/topic')
+  expect(await findTopic()).toMatchObject({ ahead: 1, behind: 1 })
+  await repository.git('-C', path, 'fetch', '-q', '--unshallow')
+  expect(await findTopic()).toMatchObject({ ahead: 1, behind: 2 })
 })
 
 test('a squash-merged branch counts as landed and is deleted; the others are refused', async () => {
