@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { settings } from '#contract/settings/values.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { quoteFontNames } from '#ui/shell/theme/apply/font-names.ts'
 
 export interface TerminalFont {
   family: string
@@ -41,6 +42,6 @@ const numberOr = (value: unknown, fallback: number) => (typeof value === 'number
 /** A font that this computer lacks gives way to the usual ones. */
 function familyStack(value: unknown): string {
   const usual = getComputedStyle(document.documentElement).getPropertyValue('--font-mono') || 'monospace'
-  const own = typeof value === 'string' ? value.trim() : ''
-  return own && CSS.supports('font-family', own) ? `${own}, ${usual}` : usual
+  const own = typeof value === 'string' && quoteFontNames(value)
+  return own ? `${own}, ${usual}` : usual
 }

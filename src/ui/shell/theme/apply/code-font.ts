@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { settings } from '#contract/settings/values.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { quoteFontNames } from './font-names.ts'
 
 const defaultSize = 13
 const defaultFamily = 'var(--font-mono)'
@@ -36,9 +37,8 @@ function readSize(value: unknown): number {
 
 /** A family that this computer lacks gives way to the usual ones. */
 function readFamily(value: unknown): string {
-  if (typeof value !== 'string' || !value.trim()) return defaultFamily
-  const family = `${value.trim()}, ${defaultFamily}`
-  return CSS.supports('font-family', family.replace(defaultFamily, 'monospace')) ? family : defaultFamily
+  const own = typeof value === 'string' && quoteFontNames(value)
+  return own ? `${own}, ${defaultFamily}` : defaultFamily
 }
 
 /** Hears the width again when the font arrives late or the page is zoomed. */

@@ -14,6 +14,7 @@ import paletteCss from '../palette.css?raw'
 import { applyThemeVariables } from './apply-theme.ts'
 import { blobFrom, isBootThemeBlob } from './boot-blob.ts'
 import { settleColors } from './compose-theme.ts'
+import { quoteFontNames } from './font-names.ts'
 import { defaultTerminalColors, probeThemePalette, themeTerminalColors } from './terminal-colors.ts'
 import { ThemeProvider, useTheme } from './theme-provider.tsx'
 
@@ -165,3 +166,10 @@ test("the page takes the person's own theme, goes on to others, and leaves what 
   await screen.unmount()
   expect(root.style.getPropertyValue('--code-ch')).toBe('')
 })
+
+test.each([
+  ["'Fira Code', Menlo", 'Fira Code, Menlo'],
+  ['0xProto, M+ 1m, Menlo', '"0xProto", "M+ 1m", Menlo'],
+  ["'Fira Code", 'Fira Code'],
+  [' , ', ''],
+])('the fonts %j are asked for as %j', (names, asked) => expect(quoteFontNames(names)).toBe(asked))
