@@ -26,13 +26,24 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
   const t = useTranslation()
   const id = useId()
   const input = useRef<HTMLInputElement>(null)
+  /** Something is typed that was not sent yet. */
+  const isTyping = useRef(false)
+  const answer = (passphrase: string | null) => {
+    isTyping.current = false
+    onAnswer(passphrase)
+  }
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    onAnswer(input.current?.value ?? '')
+    answer(input.current?.value ?? '')
   }
   return (
-    <Dialog open onOpenChange={(open) => !open && onAnswer(null)}>
-      <DialogContent>
+    <Dialog open onOpenChange={(open) => !open && answer(null)}>
+      <DialogContent
+        onCloseAutoFocus={(event) => {
+          // When the prompt is withdrawn, the rest must not land in the page below, which may send it to an agent.
+          if (isTyping.current) event.preventDefault()
+        }}
+      >
         <form className={styles.form} onSubmit={submit}>
           <DialogHeader icon={KeyRound}>
             <DialogTitle>{t('gpgPassphrase.title')}</DialogTitle>
@@ -53,10 +64,11 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
               spellCheck={false}
               // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for nothing else
               autoFocus
+              onChange={({ target }) => (isTyping.current = target.value !== '')}
             />
           </Field>
           <DialogFooter>
-            <Button onClick={() => onAnswer(null)}>{t('common.cancel')}</Button>
+            <Button onClick={() => answer(null)}>{t('common.cancel')}</Button>
             <Button type="submit" variant="primary">
               {t('gpgPassphrase.submit')}
             </Button>

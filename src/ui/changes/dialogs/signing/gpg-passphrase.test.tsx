@@ -4,13 +4,14 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import gpgPassphrase from './gpg-passphrase.host.tsx'
 
-test('a repeated request opens one prompt, and opens it again only when the answer did not arrive', async () => {
+test('a repeated request opens one prompt, again only after a lost answer, and a withdrawn one spills no passphrase', async () => {
   const { events, emit } = createEventHub()
   const sent = Promise.withResolvers<void>()
   const provideGpgPassphrase = vi.fn<(sessionId: string, passphrase: string | null) => Promise<void>>(
     () => sent.promise,
   )
   await openTestWindow({
+    pages: { dashboard: () => <input aria-label="Draft" /> },
     hosts: [gpgPassphrase],
     client: {
       getCallerId: async () => 'me',
@@ -18,7 +19,8 @@ test('a repeated request opens one prompt, and opens it again only when the answ
       git: { provideGpgPassphrase },
     },
   })
-  await expect.element(page.getByText('Dashboard')).toBeVisible()
+  const draft = page.getByLabelText('Draft')
+  await draft.click()
   const request = (sessionId: string) =>
     emit('gpg-passphrase-requested', { sessionId, originatorId: 'me', repoPath: '/r', keyId: sessionId, attempts: 1 })
   const prompt = (key: string) => page.getByRole('dialog').filter({ hasText: `the key of ${key}.` })
@@ -39,5 +41,11 @@ test('a repeated request opens one prompt, and opens it again only when the answ
   sent.reject(new Error('cut off'))
   await expect.element(page.getByText('Unable to pass the passphrase on').first()).toBeVisible()
   request('one')
-  await expect.element(prompt('one')).toBeVisible()
+  await expect.element(prompt('one').getByLabelText('Passphrase')).toHaveFocus()
+
+  await userEvent.keyboard('sesa')
+  emit('gpg-passphrase-cancelled', { sessionId: 'one', originatorId: 'me', reason: 'timeout' })
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await userEvent.keyboard('me')
+  await expect.element(draft).toHaveValue('')
 })
