@@ -56,6 +56,8 @@ test('the first page shows what each task wants, and how far it is without anybo
   await added.dblclick()
   await page.getByRole('textbox', { name: 'Tab name' }).fill('Stages')
   await page.keyboard.press('Enter')
+  // The keyboard goes on from the tab.
+  await expect.poll(() => added.evaluate((tab) => tab === document.activeElement)).toBe(true)
   await page.getByRole('button', { name: /^View options/ }).click()
   await page.getByRole('menuitem', { name: /^Group by/ }).click()
   await page.getByRole('menuitemradio', { name: 'Progress' }).click()

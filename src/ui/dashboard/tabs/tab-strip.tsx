@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { railSizes } from '#contract/settings/choices.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { ContextMenu, ContextMenuTrigger } from '#ui/components/menus/context-menu.tsx'
@@ -84,8 +85,9 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
     return todoTab ? attachCalloutAnchor('todo-tab', todoTab) : undefined
   }, [todoTabId])
   useEffect(() => (addTab.current ? attachCalloutAnchor('add-tab', addTab.current) : undefined), [])
+  const findTab = (tabId: string) => strip.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(tabId)}"]`)
   const openMenu = (tabId: string) => {
-    const tab = strip.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(tabId)}"]`)
+    const tab = findTab(tabId)
     const { left = 0, bottom = 0 } = tab?.getBoundingClientRect() ?? {}
     tab?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: left, clientY: bottom }))
   }
@@ -118,7 +120,11 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
                 key={tab.id}
                 name={tab.name}
                 onEnd={(name, reason) => {
-                  setRenamedId(null)
+                  if (reason === 'blur') setRenamedId(null)
+                  else {
+                    flushSync(() => setRenamedId(null))
+                    findTab(tab.id)?.focus()
+                  }
                   if (reason !== 'escape') actions.rename(tab, name)
                 }}
               />
