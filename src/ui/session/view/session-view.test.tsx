@@ -292,6 +292,15 @@ test('a reply that comes while an earlier one is marked as read is marked after 
   expect(markSessionRead).toHaveBeenCalledTimes(2)
 })
 
+test('a reply that was seen while the back end was out of reach is marked once it is back', async () => {
+  const markSessionRead = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('gone')).mockResolvedValue()
+  const session = sessionOf({ unseen: true, lastReceivedAt: minutesAgo(2) })
+  const { emit } = await renderView({ session, agent: { markSessionRead }, draw })
+  await expect.poll(() => markSessionRead.mock.settledResults.length).toBe(1)
+  emit('reconnect')
+  await expect.poll(() => markSessionRead.mock.calls.length).toBe(2)
+})
+
 test('a later prompt can be written anew where the agent can go back', async () => {
   const said = (text: string): SessionUpdate => ({
     type: 'session_update',

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { hasUnreadReply } from '../status/session-facts.ts'
 import { useSessionAction } from './session-action.ts'
@@ -32,6 +33,7 @@ export function useSessionSeenEffect(
   { onOpened, isOpen = isShown }: { onOpened?: (sessionId: string) => void; isOpen?: boolean } = {},
 ): void {
   const { id, lastReceivedAt } = session
+  const { events } = useBackendClient()
   const isAttended = useWindowAttended()
   const { isPending, mutate } = useMarkSessionRead()
   const needsMark = isShown && hasUnreadReply(session)
@@ -45,10 +47,20 @@ export function useSessionSeenEffect(
   }, [isOpen, id])
   /** The reply that was marked last. One that arrives while another is being marked has its turn afterwards. */
   const marked = useRef<string>(undefined)
-  useEffect(() => {
+  const mark = useEffectEvent(() => {
     const reply = isAttended && needsMark ? `${id} ${lastReceivedAt}` : undefined
     if (reply !== undefined && (isPending || reply === marked.current)) return
     marked.current = reply
     if (reply !== undefined) mutate({ sessionId: id })
-  }, [isAttended, needsMark, isPending, mutate, id, lastReceivedAt])
+  })
+  useEffect(() => mark(), [isAttended, needsMark, isPending, id, lastReceivedAt])
+  // A back end that was out of reach has not heard of it.
+  useEffect(
+    () =>
+      events.onReconnect?.(() => {
+        marked.current = undefined
+        mark()
+      }),
+    [events],
+  )
 }

@@ -68,8 +68,9 @@ export async function renderView({
   store.dismiss()
   const queryClient = createPageQueryClient()
   const rows = numbered(log)
+  const { events, emit } = createEventHub()
   const client = fakeClient({
-    events: createEventHub().events,
+    events,
     connection: {},
     agent: {
       getSessionHistory: async () => ({ epoch: 'log', lastSeq: rows.length, updates: rows }),
@@ -105,5 +106,5 @@ export async function renderView({
       </BackendClientProvider>
     </QueryClientProvider>,
   )
-  return { screen, client, queryClient, change: (more: Partial<SessionRecord>) => put({ ...session, ...more }) }
+  return { screen, client, queryClient, emit, change: (more: Partial<SessionRecord>) => put({ ...session, ...more }) }
 }
