@@ -67,7 +67,7 @@ export const uncalled = [
   'src/backend/foundation/files/trace-file.ts',
   'src/backend/foundation/logging/log-scope.ts',
   'src/backend/server/sockets/link-holders.ts',
-  'src/common/collections/{iterators,object-tag,row-list}.ts',
+  'src/common/collections/{object-tag,row-list}.ts',
   'src/common/json/getters-in-json.ts',
   'src/common/records/agent-auth-method.ts',
   'src/common/text/{natural-order,plural-block,template-tokens}.ts',

@@ -157,7 +157,10 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
   useReleaseFileTabRequests(taskId, contents.resources, (key) => openKeys.includes(key))
 
   const notices = <StartFailureCards failures={failures} />
-  const emptyKey = sessions.length > 0 ? 'taskDetail.chat.noneOpen' : 'taskDetail.chat.empty'
+  const [emptyTitle, emptyLine] =
+    sessions.length > 0
+      ? (['taskDetail.chat.noneOpen', 'taskDetail.chat.noneOpenLine'] as const)
+      : (['taskDetail.chat.empty', 'taskDetail.chat.emptyLine'] as const)
   const empty = isLaunching ? (
     <StartingStagePanel taskId={taskId} phase={launchPhase} />
   ) : !contents.sessions ? (
@@ -165,7 +168,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
       <LoadingStatus label={t('task.loading')} />
     </div>
   ) : (
-    <ConversationEmptyState title={t(emptyKey)} description={t(`${emptyKey}Line`)}>
+    <ConversationEmptyState title={t(emptyTitle)} description={t(emptyLine)}>
       {status !== 'archived' && <Button onClick={openNewSession}>{t('taskDetail.session.new')}</Button>}
     </ConversationEmptyState>
   )
