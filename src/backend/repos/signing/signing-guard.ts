@@ -44,7 +44,7 @@ export interface Signing {
   provideGpgPassphrase: PassphrasePrompt['resolve']
 }
 
-/** Where no key is configured, git has gpg choose one by this name. */
+/** Where no key is configured, git has gpg choose one by this name: as it is configured, whatever the mailmap says. */
 async function readCommitter(repo: RepositoryHandle): Promise<string | undefined> {
   const user = await repo.config.getConfigRegex(String.raw`^user\.(name|email)$`)
   const [name, email] = [user.get('user.name'), user.get('user.email')]

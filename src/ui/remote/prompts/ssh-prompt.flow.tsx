@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
+import { useEffect, useId, useState, type FormEvent } from 'react'
 import { checkSshReplyText, type SshPromptNotice, type SshPromptReply } from '#common/remote/ssh-prompt.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -14,6 +14,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useUnsentSecret } from '#ui/components/primitives/dialog/unsent-secret.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { KeyPathLabel } from './key-path-label.tsx'
@@ -39,12 +40,11 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
   const prompt = request as SshPromptNotice
   const t = useTranslation()
   const [shown, setShown] = useState({ id: prompt.id, takesFocus: true, isAnswered: false })
-  /** Something is typed that was not sent yet. */
-  const isTyping = useRef(false)
+  const { noteTyped, noteSent, onCloseAutoFocus } = useUnsentSecret()
   // Whoever still types for a prompt that was withdrawn must not hand the rest of a password to the next host.
   if (shown.id !== prompt.id) setShown({ id: prompt.id, takesFocus: shown.isAnswered, isAnswered: false })
   const reply = (answer: SshPromptReply) => {
-    isTyping.current = false
+    noteSent()
     setShown({ ...shown, isAnswered: true })
     onReply(answer)
   }
@@ -54,10 +54,7 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
         showCloseButton={false}
         showsOverCovers
         className={styles.dialog}
-        onCloseAutoFocus={(event) => {
-          // Nor does it belong in the page below, which may send it to an agent.
-          if (isTyping.current) event.preventDefault()
-        }}
+        onCloseAutoFocus={onCloseAutoFocus}
       >
         <DialogHeader>
           <DialogTitle>{titleOf(prompt, t)}</DialogTitle>
@@ -68,7 +65,7 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
           key={prompt.id}
           prompt={prompt}
           takesFocus={shown.takesFocus}
-          onType={(value) => (isTyping.current = value !== '')}
+          onType={noteTyped}
           onReply={reply}
           onExpired={onExpired}
         />

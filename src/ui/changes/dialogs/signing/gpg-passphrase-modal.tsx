@@ -12,6 +12,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useUnsentSecret } from '#ui/components/primitives/dialog/unsent-secret.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../dialogs.module.css'
 
@@ -26,10 +27,9 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
   const t = useTranslation()
   const id = useId()
   const input = useRef<HTMLInputElement>(null)
-  /** Something is typed that was not sent yet. */
-  const isTyping = useRef(false)
+  const { noteTyped, noteSent, onCloseAutoFocus } = useUnsentSecret()
   const answer = (passphrase: string | null) => {
-    isTyping.current = false
+    noteSent()
     onAnswer(passphrase)
   }
   const submit = (event: FormEvent) => {
@@ -38,12 +38,7 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
   }
   return (
     <Dialog open onOpenChange={(open) => !open && answer(null)}>
-      <DialogContent
-        onCloseAutoFocus={(event) => {
-          // When the prompt is withdrawn, the rest must not land in the page below, which may send it to an agent.
-          if (isTyping.current) event.preventDefault()
-        }}
-      >
+      <DialogContent onCloseAutoFocus={onCloseAutoFocus}>
         <form className={styles.form} onSubmit={submit}>
           <DialogHeader icon={KeyRound}>
             <DialogTitle>{t('gpgPassphrase.title')}</DialogTitle>
@@ -64,7 +59,7 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
               spellCheck={false}
               // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for nothing else
               autoFocus
-              onChange={({ target }) => (isTyping.current = target.value !== '')}
+              onChange={({ target }) => noteTyped(target.value)}
             />
           </Field>
           <DialogFooter>

@@ -1,20 +1,18 @@
 import { useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
-import type { LinkResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
+import type { TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { createRovingGroup } from '#ui/components/roving/roving-group.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
 import { useTaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
+import { isLiveLink } from '#ui/tasks/resources/links/task-links-view.tsx'
 import panes from '../panes.module.css'
 import { WorktreeRow } from './worktree-row.tsx'
 
 export const isShownWorktree = (resource: TaskResourceRecord): resource is WorktreeResource =>
   resource.kind === 'worktree' && resource.bindingState === 'live'
-
-const isPullRequest = (resource: TaskResourceRecord): resource is LinkResource =>
-  resource.kind === 'link' && resource.linkKind === 'pr' && resource.bindingState === 'live'
 
 interface TaskWorktreeListProps {
   task: TaskSummary | null
@@ -27,7 +25,7 @@ export function TaskWorktreeList({ task, resources, sessions }: TaskWorktreeList
   const t = useTranslation()
   const [group] = useState(createRovingGroup)
   const worktrees = resources.filter(isShownWorktree)
-  const pullRequests = resources.filter(isPullRequest)
+  const pullRequests = resources.filter(isLiveLink).filter(({ linkKind }) => linkKind === 'pr')
   const { prOwners } = useTaskLinkCorrelations((pullRequests.length > 0 && task) || undefined)
   if (worktrees.length === 0) return null
   // The name of a branch doesn't tell: a task often has the same one in several repositories.
