@@ -131,6 +131,8 @@ export function createLiveTerminals({
       terminals.set(id, terminal)
       protocol.registerTerminal(terminal)
       fresh.set(id, { cols, rows, units: 0 })
+      // A page may know what an earlier back end said of it, and that is over.
+      for (const known of Object.values(versions)) nextVersion(known, id)
     },
     leave(terminal) {
       const { id } = terminal

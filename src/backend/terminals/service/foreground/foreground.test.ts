@@ -106,3 +106,23 @@ test.runIf(process.platform === 'linux')(
     )
   },
 )
+
+test.runIf(process.platform === 'linux')(
+  "after a restart, a terminal's name is the one of now, also for a page that knew an earlier one",
+  async () => {
+    await using terminals = createTestTerminals()
+    const { terminalId } = await terminals.service.startTerminal({
+      command: 'bash',
+      args: ['--norc'],
+      extraEnv: { HISTFILE: undefined },
+    })
+    const listed = () => terminals.service.listTerminals()[0]!
+    terminals.service.sendInput(terminalId, 'sleep 60\n')
+    await vi.waitFor(() => expect(listed().foreground).toBe('sleep'), 5000)
+    const { foregroundVersion: known } = listed()
+
+    await terminals.restart()
+    expect(listed().foregroundVersion).toBeGreaterThan(known!)
+    await vi.waitFor(() => expect(listed().foreground).toBe('sleep'), 5000)
+  },
+)
