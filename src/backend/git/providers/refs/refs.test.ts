@@ -83,7 +83,7 @@ test("the lists equal plain git's in two worktrees, are read once, and follow ch
   expect((await linked.remotes.getDefaultRemote())?.name).toBe('my/fork')
 })
 
-test('only branches that moved, or whose upstream did, are measured against it again', async () => {
+test('only branches that moved, or whose upstream was rewritten, are measured against it again', async () => {
   const { repository, repo, commands } = await open()
   for (const name of ['one', 'two']) {
     await repository.addBranch(name, { [name]: '' })
@@ -107,7 +107,16 @@ test('only branches that moved, or whose upstream did, are measured against it a
   await repository.git('branch', '-f', 'two', 'unrelated')
   expect(await read()).toEqual({ counts: [{ ahead: 0, behind: 0 }, ahead, undefined], measured: ['refs/heads/two'] })
   await repository.commit({ c: '' })
-  expect(await read()).toEqual({ counts: [{ ahead: 0, behind: 1 }, apart, undefined], measured: both })
+  expect(await read()).toEqual({ counts: [{ ahead: 0, behind: 1 }, apart, undefined], measured: [] })
+  await repository.git('merge', '-q', 'two')
+  const merged = { ahead: 0, behind: 2 }
+  expect(await read()).toEqual({ counts: [{ ahead: 0, behind: 3 }, merged, undefined], measured: [] })
+  await repository.git('reset', '-q', '--hard', 'HEAD~')
+  await repository.commit({ d: '' })
+  expect(await read()).toEqual({
+    counts: [{ ahead: 0, behind: 2 }, { ahead: 1, behind: 2 }, undefined],
+    measured: both,
+  })
 })
 
 test('the current branch is known in a rebase and before the first commit', async () => {

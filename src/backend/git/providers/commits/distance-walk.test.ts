@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { createTestLibrary } from '../library/testing/test-library.ts'
 import { walkDistances } from './distance-walk.ts'
 
 /** Each commit builds on one or two of the last few, so that lines of history part, cross and meet again. */

@@ -16,13 +16,14 @@ interface Reach {
 
 /**
  * Measures many tips against one base in one walk over their history, for a git that can only count for one at a time.
- * The walk ends where only commits are left that all tips and the base have.
+ * The walk ends where only commits are left that all tips and the base have. What `since` holds is not counted.
  */
 export async function walkDistances(
   git: Git,
-  options: Pick<GitRunOptions, 'cwd' | 'timeout'>,
+  options: Pick<GitRunOptions, 'cwd' | 'timeout' | 'cancellation'>,
   base: string,
   tips: readonly string[],
+  since?: string,
 ): Promise<Map<string, Distance>> {
   const bitOf = new Map(tips.map((tip, index) => [tip, index + 1]))
   const everyBit = new Uint32Array((tips.length >>> 5) + 1).fill(-1)
@@ -68,7 +69,7 @@ export async function walkDistances(
 
   const output = git.stream(
     // Into a pipe git writes each commit by itself, unless told otherwise.
-    { ...options, stdin: [base, ...tips, ''].join('\n'), env: { GIT_FLUSH: '0' } },
+    { ...options, stdin: [base, ...tips, ...(since ? [`^${since}`] : []), ''].join('\n'), env: { GIT_FLUSH: '0' } },
     'rev-list',
     '--topo-order',
     '--parents',
