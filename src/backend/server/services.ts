@@ -337,8 +337,15 @@ export function createServices(context: ServiceContext) {
     telemetry,
     folders,
   })
+  const taskSharing = createTaskSharing(context, {
+    ...taskGround,
+    ...taskServices,
+    accounts,
+    agent,
+    fetch: httpClient.fetch,
+  })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
-  void resumeCutOffWork(context, { agent, recovered, ...taskServices, ...repositories })
+  void resumeCutOffWork(context, { agent, recovered, taskSharing, ...taskServices, ...repositories })
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
   observing.start(recovered)
   const pairedDevices = createRemoteAccessServices(context, {
@@ -427,13 +434,7 @@ export function createServices(context: ServiceContext) {
       settingsWriter,
       importDiscoveredRepos: repositories.catalog.importDiscoveredRepos,
     }),
-    taskSharing: createTaskSharing(context, {
-      ...taskGround,
-      ...taskServices,
-      accounts,
-      agent,
-      fetch: httpClient.fetch,
-    }),
+    taskSharing,
     ...linkServices,
     refresher,
     listTaskResources: taskGround.listTaskResources,

@@ -136,7 +136,13 @@ test('a deletion that ends with the back end while the agents are ended is finis
   expect(next.db.getSessionsForTask(taskId)).toEqual([])
 })
 
-test('a shared task whose import ends with the back end is gone with the next start, and imported once', async () => {
+test.each([
+  {
+    stage: 'while its files are copied',
+    hang: ({ taskAttachments }: BackendRoot) => vi.spyOn(taskAttachments, 'store'),
+  },
+  { stage: 'while its worktrees are made', hang: ({ tasks }: BackendRoot) => vi.spyOn(tasks, 'createTaskWorktree') },
+])('a shared task whose import ends with the back end $stage is there once, and whole', async ({ hang }) => {
   using service = await startDraftsService()
   vi.stubEnv('ORVANE_DRAFTS_URL', service.url)
   const { patch, sha256 } = encodeTaskSharePatch({
@@ -145,24 +151,35 @@ test('a shared task whose import ends with the back end is gone with the next st
     task: { name: 'Cart', prompt: 'Round it' },
     notes: [],
     links: [],
-    repositories: [],
+    repositories: [{ key: 'k', name: 'shop', remoteUrl: null, branch: 'cart' }],
     files: [{ name: 'log.txt', mimeType: 'text/plain', sizeBytes: 3, base64: 'bG9n' }],
     conversations: [],
   })
   service.drafts.set('d', { owner: 'ada', access: 'public', patch, isPublished: true })
-  const ids = { draftId: 'd', changesetId: 'c', patchId: 'p' }
-  const request = { reference: { ...ids, sha256, organizationId: null, access: 'public' as const }, repoMappings: [] }
   const page = await openGitPage()
-  const { root } = page
-  const reached = vi.spyOn(root.taskAttachments, 'store').mockImplementation(never)
+  const { root, repoId, repository } = page
+  await repository.git('branch', 'cart')
+  const request = {
+    reference: {
+      draftId: 'd',
+      changesetId: 'c',
+      patchId: 'p',
+      sha256,
+      organizationId: null,
+      access: 'public' as const,
+    },
+    repoMappings: [{ key: 'k', repoId }],
+  }
+  const reached = hang(root).mockImplementation(never)
   root.taskSharing.importSharedTask(request).catch(() => {})
   await until(() => reached.mock.calls.length > 0)
   expect(root.db.listTaskSummaries()).toHaveLength(1)
 
   const next = await startAgain(page)
   const { task } = await next.taskSharing.importSharedTask(request)
-  await until(() => next.db.listBegunWork('deletion').length === 0)
-  expect(next.db.listTaskSummaries().map(({ id }) => id)).toEqual([task.id])
+  const begun = () => [...next.db.listBegunWork('deletion'), ...next.db.listBegunWork('import')]
+  await until(() => begun().length === 0)
+  expect(next.db.listTaskSummaries()).toMatchObject([{ id: task.id, worktreeEntries: [{ repoId, branch: 'cart' }] }])
 })
 
 test('a worktree whose approved deletion ends with the back end also leaves its task', async () => {

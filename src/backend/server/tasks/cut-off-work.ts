@@ -2,30 +2,37 @@ import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { TaskLauncher } from '#backend/tasks/launch/task-launcher.ts'
 import type { TaskService } from '#backend/tasks/service/task-service.ts'
+import type { TaskShareService } from '#backend/tasks/sharing/task-share-service.ts'
 import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
   agent: Pick<AgentSessionManager, 'resumeCutOffPrompts'>
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
+  taskSharing: Pick<TaskShareService, 'resumeCutOff'>
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
 }
 
 /**
- * Goes on with what the last back end had begun when it was killed: launches, prompts and deletions at once, clean-ups
- * when it is quiet.
+ * Goes on with what the last back end had begun when it was killed: launches, prompts, deletions and imports at once,
+ * clean-ups when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
-  { agent, launcher, tasks, discovery, recovered }: Neighbours,
+  { agent, launcher, tasks, taskSharing, discovery, recovered }: Neighbours,
 ): Promise<void> {
   try {
     await Promise.allSettled([recovered])
     if (background.aborted) return
     // Nobody should go on working in a task that is about to be deleted.
-    const atOnce = Promise.all([launcher.resumeCutOff(), agent.resumeCutOffPrompts(), tasks.resumeDeletions()])
+    const atOnce = Promise.all([
+      launcher.resumeCutOff(),
+      agent.resumeCutOffPrompts(),
+      tasks.resumeDeletions(),
+      taskSharing.resumeCutOff(),
+    ])
     await started
     if (background.aborted) return
     // A worktree that is half gone would seem to have changes.

@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { LaunchParts } from '../launch/launch-parts.ts'
 
-type OfTasks = 'db' | 'events' | 'git' | 'logger' | 'taskAttachments' | 'taskContext' | 'tasks' | 'track'
+type OfTasks = 'background' | 'db' | 'events' | 'git' | 'logger' | 'taskAttachments' | 'taskContext' | 'tasks' | 'track'
 
 /** What sharing may ask for. */
 export interface ShareParts extends Pick<LaunchParts, OfTasks> {

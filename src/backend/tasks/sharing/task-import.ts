@@ -9,21 +9,39 @@ import type { TaskShareBundle } from './bundle.ts'
 import type { ShareParts } from './share-parts.ts'
 import { toPortableFileName } from './task-snapshot.ts'
 
-/** Never fails. It trusts no repository: in one that the person has not trusted, the task gets no place. */
-async function attachImportedRepository(
-  { tasks, logger }: ShareParts,
-  taskId: string,
-  { branch, ...at }: { repoId: string; repoPath: string; branch: string | null },
-): Promise<void> {
-  const { repoId } = at
-  try {
-    if (branch && (await tasks.createTaskWorktree(taskId, { ...at, strategy: 'branch', branch }))) return
-  } catch (err) {
-    logger.warn('shared branch checkout failed; attaching the main checkout', { repoId, err })
+/** What is stored of an import while its task gets its places. */
+export interface BegunImport {
+  taskId: string
+  draftId: string
+  /** Those that are still to come. */
+  places: { repoId: string; repoPath: string; repo: string; branch: string | null }[]
+}
+
+const importId = (taskId: string) => `import:${taskId}`
+
+const noteBegunImport = (db: ShareParts['db'], begun: BegunImport): void =>
+  db.noteBegunWork('import', importId(begun.taskId), begun)
+
+/** It trusts no repository: in one that the person has not trusted, the task gets no place. */
+export async function attachImportedRepositories(parts: ShareParts, begun: BegunImport): Promise<void> {
+  const { background, db, events, tasks, logger } = parts
+  const { taskId, draftId, places } = begun
+  for (const [index, { repo, branch, ...at }] of places.entries()) {
+    const attach = (config: { strategy: 'branch'; branch: string } | { strategy: 'main' }, failure: string) =>
+      tasks.createTaskWorktree(taskId, { ...at, ...config }).catch((err: unknown) => {
+        logger.warn(failure, { repoId: at.repoId, err })
+      })
+    if (branch) events.emit('task-share-import-progress', { draftId, step: 'branch', repo, branch })
+    const attached =
+      (branch &&
+        (await attach({ strategy: 'branch', branch }, 'shared branch checkout failed; attaching the main checkout'))) ||
+      (!background.aborted &&
+        (await attach({ strategy: 'main' }, 'attaching the main checkout to an imported task failed')))
+    // What a shutdown has cut off goes on with the next start.
+    if (!attached && background.aborted) return
+    noteBegunImport(db, { ...begun, places: places.slice(index + 1) })
   }
-  await tasks
-    .createTaskWorktree(taskId, { ...at, strategy: 'main' })
-    .catch((err: unknown) => logger.warn('attaching the main checkout to an imported task failed', { repoId, err }))
+  db.endBegunWork(importId(taskId))
 }
 
 /** Answers the new task's id. A failure leaves no task behind, nor does a crash before `onImported`. */
@@ -38,12 +56,14 @@ export async function importBundle(
   const places = repoMappings.map(({ key, repoId }) => {
     const shared = bundle.repositories.find((each) => each.key === key)
     if (!shared) throw invalidRequest(`The shared task has no repository ${key}. Preview it again.`)
-    return { shared, repo: requireRepo(db, repoId) }
+    const { name: repo, branch } = shared
+    return { repoId, repoPath: requireRepo(db, repoId).path, repo, branch }
   })
   const links = bundle.links.map(resolveLink)
 
   report({ draftId, step: 'task' })
   const taskId = randomUUID()
+  const begun = { taskId, draftId, places }
   noteBegunDeletion(db, taskId)
   try {
     await tasks.createTask(bundle.task.name, bundle.task.prompt, null, [], { id: taskId })
@@ -59,6 +79,7 @@ export async function importBundle(
     db.transaction(() => {
       onImported(taskId)
       endBegunDeletion(db, taskId)
+      noteBegunImport(db, begun)
     })
   } catch (err) {
     await tasks.deleteTasks([taskId])
@@ -67,10 +88,6 @@ export async function importBundle(
   events.emit('task-context-changed', { taskId })
   events.emit('task-resources-changed', { taskId })
 
-  for (const { shared, repo } of places) {
-    const { branch } = shared
-    if (branch) report({ draftId, step: 'branch', repo: shared.name, branch })
-    await attachImportedRepository(parts, taskId, { repoId: repo.id, repoPath: repo.path, branch })
-  }
+  await attachImportedRepositories(parts, begun)
   return taskId
 }

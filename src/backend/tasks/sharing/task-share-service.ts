@@ -8,7 +8,7 @@ import type { DraftsClient } from './drafts-client.ts'
 import { TaskShareError } from './share-errors.ts'
 import type { ShareParts } from './share-parts.ts'
 import { decodeTaskSharePatch, encodeTaskSharePatch } from './share-patch.ts'
-import { importBundle } from './task-import.ts'
+import { attachImportedRepositories, importBundle, type BegunImport } from './task-import.ts'
 import { captureTask, describeTaskForShare } from './task-snapshot.ts'
 
 /** Shares snapshots of tasks by link, and makes tasks of those of others. */
@@ -20,6 +20,8 @@ export interface TaskShareService {
   revokeShare(reference: TaskShareReference): Promise<void>
   /** The newest first. */
   listShares(): Share.TaskShareEntry[]
+  /** Gives imported tasks the places that they had not got when the last back end was killed. Never fails. */
+  resumeCutOff(): Promise<void>
 }
 
 const maxPreviewLength = 20_000
@@ -37,11 +39,13 @@ export const noTaskSharing: TaskShareService = {
   importSharedTask: refuseWithoutService,
   revokeShare: refuseWithoutService,
   listShares: () => [],
+  resumeCutOff: async () => {},
 }
 
 export function createTaskShareService(parts: ShareParts, drafts: DraftsClient): TaskShareService {
   const { db, events } = parts
   const imports = createKeyedQueue()
+  const cutOff = db.listBegunWork<BegunImport>('import').map(({ details }) => details)
   const announce = () => events.emit('task-shares-changed', {})
   const download = async (reference: TaskShareReference) =>
     decodeTaskSharePatch(await drafts.fetchPatch(reference), reference.sha256)
@@ -109,5 +113,9 @@ export function createTaskShareService(parts: ShareParts, drafts: DraftsClient):
         const taskDeleted = db.getTaskName(taskId) === undefined
         return { taskId, taskName, taskDeleted, reference, url: formatTaskShareUrl(reference), createdAt }
       }),
+
+    async resumeCutOff() {
+      await Promise.all(cutOff.splice(0).map((begun) => attachImportedRepositories(parts, begun)))
+    },
   }
 }
