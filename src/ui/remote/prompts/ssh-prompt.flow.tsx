@@ -39,8 +39,8 @@ const labels = {
 export default function SshPromptDialog({ request, onReply, onExpired }: FlowProps['ssh-prompt']) {
   const prompt = request as SshPromptNotice
   const t = useTranslation()
-  const [shown, setShown] = useState({ id: prompt.id, takesFocus: true, isAnswered: false })
-  const { noteTyped, noteSent, onCloseAutoFocus } = useUnsentSecret()
+  const { takesFocus, noteTyped, noteSent, layer } = useUnsentSecret()
+  const [shown, setShown] = useState({ id: prompt.id, takesFocus, isAnswered: false })
   // Whoever still types for a prompt that was withdrawn must not hand the rest of a password to the next host.
   if (shown.id !== prompt.id) setShown({ id: prompt.id, takesFocus: shown.isAnswered, isAnswered: false })
   const reply = (answer: SshPromptReply) => {
@@ -50,12 +50,7 @@ export default function SshPromptDialog({ request, onReply, onExpired }: FlowPro
   }
   return (
     <Dialog open onOpenChange={(next) => !next && reply({ type: 'cancel' })}>
-      <DialogContent
-        showCloseButton={false}
-        showsOverCovers
-        className={styles.dialog}
-        onCloseAutoFocus={onCloseAutoFocus}
-      >
+      <DialogContent showCloseButton={false} showsOverCovers className={styles.dialog} {...layer}>
         <DialogHeader>
           <DialogTitle>{titleOf(prompt, t)}</DialogTitle>
           <PromptBody prompt={prompt} />

@@ -25,7 +25,7 @@ test('the rest of a password goes nowhere when its prompt is withdrawn', async (
   })
   const draft = page.getByLabelText('Draft')
   await draft.click()
-  for (const connectionName of ['Attic', 'Barn', 'Cellar']) {
+  const ask = (connectionName: string) =>
     prompts.send({
       id: connectionName,
       kind: 'password',
@@ -35,7 +35,7 @@ test('the rest of a password goes nowhere when its prompt is withdrawn', async (
       canRemember: false,
       expiresAt: Date.now() + 100_000,
     })
-  }
+  for (const name of ['Attic', 'Barn', 'Cellar']) ask(name)
   const field = (name: string) => page.getByRole('dialog', { name }).getByLabelText('Password')
   await expect.element(field('Attic')).toHaveFocus()
   await userEvent.keyboard('hun')
@@ -52,5 +52,12 @@ test('the rest of a password goes nowhere when its prompt is withdrawn', async (
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await userEvent.keyboard('ne')
   await expect.element(draft).toHaveValue('')
+
+  ask('Den')
+  await expect.element(field('Den')).toBeVisible()
+  await userEvent.keyboard('yard{Enter}')
+  await expect.element(field('Den')).toHaveValue('')
+  await userEvent.keyboard('{Tab}')
+  await expect.element(field('Den')).toHaveFocus()
   expect(answerSshPrompt.mock.calls).toEqual([['Barn', { type: 'submit', value: 'hay', remember: false }]])
 })

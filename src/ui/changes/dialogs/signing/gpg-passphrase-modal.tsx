@@ -27,7 +27,7 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
   const t = useTranslation()
   const id = useId()
   const input = useRef<HTMLInputElement>(null)
-  const { noteTyped, noteSent, onCloseAutoFocus } = useUnsentSecret()
+  const { takesFocus, noteTyped, noteSent, layer } = useUnsentSecret()
   const answer = (passphrase: string | null) => {
     noteSent()
     onAnswer(passphrase)
@@ -38,7 +38,7 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
   }
   return (
     <Dialog open onOpenChange={(open) => !open && answer(null)}>
-      <DialogContent onCloseAutoFocus={onCloseAutoFocus}>
+      <DialogContent {...layer}>
         <form className={styles.form} onSubmit={submit}>
           <DialogHeader icon={KeyRound}>
             <DialogTitle>{t('gpgPassphrase.title')}</DialogTitle>
@@ -58,7 +58,7 @@ export function GpgPassphraseModal({ request, onAnswer }: GpgPassphraseModalProp
               autoComplete="off"
               spellCheck={false}
               // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for nothing else
-              autoFocus
+              autoFocus={takesFocus}
               onChange={({ target }) => noteTyped(target.value)}
             />
           </Field>
