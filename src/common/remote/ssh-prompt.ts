@@ -11,6 +11,8 @@ export interface SshPromptNotice extends ConnectionPrompt {
   /** `server`: the host's own question. */
   origin: 'ssh' | 'server'
   account?: { user: string; host: string }
+  /** The last answer to the same question was wrong. */
+  wasRefused?: boolean
   /** The person may go on without this key. */
   canSkipKey: boolean
   /** The answer may be kept as long as Orvane runs. */

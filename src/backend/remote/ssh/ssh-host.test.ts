@@ -87,7 +87,7 @@ test.skipIf(skipReason)('a key signs in, and the phrase that opens it is asked f
   const executor = new SshCommandExecutor(config, askpass)
   expect(await executor.execFile('echo', ['hi'])).toMatchObject({ stdout: 'hi\n' })
   const question = { kind: 'passphrase', origin: 'ssh', connectionName: 'Test host', keyPath }
-  expect(person.asked).toEqual([question, question])
+  expect(person.asked).toEqual([question, { ...question, wasRefused: true }])
 
   // A command on a connection of its own answers by what the person typed.
   const options = { target: config, exec: runSsh, storedPassword: undefined, sessionPassphrases: undefined, memory }
@@ -124,6 +124,7 @@ test.skipIf(skipReason)('what the person typed last is not sent again, though th
   await expect(startMasterConnection(host.config, askpass, undefined)).rejects.toThrow('exited with code 255')
   const master = await startMasterConnection(host.config, askpass, undefined)
   await expect.poll(() => host.signIns()).toEqual({ accepted: 1, failed: 1 })
+  expect(person.asked.map(({ wasRefused }) => wasRefused)).toEqual([undefined, true])
   await Promise.all([master.cleanup(), askpass.cleanup()])
 })
 

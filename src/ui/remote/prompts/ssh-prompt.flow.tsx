@@ -113,10 +113,11 @@ interface PromptFormProps {
 function PromptForm({ prompt, takesFocus, onType, onReply, onExpired }: PromptFormProps) {
   const t = useTranslation()
   const [fieldId, rememberId] = [useId(), useId()]
-  const { kind, canRemember, canSkipKey } = prompt
+  const { kind, canRemember, canSkipKey, wasRefused } = prompt
   const [value, setValue] = useState('')
   const [remember, setRemember] = useState(false)
   const problem = checkSshReplyText(value)
+  const message = problem ? problems[problem] : wasRefused && 'remote.sshPrompt.refused'
   const secondsLeft = useSecondsLeft(prompt.expiresAt, onExpired)
 
   function submit(event: FormEvent) {
@@ -128,7 +129,7 @@ function PromptForm({ prompt, takesFocus, onType, onReply, onExpired }: PromptFo
       <Field
         label={kind === 'other' ? t('remote.sshPrompt.otherLabel') : t(labels[kind])}
         htmlFor={fieldId}
-        message={problem ? { tone: 'error', text: t(problems[problem]) } : null}
+        message={message ? { tone: 'error', text: t(message) } : null}
       >
         <Input
           id={fieldId}

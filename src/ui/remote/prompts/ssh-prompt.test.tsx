@@ -25,7 +25,7 @@ test('the rest of a password goes nowhere when its prompt is withdrawn', async (
   })
   const draft = page.getByLabelText('Draft')
   await draft.click()
-  const ask = (connectionName: string) =>
+  const ask = (connectionName: string, more?: Partial<SshPromptNotice>) =>
     prompts.send({
       id: connectionName,
       kind: 'password',
@@ -34,6 +34,7 @@ test('the rest of a password goes nowhere when its prompt is withdrawn', async (
       canSkipKey: false,
       canRemember: false,
       expiresAt: Date.now() + 100_000,
+      ...more,
     })
   for (const name of ['Attic', 'Barn', 'Cellar']) ask(name)
   const field = (name: string) => page.getByRole('dialog', { name }).getByLabelText('Password')
@@ -53,11 +54,12 @@ test('the rest of a password goes nowhere when its prompt is withdrawn', async (
   await userEvent.keyboard('ne')
   await expect.element(draft).toHaveValue('')
 
-  ask('Den')
+  ask('Den', { wasRefused: true })
   await expect.element(field('Den')).toBeVisible()
   await userEvent.keyboard('yard{Enter}')
   await expect.element(field('Den')).toHaveValue('')
   await userEvent.keyboard('{Tab}')
   await expect.element(field('Den')).toHaveFocus()
+  await expect.element(page.getByText('The last answer was not accepted')).toBeVisible()
   expect(answerSshPrompt.mock.calls).toEqual([['Barn', { type: 'submit', value: 'hay', remember: false }]])
 })

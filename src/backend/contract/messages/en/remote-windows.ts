@@ -35,6 +35,7 @@ export const remoteWindows = {
   'remote.sshPrompt.passwordTitle': 'Password for {name}',
   'remote.sshPrompt.pinLabel': 'PIN',
   'remote.sshPrompt.pinTitle': 'PIN of your security key',
+  'remote.sshPrompt.refused': 'The last answer was not accepted. Try again.',
   'remote.sshPrompt.remember': 'Remember it until Orvane quits',
   'remote.sshPrompt.secondsLeft': {
     one: 'The host waits {count} more second.',

@@ -35,6 +35,7 @@ export const remoteWindows: TranslationOf<typeof english> = {
   'remote.sshPrompt.passwordTitle': 'Contraseña de {name}',
   'remote.sshPrompt.pinLabel': 'PIN',
   'remote.sshPrompt.pinTitle': 'PIN de tu llave de seguridad',
+  'remote.sshPrompt.refused': 'La última respuesta no se aceptó. Inténtalo de nuevo.',
   'remote.sshPrompt.remember': 'Recordarla hasta que Orvane se cierre',
   'remote.sshPrompt.secondsLeft': {
     one: 'El equipo espera {count} segundo más.',

@@ -41,6 +41,8 @@ export interface SshPromptRequest {
   keyPath?: string
   origin: SshPromptOrigin
   account?: { user: string; host: string }
+  /** The last answer to the same question was wrong. */
+  wasRefused?: boolean
 }
 
 export type SshPromptAnswer =

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { createKeyedQueue, type KeyedQueue } from '#common/async/keyed-queue.ts'
 import type { AskpassRequest } from '#common/remote/askpass-wire.ts'
 import { SshPasswordChangeError, SshPromptTimeoutError, SshSignInEndedError } from '../ssh-errors.ts'
-import { createAborts, createKnownAnswers, type AnswererOptions } from './answerers.ts'
+import { createAborts, createGivenAnswers, createKnownAnswers, type AnswererOptions } from './answerers.ts'
 import type { AskpassHandle } from './askpass-handle.ts'
 import { classifySshPrompt, type SshPromptClass } from './classify-prompt.ts'
 import type { CredentialMemory, SshPrompter, SshPromptRequest } from './credentials.ts'
@@ -22,13 +22,14 @@ interface Turns {
 /** What several clients ask at once, the person is asked once. */
 const turnsOf = new WeakMap<CredentialMemory, Turns>()
 
-type Question = SshPromptClass & { kind: SshPromptRequest['kind'] }
+type Question = SshPromptClass & Pick<SshPromptRequest, 'kind' | 'wasRefused'>
 
 /** Answers what is known, and asks the person for the rest, one question after the other. */
 export async function promptingAskpass(options: PromptingOptions): Promise<AskpassHandle | undefined> {
   const { prompter, memory, connectionName, storedPassword, sessionPassphrases } = options
   const { abort, abortReason } = createAborts()
   const known = createKnownAnswers(options)
+  const heard = createGivenAnswers()
   const turns = turnsOf.getOrInsertComputed(memory, () => ({ queue: createKeyedQueue(), dismissed: 0 }))
   const watchers = new Set<() => void>()
   let openPrompts = 0
@@ -65,7 +66,7 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
   }
 
   async function ask(
-    { kind, origin, account, keyPath }: Question,
+    { kind, origin, account, keyPath, wasRefused }: Question,
     text: string,
     signal: AbortSignal,
     take: (value: string, remember: boolean) => void,
@@ -80,6 +81,7 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
       ...(kind === 'other' && { text: text.replace(/^\([^()]*\) /, '') }),
       ...(account && { account }),
       ...(keyPath && { keyPath }),
+      ...(wasRefused && { wasRefused }),
     }
     const reply = await prompter.ask(request, signal)
     // The client that asked is gone, so its question was taken back, and nobody dismissed it.
@@ -101,7 +103,9 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
 
   async function answer(request: AskpassRequest, signal: AbortSignal): Promise<AskpassAnswer> {
     const { prompt, hint, spawn } = request
-    const asked = classifySshPrompt(prompt, hint)
+    const wasRefused = heard.find(spawn, prompt) !== undefined
+    heard.note('', spawn, prompt)
+    const asked = { ...classifySshPrompt(prompt, hint), wasRefused }
     const { kind } = asked
     switch (kind) {
       case 'presence':
@@ -129,7 +133,9 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
           const password = isOwn ? await known.password(asked, spawn) : undefined
           return typeof password === 'object' ? password.value : undefined
         }
-        return askUnlessKnown({ ...asked, kind }, request, signal, recall, (value) => {
+        // The client before may have had no further try.
+        const question = { ...asked, kind, wasRefused: wasRefused || (isOwn && memory.rejectedPasswords.size > 0) }
+        return askUnlessKnown(question, request, signal, recall, (value) => {
           // That of a host on the way there is good for this client alone.
           if (!isOwn) return
           known.notePassword(value, spawn)
@@ -158,7 +164,10 @@ export async function promptingAskpass(options: PromptingOptions): Promise<Askpa
         },
         askedUser: () => askedUser,
         abortReason,
-        spawnEnded: known.spawnEnded,
+        spawnEnded(pid, isRefused) {
+          known.spawnEnded(pid, isRefused)
+          heard.forget(pid)
+        },
       },
       cleanup: () => session.close(),
     }
