@@ -90,10 +90,10 @@ test('plan usage has both windows, and only the next credit can be redeemed', ()
     { ...grant, id: 'c', resets_left: 0.5 },
   ]
   const cedar_ember = { eligible: true, exhausted: ['seven_day'], next_grant_id: 'b', grants }
-  expect(
-    parsePlanUsage({ rateLimitsAvailable: true, rateLimits: { seven_day: { utilization: 120 }, cedar_ember } }, 0),
-  ).toMatchObject({
+  const rateLimits = { seven_day: { utilization: 120 }, model_scoped: null, cedar_ember }
+  expect(parsePlanUsage({ rateLimitsAvailable: true, rateLimits }, 0)).toMatchObject({
     resetCreditCount: 2,
+    modelWindowsKnown: false,
     snapshot: {
       windows: [{ usedPct: 0, resetAt: 18_000_000, durationMs: null }, { usedPct: 100 }],
       resetCredits: {

@@ -19,7 +19,9 @@ export function parsePlanUsage(answer: unknown, now: number, logger?: ScopedLogg
   const { rateLimitsAvailable, rateLimits: limits } = recordOf(answer) ?? {}
   if (rateLimitsAvailable !== true || limits === null) return null
   if (!isRecord(limits)) return undefined
-  const { five_hour, seven_day, model_scoped, extra_usage, cedar_ember: offer } = limits
+  const { five_hour, seven_day, extra_usage, cedar_ember: offer } = limits
+  // The service leaves out some members, and sends null for others.
+  const model_scoped = limits.model_scoped ?? undefined
   if (model_scoped !== undefined && !Array.isArray(model_scoped)) return undefined
   const ofModels = modelWindows(
     recordsOf(model_scoped).map((one) => [one.display_name, one.utilization, one.resets_at]),
