@@ -20,6 +20,8 @@ const schema: ElicitationSchema = {
     count: { type: 'integer', minimum: 1, maximum: 12 },
     share: { type: 'number', title: 'Sure?' },
     days: { type: 'array', items: { anyOf: titled('Monday', 'Friday') } },
+    tags: { type: 'array', maxItems: 2, items: { enum: ['a', 'b', 'c'] } },
+    code: { type: 'string', minLength: 2, maxLength: 3, pattern: '^[a-z😀]+$' },
     hidden: { type: 'file' },
   },
 }
@@ -32,6 +34,8 @@ test('a form becomes one question for each field that can be asked', () => {
     { question: 'count', options: [], optional: true, number: 'integer', minimum: 1, maximum: 12 },
     { question: 'Sure? (2)', optional: true },
     { question: 'days', options: [{ label: 'Monday' }, { label: 'Friday' }], multiSelect: true, optional: true },
+    { question: 'tags', maximum: 2 },
+    { question: 'code', minLength: 2, maxLength: 3, pattern: '^[a-z😀]+$' },
   ])
   expect(elicitationQuestions(schema, '')[0]).not.toHaveProperty('optional')
   expect(elicitationQuestions({ properties: { a: { type: 'string' } } }, 'Your name?')).toMatchObject([
@@ -68,6 +72,13 @@ test.each<[Record<string, string | string[]>, object | null]>([
     { ...required, days: ['Friday', 'Sunday'] },
     { sure: true, colour: 'red', days: ['friday', 'Sunday'] },
   ],
+  [
+    { ...required, tags: ['a', 'b'], code: '😀😀' },
+    { sure: true, colour: 'red', tags: ['a', 'b'], code: '😀😀' },
+  ],
+  [{ ...required, tags: ['a', 'b', 'c'] }, null],
+  [{ ...required, code: '😀' }, null],
+  [{ ...required, code: 'four' }, null],
   [{ 'Sure?': 'true' }, null],
 ])('the answers %o', (answers, content) => {
   expect(elicitationAnswerContent(schema, '', answers)).toEqual(

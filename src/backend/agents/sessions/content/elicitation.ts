@@ -1,5 +1,6 @@
+import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { isRecord, finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { readNumberAnswer, type NumberKind, type NumberLimits } from '#common/session/number-answers.ts'
+import { isWithinLimits, readNumberAnswer, type AnswerLimits, type NumberKind } from '#common/session/answer-limits.ts'
 
 /** What an agent wants to have filled in. Agents send it, so nothing in it is vouched for. */
 export interface ElicitationSchema {
@@ -20,7 +21,7 @@ export interface QuestionOption {
 }
 
 /** One field of an elicitation as the user is asked it. */
-export interface ElicitationQuestion extends NumberLimits {
+export interface ElicitationQuestion extends AnswerLimits {
   question: string
   options: QuestionOption[]
   multiSelect: boolean
@@ -46,7 +47,8 @@ export function elicitationQuestions(schema: ElicitationSchema, message: string)
     options: companion ? options.filter((option) => !isFreeTextOption(option)) : options,
     multiSelect: property.type === 'array',
     ...(!required && { optional: true as const }),
-    ...(isNumberKind(property.type) && { number: property.type, ...limitsOf(property) }),
+    ...(isNumberKind(property.type) && { number: property.type }),
+    ...limitsOf(property),
   }))
 }
 
@@ -78,9 +80,14 @@ export function elicitationAnswerContent(
 
 const isNumberKind = (type: string): type is NumberKind => type === 'number' || type === 'integer'
 
-function limitsOf(property: ElicitationProperty): NumberLimits {
-  const [minimum, maximum] = [finiteNumberOf(property.minimum), finiteNumberOf(property.maximum)]
-  return { ...(minimum !== undefined && { minimum }), ...(maximum !== undefined && { maximum }) }
+function limitsOf(property: ElicitationProperty): AnswerLimits {
+  const { type } = property
+  const numberOf = (member: string) => finiteNumberOf(property[member])
+  if (isNumberKind(type)) return withoutUndefined({ minimum: numberOf('minimum'), maximum: numberOf('maximum') })
+  if (type === 'array') return withoutUndefined({ minimum: numberOf('minItems'), maximum: numberOf('maxItems') })
+  if (type !== 'string' || optionsOf(property).length > 0) return {}
+  const [minLength, maxLength] = [numberOf('minLength'), numberOf('maxLength')]
+  return withoutUndefined({ minLength, maxLength, pattern: textOf(property.pattern) })
 }
 
 /** The answer in the type that the property asks for; undefined when it doesn't fit. */
@@ -88,9 +95,14 @@ export function answerValue(property: ElicitationProperty, answer: string | stri
   const options = optionsOf(property)
   // Agents take words of the user's own where they offer options, as their own programs do.
   const valueOf = (text: string) => findOption(options, text)?.value ?? text
-  if (property.type === 'array') return [answer].flat().map(valueOf)
+  const limits = limitsOf(property)
+  if (property.type === 'array') {
+    const values = [answer].flat().map(valueOf)
+    return isWithinLimits(limits, values) ? values : undefined
+  }
   if (typeof answer !== 'string') return undefined
-  if (isNumberKind(property.type)) return readNumberAnswer(property.type, limitsOf(property), answer)
+  if (isNumberKind(property.type)) return readNumberAnswer(property.type, limits, answer)
+  if (!isWithinLimits(limits, answer)) return undefined
   switch (property.type) {
     case 'string':
       return valueOf(answer)

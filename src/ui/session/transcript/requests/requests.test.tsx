@@ -163,21 +163,16 @@ test('own words count in place of an option', async () => {
 })
 
 test.each([
-  { name: 'words in place of a number', answer: 'about 3' },
-  { name: 'a number beyond its limit', answer: '13' },
-])('$name: not sent, as the agent would get no answer at all', async ({ answer }) => {
+  { name: 'words in place of a number', answer: 'about 3', limits: { number: 'integer' }, hint: 'A whole number' },
+  { name: 'a number beyond its limit', answer: '13', limits: { number: 'integer', maximum: 12 }, hint: 'At most 12' },
+  { name: 'words that are too long', answer: 'three', limits: { maxLength: 4 }, hint: 'At most 4 characters' },
+] as const)('$name: not sent, as the agent would get no answer at all', async ({ answer, limits, hint }) => {
   const { answers, agent } = listenForAnswers()
-  const question = {
-    question: 'How many?',
-    multiSelect: false,
-    optional: true,
-    number: 'integer',
-    maximum: 12,
-  } as const
+  const question = { question: 'How many?', multiSelect: false, optional: true, ...limits } as const
   await show([{ ...form, questions: [{ ...question, options: [] }] }], agent)
   await page.getByRole('textbox', { name: 'How many?' }).fill(answer)
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('A whole number · At most 12')).toBeVisible()
+  await expect.element(page.getByText(hint)).toBeVisible()
   expect(answers).toEqual([])
   await page.getByRole('textbox', { name: 'How many?' }).fill('3')
   await userEvent.keyboard('{Enter}')

@@ -11,7 +11,7 @@ import type {
 import type { PublishAction } from '#common/agents/artifact-input.ts'
 import type { ArtifactResult } from '#common/agents/artifact-result.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
-import type { NumberKind, NumberLimits } from '#common/session/number-answers.ts'
+import type { AnswerLimits, NumberKind } from '#common/session/answer-limits.ts'
 import type { SessionNotice, SharedContextItem } from '#common/session/updates.ts'
 import type { TurnRetryOutage } from './turn-retry/outage.ts'
 
@@ -199,7 +199,7 @@ export interface ElicitationRequestEntry extends Entry<'elicitation_request'> {
 }
 
 /** One field of a form that the agent asks to have filled in. */
-export interface ElicitationQuestion extends NumberLimits {
+export interface ElicitationQuestion extends AnswerLimits {
   question: string
   options: { label: string; value: string; description?: string }[]
   multiSelect: boolean

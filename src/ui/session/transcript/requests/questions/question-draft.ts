@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
-import { readNumberAnswer } from '#common/session/number-answers.ts'
+import { isWithinLimits, readNumberAnswer } from '#common/session/answer-limits.ts'
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 
@@ -55,14 +55,13 @@ function answerText(
 export const isAnswered = (question: ElicitationQuestion, draft: QuestionDraft): boolean =>
   answerOf(question, draft) !== undefined && !isMisfit(question, draft)
 
-/** Words where the agent asks for a number, or one beyond its limits. With one of them, it would get no answer at all. */
+/** Words where the agent asks for a number, or an answer beyond its limits. With one, it would get no answer at all. */
 export function isMisfit(question: ElicitationQuestion, draft: QuestionDraft): boolean {
   const answer = answerOf(question, draft)
-  return (
-    question.number !== undefined &&
-    typeof answer === 'string' &&
-    readNumberAnswer(question.number, question, answer) === undefined
-  )
+  if (answer === undefined) return false
+  return question.number !== undefined && typeof answer === 'string'
+    ? readNumberAnswer(question.number, question, answer) === undefined
+    : !isWithinLimits(question, answer)
 }
 
 export function answersOf(questions: readonly ElicitationQuestion[], draft: QuestionDraft): QuestionAnswers {

@@ -15,13 +15,17 @@ interface QuestionFieldProps {
 export function QuestionField({ question, answer, isDisabled, onChange }: QuestionFieldProps) {
   const t = useTranslation()
   const own = useRef<HTMLTextAreaElement>(null)
-  const { options, multiSelect, optional, number, minimum, maximum } = question
+  const { options, multiSelect, optional, number, minimum, maximum, minLength = 0, maxLength, pattern } = question
   const type = multiSelect ? 'checkbox' : 'radio'
   const hints = [
     multiSelect && t('agent.questionMultiSelectHint'),
     number && t(number === 'integer' ? 'agent.questionIntegerHint' : 'agent.questionNumberHint'),
     minimum !== undefined && t('agent.questionMinimumHint', { minimum }),
     maximum !== undefined && t('agent.questionMaximumHint', { maximum }),
+    // An answer is never empty.
+    minLength > 1 && t('agent.questionMinLengthHint', { count: minLength }),
+    maxLength !== undefined && t('agent.questionMaxLengthHint', { count: maxLength }),
+    pattern && t('agent.questionPatternHint', { pattern }),
     optional && t('agent.questionOptionalHint'),
   ]
 
