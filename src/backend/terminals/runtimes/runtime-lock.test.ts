@@ -1,6 +1,7 @@
 import { existsSync, utimesSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'
@@ -50,4 +51,15 @@ test('a lock is free when its holder is gone, and only then', async () => {
     )
     expect([name, outcome]).toEqual([name, expected])
   }
+})
+
+test('a full disk leaves no lock behind', async () => {
+  using root = temporaryFolder()
+  await using file = await open(root.path)
+  const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+  const write = vi.spyOn(Object.getPrototypeOf(file) as typeof file, 'writeFile').mockRejectedValueOnce(full)
+  await expect(acquireRuntimeLock(root.path, 'x')).rejects.toBe(full)
+  write.mockRestore()
+  const lock = await acquireRuntimeLock(root.path, 'x', { timeoutMs: 60 })
+  await lock.release()
 })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { link, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { link, open, readFile, rename, rm, stat, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, parseJson, textOf } from '#common/json/read.ts'
@@ -78,12 +78,19 @@ export async function withRuntimeLock<T>(
 }
 
 async function createLock(path: string, record: string): Promise<boolean> {
+  let file: FileHandle
   try {
-    const file = await open(path, 'wx', 0o600)
+    file = await open(path, 'wx', 0o600)
+  } catch (err) {
+    if ((err as NodeJS.ErrnoException).code === 'EEXIST') return false
+    throw err
+  }
+  try {
     await file.writeFile(record).finally(() => file.close())
     return true
   } catch (err) {
-    if ((err as NodeJS.ErrnoException).code === 'EEXIST') return false
+    // A full disk still takes the empty file, which would look like somebody's lock long after there is room again.
+    await rm(path, { force: true })
     throw err
   }
 }
