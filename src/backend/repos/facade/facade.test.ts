@@ -55,6 +55,15 @@ test.each([
   expect(kit.changes).toEqual([])
 })
 
+test.each([9, 7])('of 8 rows that are all alike, %i are left on a branch: that has not landed', async (count) => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ rows: '0,0\n'.repeat(8), other: 'base\n' })
+  await repository.addBranch('topic', { rows: '0,0\n'.repeat(count) })
+  await repository.commit({ other: 'changed\n' })
+  const worktree = kit.library.forRepo(await repository.addWorktree('topic'))
+  expect(await countUnlandedOnTarget(kit.library, worktree, 'topic', 1)).toMatchObject({ count: 1 })
+})
+
 test('the default branch is the remote’s, else a local one, and a silent remote delays nobody', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()

@@ -38,21 +38,25 @@ export function createReverseApplyTest(
     }
   })
 
-  const baseModes = once(async () => {
+  const baseEntries = once(async () => {
     const { stdout } = await run(['ls-tree', '-r', '-z', '--full-tree', base], { errors: 'throw' })
-    return new Map(
-      stdout.split('\0').map((entry) => [entry.slice(entry.indexOf('\t') + 1), entry.slice(0, entry.indexOf(' '))]),
-    )
+    const entries = stdout.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/gy)
+    return new Map(Array.from(entries, ([, mode, oid, path]) => [path, { mode, oid }]))
   })
 
   return {
     async holdsChange(from, to) {
       const listed = await run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to])
-      const entries = [...listed.stdout.matchAll(/:\d+ (\d+) [^\0]*\0([^\0]+)\0/gy)]
-      if (listed.exitCode !== 0 || entries.length === 0) return false
-      // `git apply` only warns about a mode that differs.
-      const modes = await baseModes()
-      if (!entries.every(([, mode, path]) => (modes.get(path!) ?? deletedMode) === mode)) return false
+      const changes = [...listed.stdout.matchAll(/:\d+ (\d+) (\w+) (\w+) \w+\0([^\0]+)\0/gy)]
+      if (listed.exitCode !== 0 || changes.length === 0) return false
+      const held = await baseEntries()
+      const mayHold = changes.every(([, mode, oldOid, newOid, path]) => {
+        const entry = held.get(path)
+        // `git apply` only warns about a mode that differs. Among lines that are all alike it also finds a place for the
+        // change in a file that still is as it was before.
+        return (entry?.mode ?? deletedMode) === mode && (oldOid === newOid || entry?.oid !== oldOid)
+      })
+      if (!mayHold) return false
 
       const patch = await runGit(lib, cwd, [...plainPatchArguments, '--binary', from, to], {
         ...plainPatchOptions,
