@@ -4,6 +4,9 @@ import { maxFileDiffLength, mergeRereadFiles, parseDiffWithBudget, sectionPaths 
 import type { Comparison } from './comparison.ts'
 import { readContextLines, trimDiffContext } from './trim-context.ts'
 
+/** More than any file has. */
+const allContextLines = 1_000_000_000
+
 const pathsOf = ({ path, oldPath }: ChangedFileDiff) => (oldPath === undefined ? [path] : [path, oldPath])
 
 /** One diff for each file choice, from one read for all of them. */
@@ -11,15 +14,16 @@ export async function diffFileChoices(
   repo: RepositoryHandle,
   comparison: Comparison,
   choices: readonly string[][],
+  isWhole: boolean,
 ): Promise<Diff[]> {
-  const files = await readDiffOfPaths(repo, comparison, [...new Set(choices.flat())])
+  const files = await readDiffOfPaths(repo, comparison, [...new Set(choices.flat())], isWhole)
   return Promise.all(
     choices.map(async (choice) => {
       const touched = files.filter((file) => pathsOf(file).some((path) => choice.includes(path)))
       // Git paired it with a path of another choice; by itself it is no rename.
       const isPartial = touched.some((file) => pathsOf(file).some((path) => !choice.includes(path)))
       return isPartial && choices.length > 1
-        ? (await diffFileChoices(repo, comparison, [choice]))[0]!
+        ? (await diffFileChoices(repo, comparison, [choice], isWhole))[0]!
         : { files: touched }
     }),
   )
@@ -29,11 +33,14 @@ async function readDiffOfPaths(
   repo: RepositoryHandle,
   { rev, from }: Comparison,
   paths: readonly string[],
+  isWhole: boolean,
 ): Promise<ChangedFileDiff[]> {
   const read = async (some: readonly string[], context?: number) =>
     (await repo.diff.getDiff(rev, from, { paths: some, context, renames: true, errors: 'throw' }))?.contents ?? ''
   const parse = (text: string, { length }: readonly string[]) =>
     parseDiffWithBudget(text, maxFileDiffLength * length).files
+
+  if (isWhole) return parse(await read(paths, allContextLines), paths)
 
   // That variable overrides the number of context lines, which trimming must know.
   const trimmed =

@@ -69,11 +69,16 @@ export function createDiffReads({ lib }: Pick<GitServiceParts, 'lib'>, snapshots
 
     diffFiles: repositoryOperation(
       lib,
-      async (repo, source: DiffSource, files: readonly (DiffFileReference | string[])[]): Promise<Diff[]> => {
+      async (
+        repo,
+        source: DiffSource,
+        files: readonly (DiffFileReference | string[])[],
+        isWhole?: boolean,
+      ): Promise<Diff[]> => {
         const choices = files.map((file) =>
           validateFileChoice(Array.isArray(file) ? file : [file.path, ...(file.oldPath ? [file.oldPath] : [])]),
         )
-        return diffFileChoices(repo, await resolveComparison(repo, source), choices)
+        return diffFileChoices(repo, await resolveComparison(repo, source), choices, isWhole === true)
       },
     ),
 

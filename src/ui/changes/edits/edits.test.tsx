@@ -63,6 +63,7 @@ async function openEditor(kind: 'file' | 'diff') {
       oldContent: { kind: 'text', text: before },
       newContent: { kind: 'text', text: disk },
     }),
+    readWholeDiff: async () => undefined,
     onStaleDiff: () => {},
     onNewText: () => {},
   })

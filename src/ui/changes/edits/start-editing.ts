@@ -19,7 +19,9 @@ interface EditStart {
 export async function startEditing({ item, target, place, texts, edits }: EditStart): Promise<EditRefusal | undefined> {
   const focused = document.activeElement
   if (!(await texts.ensure(item))) return undefined
-  const refusal = whyUneditable(wholeTextOf(item, texts), item.type === 'file')
+  const refusal = (await texts.ensureStored(item))
+    ? whyUneditable(wholeTextOf(item, texts), item.type === 'file')
+    : 'other'
   // Whoever has gone on elsewhere meanwhile, such as to the search, keeps typing there.
   const isStillHere = document.activeElement === focused
   if (!refusal) edits.arm(item.id, target, isStillHere ? place : undefined)

@@ -21,8 +21,14 @@ export interface ChangesSignatures {
 
   'git.diffStaged': (repoPath: string) => Diff
   'git.diffUnstaged': (repoPath: string) => Diff
-  /** One diff for each file, in order; it is empty for an unchanged or untracked one. A list is `[path, oldPath?]`. */
-  'git.diffFiles': (repoPath: string, params: { source: DiffSource; files: (DiffFileReference | string[])[] }) => Diff[]
+  /**
+   * One diff for each file, in order; it is empty for an unchanged or untracked one. A list is `[path, oldPath?]`.
+   * `whole`: with all lines of each file.
+   */
+  'git.diffFiles': (
+    repoPath: string,
+    params: { source: DiffSource; files: (DiffFileReference | string[])[]; whole?: boolean },
+  ) => Diff[]
   'git.diffWorkingSummary': (repoPath: string) => DiffSummary
   'git.diffBaseSummary': (repoPath: string, baseSha?: string) => DiffSummary
   'git.diffCommitSummary': (repoPath: string, hash: string) => DiffSummary

@@ -196,6 +196,14 @@ test('a file that is too large to show is a placeholder, and its neighbours keep
   expect(huge?.newContent).toEqual({ kind: 'tooLarge', byteLength: statSync(join(path, 'huge')).size })
 })
 
+test('a file that git compares as a program reads it comes whole as that, too', async () => {
+  const { git, path, repository } = await openGitPage({ '.gitattributes': 'a diff=up\n', a: `${numbered(40)}\0` })
+  await repository.git('config', 'diff.up.textconv', 'tr -d "\\0" <')
+  writeFiles(path, { a: `${numbered(40, 20)}\0` })
+  const [diff] = await git.diffFiles(path, { source: working, files: [['a']], whole: true })
+  expect(diff).toMatchObject({ files: [{ additions: 1, hunks: [{ header: '@@ -1,40 +1,40 @@' }] }] })
+})
+
 test('a save keeps mark, line ends and mode; of two from the same text only one is written', async () => {
   const { git, path, record } = await openGitPage({ file: '\uFEFFone\r\ntwo\nthree\r\n' })
   const file = join(path, 'file')

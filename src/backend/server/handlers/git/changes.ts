@@ -43,8 +43,9 @@ export const createChangesHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
 
     diffStaged: checked([id], git.diffStaged),
     diffUnstaged: checked([id], git.diffUnstaged),
-    diffFiles: checked([id, z.object({ source, files: z.array(z.array(text).or(file)) })], (repoPath, params) =>
-      git.diffFiles(repoPath, params.source, params.files),
+    diffFiles: checked(
+      [id, z.object({ source, files: z.array(z.array(text).or(file)), whole: flag })],
+      (repoPath, { source: compared, files, whole }) => git.diffFiles(repoPath, compared, files, whole),
     ),
     diffWorkingSummary: checked([id], git.diffWorkingSummary),
     diffBaseSummary: checked([id, revision], git.diffBaseSummary),

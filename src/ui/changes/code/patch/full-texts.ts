@@ -3,12 +3,14 @@ import type { ChangedFileDiff } from '#common/git/diffs.ts'
 import type { FileContent, FileContents } from '#common/git/file-contents.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { ViewerItem } from '../viewer-item.ts'
-import { isPlaceholderDiff } from './file-diffs.ts'
+import { buildFileDiff, isPlaceholderDiff } from './file-diffs.ts'
 
 export interface FullTextPorts {
   findFile: (name: string) => Pick<ChangedFileDiff, 'path' | 'oldPath' | 'status'> | undefined
   /** Both versions, from what the view compares. */
   readContents: (file: Pick<ChangedFileDiff, 'path' | 'oldPath' | 'status'>) => Promise<FileContents | undefined>
+  /** The diff with all lines of the file, as git compares them. */
+  readWholeDiff: (file: Pick<ChangedFileDiff, 'path' | 'oldPath'>) => Promise<ChangedFileDiff | undefined>
   /** The file is another one than its hunks tell of, so its diff is to be read again. */
   onStaleDiff: (path: string) => void
   onNewText: (path: string, text: string) => void
@@ -18,12 +20,16 @@ interface LoadedTexts {
   oldText: string
   newText: string
   files: { oldFile: RenderedFile | null; newFile: RenderedFile }
+  /** The repository has git compare what a program (`textconv`) makes of the file, so nobody can edit these texts. */
+  isConverted: boolean
 }
 
 /** The whole texts of the diffs of one view, which holds only their hunks at first. */
 export interface FullTexts {
   /** Answers whether the item can be shown whole. */
   ensure: (item: ViewerItem) => Promise<boolean>
+  /** As `ensure`, with the text that the file has. */
+  ensureStored: (item: ViewerItem) => Promise<boolean>
   /** Rejects with the reason. */
   load: (diff: FileDiffMetadata) => Promise<LoadedTexts>
   textsOf: (diff: FileDiffMetadata) => LoadedTexts | undefined
@@ -32,7 +38,13 @@ export interface FullTexts {
   onLoaded: (listener: (diff: FileDiffMetadata) => void) => () => void
 }
 
-export function createFullTexts({ findFile, readContents, onStaleDiff, onNewText }: FullTextPorts): FullTexts {
+export function createFullTexts({
+  findFile,
+  readContents,
+  readWholeDiff,
+  onStaleDiff,
+  onNewText,
+}: FullTextPorts): FullTexts {
   const loaded = new WeakMap<FileDiffMetadata, LoadedTexts>()
   const whole = new WeakMap<FileDiffMetadata, FileDiffMetadata>()
   const running = new WeakMap<FileDiffMetadata, Promise<LoadedTexts>>()
@@ -54,8 +66,10 @@ export function createFullTexts({ findFile, readContents, onStaleDiff, onNewText
       tooLarge.add(name)
       throw refuseLarge()
     }
-    const [oldText, newText] = [textOf(oldContent), textOf(newContent)]
-    if (!agrees(diff, oldText, newText)) {
+    const stored = [textOf(oldContent), textOf(newContent)] as const
+    const isConverted = !agrees(diff, ...stored)
+    const [oldText, newText] = isConverted ? linesOf(await readWholeDiff(file)) : stored
+    if (isConverted && !agrees(diff, oldText, newText)) {
       if (!reportedStale.has(name)) onStaleDiff(name)
       reportedStale.add(name)
       throw new Error(`${name} changed after its diff was read`)
@@ -69,6 +83,7 @@ export function createFullTexts({ findFile, readContents, onStaleDiff, onNewText
         oldFile: isPureRename ? null : { name: diff.prevName ?? name, contents: oldText },
         newFile: { name: contents.path, contents: newText },
       },
+      isConverted,
     }
     loaded.set(diff, texts)
     listeners.call(diff)
@@ -84,18 +99,22 @@ export function createFullTexts({ findFile, readContents, onStaleDiff, onNewText
     return reading
   }
 
+  async function ensure(item: ViewerItem): Promise<boolean> {
+    if (item.type === 'file' || !item.fileDiff.isPartial) return true
+    if (isPlaceholderDiff(item.fileDiff)) return false
+    return load(item.fileDiff).then(
+      () => true,
+      () => false,
+    )
+  }
+
   return {
     load,
     textsOf: (diff) => loaded.get(diff),
     onLoaded: (listener) => listeners.add(listener),
-    async ensure(item) {
-      if (item.type === 'file' || !item.fileDiff.isPartial) return true
-      if (isPlaceholderDiff(item.fileDiff)) return false
-      return load(item.fileDiff).then(
-        () => true,
-        () => false,
-      )
-    },
+    ensure,
+    ensureStored: async (item) =>
+      (await ensure(item)) && !(item.type === 'diff' && loaded.get(item.fileDiff)?.isConverted),
     wholeDiff(diff) {
       if (isPlaceholderDiff(diff)) return undefined
       const texts = loaded.get(diff)
@@ -106,6 +125,11 @@ export function createFullTexts({ findFile, readContents, onStaleDiff, onNewText
 }
 
 const textOf = (content: FileContent | null) => (content?.kind === 'text' ? content.text : '')
+
+function linesOf(file: ChangedFileDiff | undefined): [oldText: string, newText: string] {
+  const diff = file && buildFileDiff(file, 'whole')
+  return diff ? [diff.deletionLines.join(''), diff.additionLines.join('')] : ['', '']
+}
 
 /** A text may lack the byte-order mark that git's hunks keep. */
 const withoutMark = (line: string | undefined) => line?.replace(/^\uFEFF/, '')

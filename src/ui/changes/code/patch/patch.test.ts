@@ -102,7 +102,13 @@ test('whole texts are read once, kept, and refused when they are others than the
   }
   const readContents = vi.fn<() => Promise<FileContents | undefined>>(async () => answer)
   const onStaleDiff = vi.fn<(path: string) => void>()
-  const texts = createFullTexts({ findFile: () => change, readContents, onStaleDiff, onNewText: () => {} })
+  const texts = createFullTexts({
+    findFile: () => change,
+    readContents,
+    readWholeDiff: async () => change,
+    onStaleDiff,
+    onNewText: () => {},
+  })
   const diff = buildFileDiff(change, 'working')!
   await expect(texts.load(diff)).rejects.toThrow('b.ts changed after its diff was read')
   await expect(texts.load(diff)).rejects.toThrow('b.ts changed after its diff was read')
@@ -121,4 +127,28 @@ test('whole texts are read once, kept, and refused when they are others than the
   answer = undefined
   await expect(texts.load(another)).rejects.toThrow('b.ts is too large to load in full')
   await expect(texts.load(buildPlaceholderDiff({ ...change }, 'x'))).rejects.toThrow('b.ts is not read yet')
+})
+
+test('a file that git compares as another text is shown whole as that text, which nobody can edit', async () => {
+  const whole = {
+    ...change,
+    hunks: [
+      { header: '@@ -1,13 +1,13 @@', body: ' 1\n 2\n 3\n 4\n 5\n 6\n 7\n 8\n 9\n ten\n-old\n+new\n twelve\n 13' },
+    ],
+  }
+  const texts = createFullTexts({
+    findFile: () => change,
+    readContents: async () => ({
+      path: 'b.ts',
+      oldContent: { kind: 'binary', byteLength: 5 },
+      newContent: { kind: 'binary', byteLength: 6 },
+    }),
+    readWholeDiff: async () => whole,
+    onStaleDiff: expect.unreachable,
+    onNewText: () => {},
+  })
+  const fileDiff = buildFileDiff(change, 'working')!
+  const item = { id: 'b.ts', type: 'diff', fileDiff } as const
+  expect([await texts.ensure(item), await texts.ensureStored(item)]).toEqual([true, false])
+  expect(texts.wholeDiff(fileDiff)).toMatchObject({ isPartial: false, additionLines: { length: 13 } })
 })

@@ -49,6 +49,7 @@ async function openStack(count: number, unheld: UnheldItem[] = []) {
   const texts = createFullTexts({
     findFile: (name) => files.find(({ path }) => path === name),
     readContents,
+    readWholeDiff: async () => undefined,
     onStaleDiff: () => {},
     onNewText: () => {},
   })

@@ -67,6 +67,7 @@ export function DrawnFileCode({
     createFullTexts({
       findFile: () => undefined,
       readContents: async () => undefined,
+      readWholeDiff: async () => undefined,
       onStaleDiff: nothing,
       onNewText: nothing,
     }),

@@ -45,7 +45,7 @@ function StackKeptEdit({ repoPath, edits, texts, item, hasLines, onCarryRefused 
   useEffect(() => {
     if (!hasLines) return
     let isOver = false
-    void texts.ensure(item).then((isThere) => isOver || setWhole({ item, isThere }))
+    void texts.ensureStored(item).then((isThere) => isOver || setWhole({ item, isThere }))
     return () => {
       isOver = true
     }

@@ -107,6 +107,8 @@ export function useStackFiles({ repoPath, source, rows, reads, partsOf }: StackI
           (
             await git.getFileContents(repoPath, { ...source, files: [{ ...referenceOf(file), status: file.status }] })
           )[0],
+        readWholeDiff: async (file) =>
+          (await git.diffFiles(repoPath, { source, files: [referenceOf(file)], whole: true }))[0]?.files[0],
         onStaleDiff(path) {
           const row = latest.current.get(path)?.row
           if (!row) return
