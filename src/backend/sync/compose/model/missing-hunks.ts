@@ -47,7 +47,7 @@ export async function placeMissingHunks(
 
   const assemble = (condensed: boolean) =>
     missingHunksPrompt(
-      forgotten.map((hunk) => hunkForm(hunk, startingMode(hunk, { ...options, condensed }))),
+      forgotten.map((hunk) => hunkForm(hunk, startingMode(hunk, { ...options, condensed }), options)),
       commits,
       missing,
       mode,

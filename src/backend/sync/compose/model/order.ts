@@ -1,13 +1,18 @@
 import { z } from 'zod'
 import { ComposeInputError } from '../compose-errors.ts'
-import { readableText, type ComposeHunk } from '../hunks.ts'
+import type { ComposeHunk } from '../hunks.ts'
 import type { ComposedBranch } from '../plan.ts'
 import { dataRule, joinBlocks, onlyOutput } from './analyze.ts'
 import { orderSchema, readAnswer, type AnswerCheck } from './answers.ts'
-import { element } from './prompt-inputs.ts'
+import { element, shownHeader } from './prompt-inputs.ts'
 import { alreadyDone, runStep, type CompletedSteps, type StepOptions, type StepOutcome } from './run-step.ts'
 
 type Order = NonNullable<CompletedSteps['order']>
+
+interface OrderOptions extends StepOptions {
+  branches?: readonly ComposedBranch[]
+  hunks: readonly ComposeHunk[]
+}
 
 const principles = `1. Dependencies are respected: what a commit introduces comes before the commits that rely on it.
 2. Refactoring comes before features.
@@ -31,14 +36,13 @@ const formatOf = (branches: readonly ComposedBranch[]): string => {
 
 function standalonePrompt(
   branches: readonly ComposedBranch[],
-  hunks: readonly ComposeHunk[],
-  instructions: string | undefined,
+  { hunks, instructions, ...choice }: OrderOptions,
 ): string {
   const listed = branches.map(({ id, name, commits }) => ({ id, name, commits }))
-  const map = hunks.map(({ index, fileName, hunkHeader }) => ({
-    index,
-    fileName,
-    hunkHeader: readableText(hunkHeader),
+  const map = hunks.map((hunk) => ({
+    index: hunk.index,
+    fileName: hunk.fileName,
+    hunkHeader: shownHeader(hunk, choice),
   }))
   return joinBlocks(
     'Find the best order of the commits of each branch.',
@@ -74,10 +78,8 @@ export function checkOrder(answer: string, branches: readonly ComposedBranch[]):
   })
 }
 
-export async function order(
-  options: StepOptions & { branches?: readonly ComposedBranch[]; hunks: readonly ComposeHunk[] },
-): Promise<StepOutcome<Order>> {
-  const { session, hunks, instructions } = options
+export async function order(options: OrderOptions): Promise<StepOutcome<Order>> {
+  const { session, instructions } = options
   const branches = options.branches ?? session?.completedSteps.group?.branches
   if (!branches)
     throw new ComposeInputError("No branches provided: supply 'branches' or run group() first with a session")
@@ -86,7 +88,7 @@ export async function order(
   return runStep(options, {
     name: 'order',
     system,
-    prompt: session ? followUpPrompt(branches, instructions) : standalonePrompt(branches, hunks, instructions),
+    prompt: session ? followUpPrompt(branches, instructions) : standalonePrompt(branches, options),
     check: (answer) => checkOrder(answer, branches),
     complete: (result) => ({ order: result }),
   })

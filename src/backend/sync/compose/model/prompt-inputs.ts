@@ -19,12 +19,20 @@ export interface HunkChoice {
 
 type HunkMode = 'full' | 'condensed' | 'redacted'
 
-export function hunkForm(hunk: ComposeHunk, mode: HunkMode): object {
+type Redaction = Pick<HunkChoice, 'redactHunkContent'>
+
+/** Git repeats a line of the file behind a hunk's numbers, and that one may be withheld as well. */
+export function shownHeader(hunk: ComposeHunk, { redactHunkContent }: Redaction): string {
+  const header = readableText(hunk.hunkHeader)
+  return redactHunkContent(hunk) ? header.replace(/^(@@ [^@]* @@).*/s, '$1') : header
+}
+
+export function hunkForm(hunk: ComposeHunk, mode: HunkMode, redaction: Redaction): object {
   const { index, fileName, additions, deletions, isBinary, isRename, originalFileName } = hunk
   return {
     index,
     fileName,
-    hunkHeader: readableText(hunk.hunkHeader),
+    hunkHeader: shownHeader(hunk, redaction),
     ...(mode !== 'full' && { additions, deletions }),
     ...(mode === 'full' && { content: readableText(hunk.content) }),
     ...(mode === 'redacted' && { content: withheld }),
@@ -59,7 +67,9 @@ export function fitHunksToBudget({
 }): FittedPrompt {
   const entries = hunks.map((hunk) => {
     const mode = startingMode(hunk, choice)
-    const [current, condensed] = [mode, 'condensed' as const].map((shown) => JSON.stringify(hunkForm(hunk, shown)))
+    const [current, condensed] = [mode, 'condensed' as const].map((shown) =>
+      JSON.stringify(hunkForm(hunk, shown, choice)),
+    )
     return { mode, shown: current!, condensed: condensed!, saving: current!.length - condensed!.length }
   })
   let characters =

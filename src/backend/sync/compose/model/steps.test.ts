@@ -85,6 +85,8 @@ test('a few forgotten hunks are placed by one more question, and an answer that 
 
 test('a prompt loses the contents that take most room first, and is refused when that is not enough', () => {
   const hunks = hunksOf(['short', 'long '.repeat(400), 'secret '.repeat(100)])
+  // As git ends it: with the line before the hunk.
+  hunks[2]!.hunkHeader += ' TOKEN=secret'
   const fit = (inputTokenBudget: number) =>
     fitHunksToBudget({
       hunks,
