@@ -16,17 +16,20 @@ test('what was typed is committed when the page goes while the field has the foc
   expect(commit.mock.calls).toEqual([['Corner shop']])
 })
 
-test('a number that is out of range is not saved, and the field says which ones are', async () => {
+test('a number that is out of range, or half typed, is not saved, and the field says which ones are', async () => {
+  const clearSetting = vi.fn<(key: string) => Promise<void>>().mockResolvedValue(undefined)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>().mockResolvedValue(undefined)
   await openTestWindow({
     pages: { dashboard: () => <SettingText settingId="terminal.font-size" /> },
-    client: { app: { getSettings: async () => [{ key: 'terminal.fontSize', value: '14' }], setSetting } },
+    client: { app: { getSettings: async () => [{ key: 'terminal.fontSize', value: '14' }], setSetting, clearSetting } },
   })
   const field = page.getByRole('spinbutton')
+  for (const typed of ['99', '1e']) {
+    await expect.element(field).toHaveValue(14)
+    await userEvent.tripleClick(field)
+    await userEvent.keyboard(`${typed}{Enter}`)
+    await expect.element(page.getByRole('status')).toHaveTextContent('Unable to save: Enter a number from 8 to 32.')
+  }
   await expect.element(field).toHaveValue(14)
-  await field.fill('99')
-  await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('status')).toHaveTextContent('Unable to save: Enter a number from 8 to 32.')
-  await expect.element(field).toHaveValue(14)
-  expect(setSetting).not.toHaveBeenCalled()
+  expect([setSetting, clearSetting].flatMap((each) => each.mock.calls)).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useId, useState, type KeyboardEvent } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react'
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { settings, type SettingId } from '#contract/settings/values.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -59,7 +59,10 @@ export function SettingTextInput({
   const { mutate: store } = useSetSetting()
   const { mutate: clear } = useClearSetting()
   const text = formatSettingValue(stored ?? defaultValue)
+  /** The browser hands out no text of half a number, as "1e", as if the field were empty. */
+  const isHalfTyped = useRef(false)
   const draft = useDraftField(text, (typed) => {
+    if (isHalfTyped.current) return reportRefusedChange(key, describeAcceptedValues(t, type))
     if (clearsWhenEmpty && typed.trim() === '') return clear(key)
     const parsed = parseSettingDraft(type, typed)
     if (!parsed) return reportRefusedChange(key, describeAcceptedValues(t, type))
@@ -68,6 +71,10 @@ export function SettingTextInput({
   return (
     <Input
       {...draft}
+      onChange={(event: ChangeEvent<HTMLInputElement>) => {
+        isHalfTyped.current = event.target.validity.badInput
+        draft.onChange(event)
+      }}
       id={id}
       size="sm"
       spellCheck={false}
