@@ -43,20 +43,30 @@ test.each([
   expect(kit.announcements[0]?.changes).toEqual(['head', 'heads', 'index'])
 })
 
-test.each(['cherry-pick', 'rebase'] as const)('a %s that goes on keeps the whole message', async (type) => {
-  using kit = createTestLibrary()
-  using repository = await createConflictingBranches()
-  const { operations, pausedOps, staging } = kit.library.forRepo(repository.path)
-  const message = 'Mend the cart\n\n# Why\n#12 needs it'
-  await repository.git('switch', '-q', 'topic')
-  await repository.git('commit', '--amend', '-qm', message)
-  if (type === 'cherry-pick') await repository.git('switch', '-q', 'main')
-  await (type === 'rebase' ? operations.rebase('main') : operations.cherryPick(['topic']))
-  writeFiles(repository.path, { 'a.txt': 'both\n' })
-  await staging.stageFiles(['a.txt'])
-  await pausedOps.continuePausedOperation()
-  expect((await repository.git('log', '-1', '--format=%B')).trim()).toBe(message)
-})
+test.each(['cherry-pick', 'rebase'] as const)(
+  'a %s that goes on keeps the whole message, and nothing more',
+  async (type) => {
+    using kit = createTestLibrary()
+    using repository = await createConflictingBranches()
+    const { operations, pausedOps, staging } = kit.library.forRepo(repository.path)
+    const message = 'Mend the cart\n\n# Why\n#12 needs it'
+    const resolve = async (text: string) => {
+      writeFiles(repository.path, { 'a.txt': text })
+      await staging.stageFiles(['a.txt'])
+    }
+    await repository.git('switch', '-q', 'topic')
+    await repository.git('commit', '--amend', '-qm', message)
+    await repository.commit({ 'a.txt': 'later\n' }, 'Later')
+    if (type === 'cherry-pick') await repository.git('switch', '-q', 'main')
+    await (type === 'rebase' ? operations.rebase('main') : operations.cherryPick(['topic~', 'topic']))
+    await resolve('both\n')
+    await expect(pausedOps.continuePausedOperation()).rejects.toMatchObject({ details: { reason: 'conflicts' } })
+    await resolve('all\n')
+    await repository.git('commit', '-q', '--no-edit')
+    const messages = await repository.git('log', '-2', '--format=%B%x00')
+    expect(messages.split('\0').map((each) => each.trim())).toEqual(['Later', message, ''])
+  },
+)
 
 test('only markers of the right kind are a paused operation', async () => {
   using kit = createTestLibrary()

@@ -10,9 +10,10 @@ import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
 import { readMarkedOperation, scanGitDir } from './markers.ts'
 import type { PausedOperationsGitSubProvider } from './types.ts'
-import { keepWholeMessage } from './whole-message.ts'
+import { keepWholeMessage, removeHints } from './whole-message.ts'
 
 export function createPausedOperationsSubProvider({
   git,
@@ -88,12 +89,9 @@ export function createPausedOperationsSubProvider({
       }
       // Where somebody edits the message, git's hints stand in it as comments.
       const isEdited = skip || messageEditor !== undefined
-      const configs =
-        operation.type === 'rebase'
-          ? wholeMessageConfigs
-          : isEdited
-            ? []
-            : await keepWholeMessage(await gitDirOf(repoPath))
+      const gitDir = await gitDirOf(repoPath)
+      if (operation.type === 'rebase') await removeHints(gitDir)
+      const configs = operation.type === 'rebase' ? wholeMessageConfigs : isEdited ? [] : await keepWholeMessage(gitDir)
       let args = commitArgs
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
@@ -102,6 +100,9 @@ export function createPausedOperationsSubProvider({
           git.run({ cwd: repoPath, timeout: 0, env, configs, ...editing }, ...args),
         )
       } catch (err) {
+        // At the next conflict git wrote its hints behind our comment character, by which no other git knows them.
+        if (configs === wholeMessageConfigs)
+          await removeHints(gitDir).catch(degradeTo(undefined, "removing git's hints from a message"))
         // Git's advice after a failed signature is worded like that after a conflict.
         const reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)
         // The commit by hand has ended the operation already.

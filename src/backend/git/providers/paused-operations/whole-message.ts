@@ -7,17 +7,29 @@ import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 /** Git's list of the files that were in conflict; below a line of scissors where the person has these set. */
 const hints = /\n+(\S+) (?:Conflicts:\n(?:\1\t.*\n?)+|-+ >8 -+\n[^]*)$/
 
+/** A rebase goes on with the second, into which newer gits write their hints, too. */
+const messageFiles = ['MERGE_MSG', 'rebase-merge/message']
+
+const readMessage = (gitDir: string, name: string) => unlessMissing(readSmallFile(join(gitDir, name)))
+
+export async function removeHints(gitDir: string): Promise<void> {
+  for (const name of messageFiles) {
+    const written = await readMessage(gitDir, name)
+    if (written !== undefined && hints.test(written))
+      await writeOutsideFile(join(gitDir, name), written.replace(hints, '\n'))
+  }
+}
+
 /**
  * Nobody edits the message when an operation goes on, and git would take all that looks like its hints out of it: headings
  * and the numbers of issues, too. So the hints go first. Answers what git is to run with.
  */
 export async function keepWholeMessage(gitDir: string): Promise<readonly string[]> {
-  const path = join(gitDir, 'MERGE_MSG')
-  const written = await unlessMissing(readSmallFile(path))
+  const written = await readMessage(gitDir, 'MERGE_MSG')
   if (written === undefined) return []
   const [, comment = '#'] = hints.exec(written) ?? []
   const message = written.replace(hints, '\n')
   if (!message.split('\n').some((line) => line.startsWith(comment))) return []
-  await writeOutsideFile(path, message)
+  await removeHints(gitDir)
   return wholeMessageConfigs
 }
