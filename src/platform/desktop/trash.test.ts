@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { temporaryFolder } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { moveToTrashFolder } from './trash.ts'
 
 let home: string
@@ -17,7 +17,7 @@ test('a thing in the trash can be put back: its name, place and time are noted',
   const path = join(home, 'a #1 ö%.txt')
   for (const text of ['first', 'second']) {
     writeFileSync(path, text)
-    await moveToTrashFolder(path, { home, env: {}, now })
+    await moveToTrashFolder([path], { home, env: {}, now })
   }
   const trash = join(home, '.local/share/Trash')
   expect(existsSync(path)).toBe(false)
@@ -33,11 +33,25 @@ test('a folder goes as a whole, and a missing file leaves no note behind', async
   const env = { XDG_DATA_HOME: join(home, 'data') }
   mkdirSync(join(home, 'project/deep'), { recursive: true })
   writeFileSync(join(home, 'project/deep/file'), 'x')
-  await moveToTrashFolder(join(home, 'project'), { home, env })
+  await moveToTrashFolder([join(home, 'project')], { home, env })
   expect(existsSync(join(home, 'data/Trash/files/project/deep/file'))).toBe(true)
 
-  await expect(moveToTrashFolder(join(home, 'nothing'), { home, env })).rejects.toThrow('ENOENT')
-  expect(readdirSync(join(home, 'data/Trash/info'))).toEqual(['project.trashinfo'])
+  writeFileSync(join(home, 'first'), '')
+  writeFileSync(join(home, 'later'), '')
+  const paths = ['first', 'nothing', 'later'].map((name) => join(home, name))
+  expect(await moveToTrashFolder(paths, { home, env })).toEqual({
+    moved: 1,
+    failure: expect.stringContaining('ENOENT'),
+  })
+  expect(existsSync(join(home, 'later'))).toBe(true)
+  expect(readdirSync(join(home, 'data/Trash/info')).toSorted()).toEqual(['first.trashinfo', 'project.trashinfo'])
+})
+
+test('a project has thousands of files with one name, and none keeps the next one waiting', async () => {
+  const files = Array.from({ length: 1500 }, (_, at) => [`${at}/index.ts`, `${at}`])
+  writeFiles(home, Object.fromEntries(files))
+  const paths = files.map(([name]) => join(home, name!))
+  expect(await moveToTrashFolder(paths, { home, env: {} })).toEqual({ moved: 1500 })
 })
 
 const otherDisk = '/dev/shm'
@@ -49,7 +63,7 @@ test.runIf(hasOtherDisk)('another disk has a trash of its own, with places as se
   try {
     const name = `thrown-${process.pid}`
     writeFileSync(join(folder, name), 'x')
-    await moveToTrashFolder(join(folder, name), { home, env: {} })
+    await moveToTrashFolder([join(folder, name)], { home, env: {} })
     const note = join(trash, `info/${name}.trashinfo`)
     expect(readFileSync(note, 'utf8')).toContain(`Path=${folder.slice(otherDisk.length + 1)}/${name}\n`)
     expect(existsSync(join(trash, 'files', name))).toBe(true)

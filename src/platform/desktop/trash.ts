@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, join, relative, resolve } from 'node:path'
-import { chunkByStringLength } from '#common/collections/iterators.ts'
+import { chunk, chunkByStringLength } from '#common/collections/iterators.ts'
 import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { TrashOutcome } from '../services.ts'
@@ -43,7 +43,7 @@ export async function moveToTrash(paths: readonly string[]): Promise<TrashOutcom
   const batches = process.platform === 'linux' ? [places] : chunkByStringLength(places, maxScriptInput, '"",'.length)
   let moved = 0
   for (const batch of batches) {
-    const outcome = await (process.platform === 'linux' ? moveEach(batch) : moveByScript(batch))
+    const outcome = await (process.platform === 'linux' ? moveToTrashFolder(batch) : moveByScript(batch))
     moved += outcome.moved
     if (outcome.failure !== undefined) return { moved, failure: outcome.failure }
   }
@@ -58,42 +58,64 @@ async function moveByScript(paths: readonly string[]): Promise<TrashOutcome> {
   return moved === paths.length ? { moved } : { moved, failure: textOf(answer?.failure) ?? stderr.trim() }
 }
 
-async function moveEach(paths: readonly string[]): Promise<TrashOutcome> {
-  for (const [moved, path] of paths.entries()) {
-    try {
-      await moveToTrashFolder(path)
-    } catch (err) {
-      return { moved, failure: errorMessage(err) }
-    }
-  }
-  return { moved: paths.length }
-}
-
 export interface TrashPlace {
   home?: string
   env?: NodeJS.ProcessEnv
   now?: Date
 }
 
-/** The trash of Linux desktops: `files/NAME` holds the thing, `info/NAME.trashinfo` where it came from and when. */
-export async function moveToTrashFolder(path: string, place: TrashPlace = {}): Promise<void> {
-  const { home = homedir(), env = process.env, now = new Date() } = place
-  const { dev } = await lstat(path)
-  const homeTrash = join(env.XDG_DATA_HOME || join(home, '.local/share'), 'Trash')
-  await mkdir(homeTrash, { recursive: true, mode: 0o700 })
-  // Another disk has a trash of its own, so that nothing needs copying.
-  const diskTrash = (await lstat(homeTrash)).dev === dev ? null : await openDiskTrash(path, dev)
-  const trash = diskTrash?.folder ?? homeTrash
-  for (const name of ['files', 'info']) await mkdir(join(trash, name), { recursive: true, mode: 0o700 })
+/** Where one thing goes, once its note is written. */
+interface Reservation {
+  path: string
+  target: string
+  note: string
+}
 
-  const origin = diskTrash ? relative(diskTrash.top, path) : path
-  const info = `[Trash Info]\nPath=${encodeURI(origin).replaceAll('#', '%23').replaceAll('?', '%3F')}\nDeletionDate=${localTime(now)}\n`
-  const name = await reserveName(join(trash, 'info'), basename(path), info)
-  try {
-    await move(path, join(trash, 'files', name))
-  } catch (err) {
-    await rm(join(trash, 'info', `${name}.trashinfo`), { force: true })
-    throw err
+/** Waiting for a disk takes most of the time, so the notes of so many are written side by side. */
+const notesAtOnce = 64
+
+/** The trash of Linux desktops: `files/NAME` holds the thing, `info/NAME.trashinfo` where it came from and when. */
+export async function moveToTrashFolder(paths: readonly string[], place: TrashPlace = {}): Promise<TrashOutcome> {
+  const reserve = createReserver(place)
+  let moved = 0
+  for (const batch of chunk(paths, notesAtOnce)) {
+    const reservations = await Promise.allSettled(batch.map(reserve))
+    try {
+      for (const reservation of reservations) {
+        if (reservation.status === 'rejected') throw reservation.reason
+        await move(reservation.value.path, reservation.value.target)
+        moved++
+      }
+    } catch (err) {
+      const unused = reservations.slice(moved % notesAtOnce).filter((one) => one.status === 'fulfilled')
+      await Promise.all(unused.map(({ value }) => rm(value.note, { force: true })))
+      return { moved, failure: errorMessage(err) }
+    }
+  }
+  return { moved }
+}
+
+function createReserver({ home = homedir(), env = process.env, now = new Date() }: TrashPlace) {
+  const homeTrash = join(env.XDG_DATA_HOME || join(home, '.local/share'), 'Trash')
+  const trashes = new Map<string, Promise<{ top: string | null; folder: string }>>()
+  const copies = new Map<string, number>()
+
+  async function findTrash(path: string, dev: number) {
+    await mkdir(homeTrash, { recursive: true, mode: 0o700 })
+    // Another disk has a trash of its own, so that nothing needs copying.
+    const diskTrash = (await lstat(homeTrash)).dev === dev ? null : await openDiskTrash(path, dev)
+    const trash = diskTrash ?? { top: null, folder: homeTrash }
+    for (const name of ['files', 'info']) await mkdir(join(trash.folder, name), { recursive: true, mode: 0o700 })
+    return trash
+  }
+
+  return async (path: string): Promise<Reservation> => {
+    const { dev } = await lstat(path)
+    const { top, folder } = await trashes.getOrInsertComputed(`${dev} ${dirname(path)}`, () => findTrash(path, dev))
+    const origin = top === null ? path : relative(top, path)
+    const info = `[Trash Info]\nPath=${encodeURI(origin).replaceAll('#', '%23').replaceAll('?', '%3F')}\nDeletionDate=${localTime(now)}\n`
+    const name = await reserveName(join(folder, 'info'), basename(path), info, copies)
+    return { path, target: join(folder, 'files', name), note: join(folder, 'info', `${name}.trashinfo`) }
   }
 }
 
@@ -112,10 +134,15 @@ async function openDiskTrash(path: string, dev: number): Promise<{ top: string; 
   return null
 }
 
-/** Writing the note first, and only if there is none, keeps a name from being given twice. */
-async function reserveName(folder: string, wanted: string, info: string): Promise<string> {
+/**
+ * Writing the note first, and only if there is none, keeps a name from being given twice. `copies` has the last number
+ * that was tried for each name: a project has thousands of files called `index.ts`.
+ */
+async function reserveName(folder: string, wanted: string, info: string, copies: Map<string, number>): Promise<string> {
   const ending = extname(wanted)
-  for (let copy = 1; ; copy++) {
+  for (;;) {
+    const copy = (copies.get(wanted) ?? 0) + 1
+    copies.set(wanted, copy)
     const name = copy === 1 ? wanted : `${basename(wanted, ending)}.${copy}${ending}`
     try {
       await writeFile(join(folder, `${name}.trashinfo`), info, { flag: 'wx', mode: 0o600 })

@@ -22,8 +22,8 @@ interface Removal<E extends Entry> {
   failure?: Error
 }
 
-/** Waiting for a disk takes most of the time of a deletion. */
-const concurrentDeletions = 64
+/** Waiting for a disk takes most of the time. */
+const concurrentPaths = 64
 
 /** Goes through the entries in order, up to the first that the trash refuses. */
 export async function moveToTrash<E extends Entry & { path: string }>(
@@ -31,17 +31,10 @@ export async function moveToTrash<E extends Entry & { path: string }>(
   entries: readonly E[],
 ): Promise<Removal<E>> {
   const places = entries.flatMap(({ targets }, at) => targets.map((path) => ({ path, at })))
-  const allowed: string[] = []
-  let refusal: string | undefined
-  try {
-    for (const { path } of places) {
-      await refuseOwnFile(path)
-      allowed.push(path)
-    }
-  } catch (err) {
-    refusal = errorMessage(err)
-  }
-  const { moved, failure = refusal } = allowed.length > 0 ? await trash(allowed) : { moved: 0 }
+  const checks = await mapSettledWithConcurrency(places, concurrentPaths, ({ path }) => refuseOwnFile(path))
+  const refusal = checks.find((check) => check.status === 'rejected')
+  const allowed = places.slice(0, refusal && checks.indexOf(refusal)).map(({ path }) => path)
+  const { moved, failure = errorMessage(refusal?.reason) } = allowed.length > 0 ? await trash(allowed) : { moved: 0 }
   const refused = places[moved]
   if (!refused) return { completed: [...entries] }
   const remaining = entries.slice(refused.at)
@@ -54,7 +47,7 @@ export async function moveToTrash<E extends Entry & { path: string }>(
 export async function deleteAll<E extends Entry>(entries: readonly E[]): Promise<Removal<E>> {
   const completed: E[] = []
   let failure: Error | undefined
-  await mapSettledWithConcurrency(entries, concurrentDeletions, async (entry) => {
+  await mapSettledWithConcurrency(entries, concurrentPaths, async (entry) => {
     if (failure) return
     try {
       for (const target of entry.targets) {
