@@ -1,9 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
 import { defaultApp } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
@@ -15,12 +14,7 @@ const firstFound = 'first-found'
 
 export function DefaultEditorControl() {
   const t = useTranslation()
-  const { app } = useBackendClient()
-  const { data: editors = [] } = useQuery({
-    queryKey: ['installedEditors', 'named'],
-    queryFn: () => app.getInstalledEditors(),
-    staleTime: Infinity,
-  })
+  const editors = useInstalledEditors()
   const { value: stored } = useSettingWithLocal(key)
   const { mutate: store } = useSetSetting()
   const { mutate: clear } = useClearSetting()

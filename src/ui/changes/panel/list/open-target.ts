@@ -1,7 +1,7 @@
-import { skipToken, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openFileOutside, useFileApps, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 
@@ -15,12 +15,8 @@ export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarg
   const t = useTranslation()
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
-  const { data: editors } = useQuery({
-    queryKey: ['installedEditors', 'named'],
-    queryFn: apps ? () => apps.getInstalledEditors() : skipToken,
-    staleTime: Infinity,
-  })
-  const name = editors?.find(({ id }) => id === editorId)?.name
+  const editors = useInstalledEditors({ enabled: apps !== null })
+  const name = editors.find(({ id }) => id === editorId)?.name
   return useMemo(() => {
     if (!apps || !(name || apps.openFileWithDefaultApp)) return null
     return (path) => ({

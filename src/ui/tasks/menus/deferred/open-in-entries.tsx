@@ -1,10 +1,9 @@
-import { useQuery } from '@tanstack/react-query'
 import { AppWindow, SquareTerminal } from 'lucide-react'
 import { settings } from '#contract/settings/values.ts'
 import { PinnableItem } from '#ui/components/menus/pinnable-item.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { getLocalShell, useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
+import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
+import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -16,12 +15,7 @@ import type { MenuParts } from '../drawing/menu-kinds.ts'
 /** The applications of this computer that can open a folder. */
 export function OpenInEntries({ path, parts: { Item, Separator } }: { path: string; parts: MenuParts }) {
   const t = useTranslation()
-  const { app } = useBackendClient()
-  const { data: editors = [] } = useQuery({
-    queryKey: ['installedEditors', 'named'],
-    queryFn: () => (getLocalShell()?.getInstalledEditors ?? app.getInstalledEditors)(),
-    staleTime: Infinity,
-  })
+  const editors = useInstalledEditors()
   const { terminal: hasTerminal, reveal: canReveal } = useShellCapabilities()
   const openInEditor = useOpenInEditor()
   const noteLast = useNoteLastEditor()
