@@ -47,7 +47,8 @@ const reasonPatterns = {
   commit: {
     conflicts: /^error: Committing is not possible because you have unmerged files/m,
     noUserNameConfigured: noIdentity,
-    nothingToCommit: /^(?:nothing to commit|nothing added to commit|no changes added to commit)/m,
+    nothingToCommit:
+      /^(?:nothing to commit|nothing added to commit|no changes added to commit|You asked to amend the most recent commit, but doing so would make$)/m,
   },
   fetch: {
     noRemoteReference: /couldn't find remote ref/i,
