@@ -1,4 +1,5 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
+import { chunk } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { CommitStats, LogEntry, LogRequest, LogScope } from '#common/git/branch-log.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
@@ -14,6 +15,7 @@ import type { GitServiceParts } from './parts.ts'
 const defaultMaxCount = 100
 const statsLimit = 200
 const statsWorkers = 4
+const statsPerRun = 25
 const maxHeldStats = 50_000
 
 /** Neither an option nor a range. */
@@ -48,21 +50,17 @@ export function createBranchLog({ lib }: Pick<GitServiceParts, 'lib'>) {
   const heldStats = new LruCache<string, CommitStats>({ maxEntries: maxHeldStats })
 
   async function readCommitStats(repo: RepositoryHandle, commits: readonly _GitCommit[], ceilingMs?: number) {
-    const stats = new Map<string, CommitStats>()
-    await mapSettledWithConcurrency(commits.slice(0, statsLimit), statsWorkers, async ({ sha, parents }) => {
-      const count = async (signal: AbortSignal): Promise<CommitStats> => {
-        const from = parents[0] ?? (await repo.revision.getEmptyTreeSha())
-        const counts = await repo.diff.getChangedFilesCount(sha, from, { errors: 'throw' }, signal)
-        return { additions: 0, deletions: 0, files: 0, ...counts }
-      }
-      // At the edge of a shallow clone a commit has no parent until more is fetched.
-      const key = `${sha} ${parents[0]}`
-      const counted = heldStats.get(key) ?? (await withinBudget(count, ceilingMs))
-      if (!counted) return
-      heldStats.set(key, counted)
-      stats.set(sha, counted)
+    // At the edge of a shallow clone a commit has no parent until more is fetched.
+    const keyOf = ({ sha, parents }: _GitCommit) => `${sha} ${parents[0]}`
+    const shown = commits.slice(0, statsLimit)
+    const missing = shown.filter((commit) => !heldStats.has(keyOf(commit)))
+    // A commit that takes too long costs only its own chunk the counts.
+    await mapSettledWithConcurrency([...chunk(missing, statsPerRun)], statsWorkers, async (some) => {
+      const shas = some.map(({ sha }) => sha)
+      const counted = await withinBudget((signal) => repo.commits.getCommitStats(shas, signal), ceilingMs)
+      for (const commit of some) if (counted?.has(commit.sha)) heldStats.set(keyOf(commit), counted.get(commit.sha)!)
     })
-    return stats
+    return new Map(shown.map((commit) => [commit.sha, heldStats.get(keyOf(commit))]))
   }
 
   async function readScopedBranchLog(
@@ -113,7 +111,7 @@ export function createBranchLog({ lib }: Pick<GitServiceParts, 'lib'>) {
       committedAt: committedDate.toISOString(),
       isHead: sha === head.sha,
       refTypes: tipsBySha.get(sha)?.map(({ name, type }) => ({ name, type })) ?? [],
-      ...(stats?.has(sha) && { stats: stats.get(sha) }),
+      ...(stats?.get(sha) && { stats: stats.get(sha) }),
     }))
   }
 

@@ -32,6 +32,7 @@ type LogReads = Pick<
   | 'getCommit'
   | 'getCommitFiles'
   | 'getCommitDates'
+  | 'getCommitStats'
   | 'getIncomingActivity'
   | 'getContributors'
 >
@@ -59,6 +60,7 @@ const commitParsers = {
 }
 const shaParser = createLogParser({ sha: '%H' })
 const datesParser = createLogParser({ authorDate: '%at', committerDate: '%ct' })
+const statsParser = createLogParserWithStats({ sha: '%H' })
 export const commitFilesParser = createLogParserWithChanges({ sha: '%H' })
 
 const activityCommands = ['merge', 'pull']
@@ -274,6 +276,21 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
       )
       if (!Number.isFinite(authored) || !Number.isFinite(committed)) return undefined
       return { authorDate: new Date(authored!), committerDate: new Date(committed!) }
+    },
+
+    async getCommitStats(repoPath, shas, signal) {
+      const { stdout } = await git.run(
+        { ...reading(repoPath, signal), stdin: shas.map((sha) => `${sha}\n`).join('') },
+        'log',
+        ...statsParser.arguments,
+        '--no-ext-diff',
+        '-m',
+        '--first-parent',
+        '--no-walk',
+        '--stdin',
+        '--',
+      )
+      return new Map(Array.from(statsParser.parse(stdout), ({ sha, stats }) => [sha, stats]))
     },
 
     async getIncomingActivity(repoPath, options = {}, signal) {

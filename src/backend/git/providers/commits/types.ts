@@ -1,3 +1,4 @@
+import type { GitDiffShortStat } from '#backend/git/parsers/diff-stats.ts'
 import type { GitReflog } from '#backend/git/parsers/reflog.ts'
 import type { GitPriority } from '#backend/git/process/run-options.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
@@ -119,6 +120,12 @@ export interface CommitsGitSubProvider {
     ref: string,
     signal?: AbortSignal,
   ): Promise<{ authorDate: Date; committerDate: Date } | undefined>
+  /** What each commit changed against its first parent. Raises git's failure. */
+  getCommitStats(
+    repoPath: string,
+    shas: readonly string[],
+    signal?: AbortSignal,
+  ): Promise<Map<string, GitDiffShortStat>>
   getIncomingActivity(repoPath: string, options?: ActivityOptions, signal?: AbortSignal): Promise<GitReflog | undefined>
   getContributors(repoPath: string, rev?: string, signal?: AbortSignal): Promise<_GitContributor[]>
 

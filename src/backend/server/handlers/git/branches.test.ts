@@ -59,6 +59,10 @@ test('the log holds the commits of the branch and of its upstream above the base
     { sha: pushed, message: 'update by push' },
     { ref: 'origin/topic', gone: false, remote: 'origin', branch: 'topic' },
   ])
+
+  await repository.git('merge', '--quiet', '--no-edit', 'origin/topic')
+  const counted = await git.log(path, { includeStats: true })
+  expect(counted.map(({ stats }) => stats?.files)).toEqual([1, 1, 1, 1])
 })
 
 test('a saved merge target wins over a detected one, and saving the automatic one clears it', async () => {
