@@ -88,7 +88,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
       return last && (last.failureAt ?? 0) >= since ? last.failure : null
     },
     readTurnRateLimits: ({ env, acpSessionId }) => readLastRateLimits(codexHome(env), acpSessionId),
-    readTurnPrompts: ({ env, acpSessionId }) => readLastPrompts(codexHome(env), acpSessionId),
+    readTurnPrompts: ({ env, acpSessionId, ...turn }) => readLastPrompts(codexHome(env), acpSessionId, turn),
     modeLevels,
     mcp: codexMcp,
     hooks: codexHooks,

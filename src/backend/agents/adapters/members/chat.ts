@@ -47,10 +47,14 @@ export interface ChatMembers {
   /** The plan's limits as the turn that has just ended left them, for an agent that doesn't send them. */
   readTurnRateLimits?: (turn: { env: Environment; acpSessionId: string }) => Promise<RateLimitReading[]>
   /**
-   * All that the turn that has just been cancelled was told by the user, for an agent that forgets what it had not read
-   * yet. Null when that can't be known.
+   * All that the turn that has just been cut off was told by the user, for an agent that forgets what it had not read
+   * yet. Null when that can't be known. `hasAgentEnded`: nobody writes down the end of the turn any more.
    */
-  readTurnPrompts?: (turn: { env: Environment; acpSessionId: string }) => Promise<readonly string[] | null>
+  readTurnPrompts?: (turn: {
+    env: Environment
+    acpSessionId: string
+    hasAgentEnded: boolean
+  }) => Promise<readonly string[] | null>
   planReview?: PlanReview
   /** Whether the program itself trusts a folder. */
   terminalFolderTrusted?: (env: Environment, folder: string) => boolean

@@ -143,6 +143,31 @@ test.each(['before its turn is stopped', 'while that is found out'])(
   },
 )
 
+test('a prompt that an agent had not read when the machine was switched off comes back once', async () => {
+  const begin = promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' })
+  const script = { initialize: { _meta: { steering: { supported: true } } } }
+  const adapter = { readTurnPrompts: async () => [begin, 'say read'] }
+  const { create, start, log, agent, database, adapter: scripted } = openBackEnd({ road: 'Orbiter', script, adapter })
+  const first = await start()
+  first.sendPrompt(begin)
+  await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+  for (const text of ['say read', 'say unread']) await first.sendPrompt(text).delivery
+  const { orbiter } = first.orbiterBinding!.record
+  await first.detachOrbiter()
+  for (const pid of [orbiter.pid, agent.log()[0]!.pid]) process.kill(pid, 'SIGKILL')
+
+  const resumed = { resumeHandle: first.acpSessionId }
+  const getExisting = () => database.getOrbiterSession(first.id)
+  const open = () => Promise.reject(new Error('no Orbiter'))
+  const failing = create({ services: { orbiters: { getExisting, open } } })
+  await expect(failing.initialize(scripted, resumed)).rejects.toThrow('no Orbiter')
+  await failing.terminate({ retainQueue: true })
+  const second = await start(resumed)
+  second.sendPrompt('say next')
+  await settled(second, 'unread')
+  expect(transcriptOf(log()).filter((line) => line.startsWith('user: say'))).toEqual(['user: say unread\n\nsay next'])
+})
+
 test.each(['the same', 'the next'])(
   'a prompt that comes just after the death of its agent is kept by %s back end, and sent once',
   async (which) => {

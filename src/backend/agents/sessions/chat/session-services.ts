@@ -32,7 +32,7 @@ export interface ChatSessionServices extends Pick<
   version: string
   limits?: Partial<ChatLimits>
   /** Undefined: agents run as children of the back end and end with it. */
-  orbiters: Pick<OrbiterLifecycle, 'open'> | undefined
+  orbiters: Pick<OrbiterLifecycle, 'open' | 'getExisting'> | undefined
   /** Undefined: agents get no workspace tools. */
   workspaceMcp: WorkspaceMcp | undefined
   /** Undefined: agents are launched without hooks. */

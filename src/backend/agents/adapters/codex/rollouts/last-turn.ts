@@ -60,19 +60,26 @@ export async function readLastRateLimits(home: string, threadId: string): Promis
 const endPatienceMs = 1000
 const endPollMs = 50
 
-/** What the last turn was told by the user. Null when its end, or its start, isn't found. */
-export async function readLastPrompts(home: string, threadId: string): Promise<string[] | null> {
+/**
+ * What the last turn was told by the user. Null when its start isn't found, or its end. One that was killed has written no
+ * end, and may outlive its bridge by a moment.
+ */
+export async function readLastPrompts(
+  home: string,
+  threadId: string,
+  { hasAgentEnded }: { hasAgentEnded: boolean },
+): Promise<string[] | null> {
   const path = await locateRollout(home, threadId)
   if (path === null) return null
   for (let waitedMs = 0; ; waitedMs += endPollMs) {
-    const prompts = await readEndedTurn(path)
-    if (prompts !== 'running') return prompts
-    if (waitedMs >= endPatienceMs) return null
+    const { prompts, hasEnded } = await readLastTurn(path)
+    if (hasEnded) return prompts
+    if (waitedMs >= endPatienceMs) return hasAgentEnded ? prompts : null
     await sleep(endPollMs)
   }
 }
 
-async function readEndedTurn(path: string): Promise<string[] | 'running' | null> {
+async function readLastTurn(path: string): Promise<{ prompts: string[] | null; hasEnded: boolean }> {
   await using file = await openOutsideFile(path)
   const { size } = await file.stat()
   const prompts: string[] = []
@@ -85,6 +92,5 @@ async function readEndedTurn(path: string): Promise<string[] | 'running' | null>
     hasEnded ||= !hasStart && turnEdges.includes(payloadOf(record, 'event_msg')?.type)
     return hasStart
   })
-  if (!hasEnded) return 'running'
-  return hasStart ? prompts : null
+  return { prompts: hasStart ? prompts : null, hasEnded }
 }

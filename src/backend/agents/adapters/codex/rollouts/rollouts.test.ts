@@ -179,17 +179,18 @@ test('only the last turn tells a failure and the limits', async () => {
   ])
 })
 
-test('the prompts of the last turn are known once it has ended', async () => {
+test('the prompts of the last turn are known once it, or its agent, has ended', async () => {
   const { home, idOf, write } = openHome()
   const said = (text: string) => item('message', { role: 'user', content: [{ type: 'input_text', text }] })
   const before = [event('task_started'), said('Before'), event('task_complete')]
   const last = [event('task_started'), said('First'), said('Second'), said('<turn_aborted>\n</turn_aborted>')]
   write(1, {}, [...before, ...last, event('turn_aborted')])
   write(2, {}, [...before, ...last])
-  expect(await Promise.all([1, 2, 3].map((n) => readLastPrompts(home, idOf(n))))).toEqual([
-    ['First', 'Second'],
-    null,
-    null,
+  const read = (hasAgentEnded: boolean) =>
+    Promise.all([1, 2, 3].map((n) => readLastPrompts(home, idOf(n), { hasAgentEnded })))
+  expect(await Promise.all([false, true].map(read))).toEqual([
+    [['First', 'Second'], null, null],
+    [['First', 'Second'], ['First', 'Second'], null],
   ])
 })
 

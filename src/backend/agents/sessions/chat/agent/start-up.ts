@@ -6,7 +6,7 @@ import { connectAcpAgent } from '#backend/agents/sessions/acp/direct-connection.
 import { decideArtifacts } from '../options/mcp-servers.ts'
 import { pointReattachedMcpUpstream } from '../orbiter/mcp-forwarder.ts'
 import { assertNotStopped, createOrbiterTransport } from '../orbiter/orbiter-hosting.ts'
-import { resumeRunningAgent } from '../orbiter/reattach.ts'
+import { resumeRunningAgent, reviewLostTurn } from '../orbiter/reattach.ts'
 import { readRecoverySnapshot, recoverySnapshotOf, restoreSession } from '../orbiter/recovery-snapshot.ts'
 import type { AgentProcessLaunch, ChatLaunchOptions } from '../session-launch.ts'
 import { setState } from '../state-changes.ts'
@@ -106,6 +106,7 @@ async function startInOrbiter(session: ChatSession, options: ChatLaunchOptions):
   const { id: sessionId, adapterId, services } = session
   const launch = options.orbiterReattach ? undefined : await prepareLaunch(session, options)
   assertNotStopped(session)
+  if (launch) await reviewLostTurn(session, options)
   const binding = await services.orbiters!.open({
     sessionId,
     adapterId,

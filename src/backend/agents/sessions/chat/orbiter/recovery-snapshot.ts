@@ -79,7 +79,10 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   subagentLinks: unknown
 }
 
-type StoredTurn = Pick<InFlightPrompt, 'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'rpcId'> & {
+type StoredTurn = Pick<
+  InFlightPrompt,
+  'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'rpcId' | 'hasAgentEnded'
+> & {
   entry: StoredPrompt
   /** Absent in what earlier versions stored. */
   steered?: StoredPrompt[]
@@ -116,9 +119,10 @@ function storedTurn({
   sentAt,
   producedOutput,
   rpcId,
+  hasAgentEnded,
 }: InFlightPrompt): StoredTurn {
-  const followUps = steered.map((each) => storedPrompt(each.entry))
-  return { entry: storedPrompt(entry), steered: followUps, cancelRequested, cancelEpoch, sentAt, producedOutput, rpcId }
+  const prompts = { entry: storedPrompt(entry), steered: steered.map((each) => storedPrompt(each.entry)) }
+  return { ...prompts, cancelRequested, cancelEpoch, sentAt, producedOutput, rpcId, hasAgentEnded }
 }
 
 /** Undefined when the agent was never ready, so that its start goes on from where it stood. */
@@ -145,7 +149,7 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   restoreBackgroundTasks(session, snapshot.work)
 }
 
-function restoredTurn(turn: StoredTurn): InFlightPrompt {
+export function restoredTurn(turn: StoredTurn): InFlightPrompt {
   const steered = (turn.steered ?? []).map(steeredPrompt)
   return Object.assign(newTurn(turn.entry, turn.sentAt), turn, { steered, isRecovered: true } as const)
 }

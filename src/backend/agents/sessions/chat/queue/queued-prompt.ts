@@ -88,6 +88,8 @@ export interface InFlightPrompt {
   rpcId?: string | number
   /** An earlier back end sent it. */
   isRecovered?: true
+  /** What the agent has written down of the turn is all there will be. */
+  hasAgentEnded?: true
   /** Settled when nobody waits for the agent's answer any more. */
   givenUp: PromiseWithResolvers<undefined>
   /** False when the agent ended before it got the prompt. Settled at the end of the turn. */

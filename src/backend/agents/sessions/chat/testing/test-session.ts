@@ -209,6 +209,7 @@ function createTestOrbiters(database: AppDatabase) {
   const incarnationId = 'incarnation'
 
   return {
+    getExisting: (id: string) => database.getOrbiterSession(id),
     async open(request: OpenOrbiterAgent): Promise<OrbiterAgentBinding> {
       const { launch, recovery } = request
       const now = new Date().toISOString()

@@ -194,6 +194,7 @@ export function abandonTurn(session: ChatSession, reason: string, { endedAt, lef
   // A cancellation may be all that the agent left unread.
   const isWritten = !isLate && !(leftInput && !turn.producedOutput && !turn.cancelRequested)
   turn.written.resolve(isWritten)
+  turn.hasAgentEnded = true
   endTurn(session)
   turn.givenUp.resolve(undefined)
   if (isWritten) return

@@ -1,6 +1,6 @@
 import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import { asUnsent, holdBatch } from '../queue/prompt-queue.ts'
-import type { InFlightPrompt, SteeredPrompt } from '../queue/queued-prompt.ts'
+import type { InFlightPrompt, QueuedPromptEntry, SteeredPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 import { isOver } from '../stream.ts'
 
@@ -39,28 +39,33 @@ export async function holdUnread(session: ChatSession): Promise<void> {
 
 /** The same for a session that is being stopped: the next launch finds in the queue what its agent had not read. */
 export async function keepUnread(session: ChatSession, graceMs: number): Promise<void> {
-  const { agentProcess, inFlightPrompt: turn, initializedAdapter } = session
-  if (turn?.steered.length && initializedAdapter.readTurnPrompts) session.unreviewedTurn = turn
-  if (!session.unreviewedTurn) return
+  const { agentProcess, inFlightPrompt, initializedAdapter } = session
+  if (inFlightPrompt?.steered.length && initializedAdapter.readTurnPrompts) session.unreviewedTurn = inFlightPrompt
+  const turn = session.unreviewedTurn
+  if (!turn) return
   // It may still read until it is gone.
   await agentProcess?.end(graceMs)
+  turn.hasAgentEnded = true
   await holdUnread(session)
 }
 
-async function findUnread(session: ChatSession, { steered }: InFlightPrompt): Promise<SteeredPrompt[]> {
+async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<SteeredPrompt[]> {
+  const { entry, steered, isRecovered, hasAgentEnded = false } = turn
   const { acpSessionId, id: sessionId, initializedAdapter, logger } = session
   if (acpSessionId === undefined) return []
   let known: readonly string[] | null | undefined
   try {
-    known = await initializedAdapter.readTurnPrompts?.({ env: rebuildLaunchEnv(session), acpSessionId })
+    known = await initializedAdapter.readTurnPrompts?.({ env: rebuildLaunchEnv(session), acpSessionId, hasAgentEnded })
   } catch (err) {
     logger.warn('what a cancelled turn had taken in could not be read', { sessionId, err })
   }
   if (!known) return []
   // What the agent is told beside a prompt stands in front of its text.
-  const isKnown = ({ entry }: SteeredPrompt) => {
-    const { text } = entry.merged ?? entry
+  const isKnown = (prompt: QueuedPromptEntry) => {
+    const { text } = prompt.merged ?? prompt
     return known.some((told) => told.trimEnd().endsWith(text.trimEnd()))
   }
-  return steered.filter((prompt) => !isKnown(prompt))
+  // The conversation may have gone on outside of Orvane since, so that the last turn is another one.
+  if (isRecovered && known.length > 0 && !isKnown(entry)) return []
+  return steered.filter((prompt) => !isKnown(prompt.entry))
 }
