@@ -130,6 +130,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       const how = { showsWhole: item.type === 'file', partial: file?.partial ?? false }
       return placeComment({ ...range, quoted, scope }, documentsOf(item, texts), how)
     },
+    readWhole: texts.ensure,
   })
 
   const sideOf = (itemId: string, side: CommentRange['side']): DocumentReference => ({
@@ -147,6 +148,15 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
     })
   }
+
+  /** The lines may have been scrolled out of sight since they were picked. */
+  const isOpening = useRef(false)
+  const showOpened = useEffectEvent(() => {
+    if (!isOpening.current || !draftPlace) return
+    isOpening.current = false
+    focusDraft()
+  })
+  useEffect(() => showOpened(), [draftPlace])
 
   async function openDraft(itemId: string, picked: SelectedLineRange): Promise<void> {
     const item = items.find(({ id }) => id === itemId)
@@ -174,6 +184,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const quote = await readQuote(item, range, texts)
     if (!quote) return
     const { scope } = file
+    isOpening.current = true
     commentTexts.focusNext(`draft:${storeKey}`)
     commentHomes.setDraft(storeKey, {
       ...range,
@@ -413,24 +424,27 @@ function useReplyNews({ comments, delivery: { candidates } }: CommentThreads): v
   }, [comments])
 }
 
-/** What stands between the lines is drawn after them. */
+/** What stands between the lines is drawn after them, and can't have the focus until its line is there. */
 function whenDrawn(surface: SelectionSurface | undefined, selector: string, run: (element: HTMLElement) => void): void {
   if (!surface) return
-  const find = () => surface.root.querySelector<HTMLElement>(selector)
-  const found = find()
-  if (found) return run(found)
-  const observer = new MutationObserver(() => {
-    const element = find()
-    if (!element) return
+  let isOver = false
+  const look = () => {
+    const element = surface.root.querySelector<HTMLElement>(selector)
+    if (isOver || !element?.checkVisibility()) return
     end()
     run(element)
-  })
+  }
+  const observer = new MutationObserver(look)
+  observer.observe(surface.root, { childList: true, subtree: true })
+  const stopFollowing = surface.onRowsChanged(look)
   const timer = setTimeout(() => end(), drawingLimitMs)
   const end = () => {
+    isOver = true
     observer.disconnect()
+    stopFollowing()
     clearTimeout(timer)
   }
-  observer.observe(surface.root, { childList: true, subtree: true })
+  look()
 }
 
 const drawingLimitMs = 3000

@@ -14,19 +14,24 @@ interface LinePickOptions {
   items: readonly ViewerItem[]
   surface: SelectionSurface | undefined
   caret: () => CodeSelection | undefined
-  /** Where the picked lines went when the file changed; nothing when they are gone. */
-  follow: (item: ViewerItem, range: CommentRange, quoted: readonly string[]) => CommentPlacement | undefined
+  /** Where lines went when the file changed. */
+  follow: (item: ViewerItem, range: CommentRange, quoted: readonly string[]) => CommentPlacement
+  /** Reads the lines between the hunks. Answers false when they can't be had. */
+  readWhole: (item: ViewerItem) => Promise<boolean>
 }
+
+/** A few lines above and below tell picked lines from others that say the same. */
+const neighbours = 3
 
 const singleLine = ({ itemId, side, line }: CodeRow): LinePick => ({
   id: itemId,
   range: { start: line, side, end: line, endSide: side },
 })
 
-export function useLinePick({ items, surface, caret, follow }: LinePickOptions) {
+export function useLinePick({ items, surface, caret, follow, readWhole }: LinePickOptions) {
   const [pick, setPick] = useState<LinePick | null>(null)
-  /** What the picked lines said, and of which state of the file. */
-  const seen = useRef<{ item: ViewerItem; quoted: readonly string[] }>(undefined)
+  /** What the picked lines and those around them said, and of which state of the file. */
+  const seen = useRef<{ item: ViewerItem; above: string[]; quoted: string[]; below: string[] }>(undefined)
 
   const readItem = (id: string) => items.find((item) => item.id === id)
   const documentAt = ({ id, range: { side } }: LinePick) => {
@@ -41,22 +46,40 @@ export function useLinePick({ items, surface, caret, follow }: LinePickOptions) 
     if (next && item && next.range.side === (next.range.endSide ?? next.range.side)) {
       const [first, last] = [next.range.start, next.range.end].toSorted((one, other) => one - other) as [number, number]
       const document = documentAt(next)
-      const quoted = Array.from({ length: last - first + 1 }, (_, at) => document?.lineText(first + at) ?? '')
-      seen.current = { item, quoted }
+      const read = (start: number, count: number) =>
+        Array.from({ length: count }, (_, at) => document?.lineText(start + at))
+      const isHeld = (text: string | undefined) => text !== undefined
+      seen.current = {
+        item,
+        above: read(first - neighbours, neighbours).filter(isHeld),
+        quoted: read(first, last - first + 1).map((text = '') => text),
+        below: read(last + 1, neighbours).filter(isHeld),
+      }
     }
     setPick(next)
   }
 
   const picked = pick && readItem(pick.id)
-  const followPick = useEffectEvent(() => {
+  const followPick = useEffectEvent(async (isCurrent: () => boolean) => {
     const before = seen.current
     if (!pick || !picked || !before || before.item === picked) return
     const { side = 'additions', start, end } = pick.range
     const range = { side, startLine: Math.min(start, end), endLine: Math.max(start, end) }
-    const placement = follow(picked, range, before.quoted)
+    const { above, quoted, below } = before
+    function findWithNeighbours(): CommentPlacement | undefined {
+      const [startLine, endLine] = [range.startLine - above.length, range.endLine + below.length]
+      const found = follow(picked!, { side, startLine, endLine }, [...above, ...quoted, ...below])
+      if (found.state !== 'exact' && found.state !== 'moved') return undefined
+      return { ...found, startLine: found.startLine + above.length, endLine: found.endLine - below.length }
+    }
+    let placement = findWithNeighbours()
+    if (!placement) {
+      const isWhole = await readWhole(picked)
+      if (!isCurrent() || seen.current !== before) return
+      if (isWhole) placement = findWithNeighbours() ?? follow(picked, range, quoted)
+    }
+    if (!placement || placement.state === 'outdated') return choose(null)
     seen.current = { ...before, item: picked }
-    if (!placement || placement.state === 'unloaded') return
-    if (placement.state === 'outdated') return choose(null)
     const { startLine, endLine } = placement
     if (startLine === range.startLine && endLine === range.endLine) return
     const isDownward = start <= end
@@ -65,7 +88,13 @@ export function useLinePick({ items, surface, caret, follow }: LinePickOptions) 
       range: { ...pick.range, start: isDownward ? startLine : endLine, end: isDownward ? endLine : startLine },
     })
   })
-  useEffect(() => followPick(), [picked])
+  useEffect(() => {
+    let isCurrent = true
+    void followPick(() => isCurrent)
+    return () => {
+      isCurrent = false
+    }
+  }, [picked])
 
   const isSkipped = (id: string) => readItem(id)?.collapsed === true || !surface?.documents(id)
 
