@@ -6,7 +6,8 @@ import { readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
 import { classifyWatchError, watchFolder } from '../plain-watch.ts'
 import type { PathWatches } from './path-watches.ts'
 
-export type WorktreeReport = 'found' | 'touched' | 'gone'
+/** `vanished` and `returned` tell of the worktree's own folder, the others of its admin folder. */
+export type WorktreeReport = 'found' | 'touched' | 'gone' | 'vanished' | 'returned'
 
 interface Options {
   commonGitDir: string
@@ -112,7 +113,10 @@ export class AdminFolder {
     for (const [name, path] of paths) {
       if (path === undefined) continue
       const isKnown = this.#pathByName.has(name)
-      if (!isKnown) this.#pathByName.set(name, { path, release: pathWatches.take(path) })
+      if (!isKnown) {
+        const onExistence = (exists: boolean) => onReport(exists ? 'returned' : 'vanished', path)
+        this.#pathByName.set(name, { path, release: pathWatches.take(path, onExistence) })
+      }
       if (this.#hasRead && (!isKnown || touched.has(name))) onReport(isKnown ? 'touched' : 'found', path)
     }
     this.#hasRead = true

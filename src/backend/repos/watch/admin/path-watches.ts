@@ -3,14 +3,16 @@ import { basename, dirname } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { classifyWatchError, watchFolder } from '../plain-watch.ts'
 
+type OnExistence = (exists: boolean) => void
+
 export interface PathWatches {
-  /** Answers the release. */
-  take(path: string): () => void
+  /** Tells of each change, and of a folder that is missing from the start. Answers the release. */
+  take(path: string, onExistence: OnExistence): () => void
 }
 
 interface Parent {
-  /** By folder name. `gone`: it was reported, and is not again until it has been back. */
-  paths: Map<string, { path: string; refcount: number; gone: boolean; check?: NodeJS.Timeout }>
+  /** By folder name. */
+  paths: Map<string, { path: string; holders: Set<OnExistence>; exists: boolean; check?: NodeJS.Timeout }>
   close?: () => void
   retry?: NodeJS.Timeout
 }
@@ -19,8 +21,8 @@ interface Parent {
 const checkDelayMs = 250
 const retryDelayMs = 5000
 
-/** Tells when a worktree's folder vanishes, by one watch on each folder that holds some. */
-export function createPathWatches(onGone: (path: string) => void, logger: ScopedLogger): PathWatches {
+/** Tells when a worktree's folder vanishes or comes back, by one watch on each folder that holds some. */
+export function createPathWatches(logger: ScopedLogger): PathWatches {
   const parents = new Map<string, Parent>()
 
   function check(parent: Parent, name: string) {
@@ -28,13 +30,13 @@ export function createPathWatches(onGone: (path: string) => void, logger: Scoped
     if (!watched || watched.check) return
     const look = async () => {
       delete watched.check
-      const isMissing = await stat(watched.path).then(
-        () => false,
-        (err: unknown) => classifyWatchError(err) === 'missing',
+      const exists = await stat(watched.path).then(
+        () => true,
+        (err: unknown) => classifyWatchError(err) !== 'missing',
       )
-      const isNews = isMissing && !watched.gone && parent.paths.get(name) === watched
-      watched.gone = isMissing
-      if (isNews) onGone(watched.path)
+      if (exists === watched.exists) return
+      watched.exists = exists
+      for (const tell of Array.from(watched.holders)) tell(exists)
     }
     watched.check = setTimeout(() => void look(), checkDelayMs).unref()
   }
@@ -59,16 +61,17 @@ export function createPathWatches(onGone: (path: string) => void, logger: Scoped
   }
 
   return {
-    take(path) {
+    take(path, onExistence) {
       const [parentDir, name] = [dirname(path), basename(path)]
       const parent = parents.getOrInsert(parentDir, { paths: new Map() })
-      const watched = parent.paths.getOrInsert(name, { path, refcount: 0, gone: false })
-      watched.refcount++
+      const watched = parent.paths.getOrInsert(name, { path, holders: new Set(), exists: true })
+      watched.holders.add(onExistence)
       if (parent.close) check(parent, name)
       else arm(parentDir, parent)
 
       return () => {
-        if (--watched.refcount > 0) return
+        watched.holders.delete(onExistence)
+        if (watched.holders.size > 0) return
         clearTimeout(watched.check)
         parent.paths.delete(name)
         if (parent.paths.size > 0) return

@@ -21,7 +21,7 @@ export interface WorktreeAdminWatcherOptions {
 export function watchWorktreeAdminFolders(options: WorktreeAdminWatcherOptions): () => void {
   const { events, logger } = options
   const announceGone = (worktreePath: string) => void events.emit('worktree-gone', { worktreePath })
-  const pathWatches = createPathWatches(announceGone, logger)
+  const pathWatches = createPathWatches(logger)
   /** By repository path. A resolution counts only while its record is the one held. */
   const repos = new Map<string, { commonGitDir?: string }>()
   const folders = new Map<string, AdminFolder>()
@@ -45,8 +45,13 @@ export function watchWorktreeAdminFolders(options: WorktreeAdminWatcherOptions):
       pathWatches,
       logger,
       onReport(report, worktreePath) {
-        if (report === 'gone') announceGone(worktreePath)
-        else for (const path of reposOf(commonGitDir)) options.onWorktreeFound(path, worktreePath)
+        const repoPaths = reposOf(commonGitDir)
+        if (report === 'vanished' || report === 'returned') {
+          // Git lists it otherwise from now on, though none of git's own files has changed.
+          events.emit('git-changed', { repoPath: repoPaths[0]!, repoPaths, scopes: ['worktree-list'] })
+        }
+        if (report === 'gone' || report === 'vanished') announceGone(worktreePath)
+        else for (const path of repoPaths) options.onWorktreeFound(path, worktreePath)
       },
     })
     folders.set(commonGitDir, folder)

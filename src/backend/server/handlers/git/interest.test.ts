@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -40,8 +40,21 @@ test('what another shell does reaches the pages, also when it happened while not
   await vi.waitFor(() => expect(lists.at(-1)?.worktrees).toHaveLength(2))
 
   const outside = lists.at(-1)!.worktrees[1]!
+  const isGone = () => root.db.listWorktrees(repoId).some(({ id, goneAt }) => id === outside.id && goneAt !== null)
+  async function expectListed(isListed: boolean) {
+    await vi.waitFor(() =>
+      expect([isGone(), changes.at(-1)?.scopes.includes('worktree-list')]).toEqual([!isListed, true]),
+    )
+    expect(await git.discoverWorktrees(path, repoId)).toHaveLength(isListed ? 2 : 1)
+    changes.length = 0
+  }
+  await expectListed(true)
+  renameSync(outside.path, `${outside.path}-away`)
+  await expectListed(false)
+  renameSync(`${outside.path}-away`, outside.path)
+  await expectListed(true)
   rmSync(outside.path, { recursive: true })
-  await vi.waitFor(() => expect(root.db.listWorktrees(repoId).find(({ id }) => id === outside.id)?.goneAt).toBeTruthy())
+  await expectListed(false)
   expect(gone).toContainEqual({ worktreePath: outside.path })
 
   await app.updateRepo(repoId, { trusted: false })
