@@ -33,7 +33,9 @@ export async function endFamily(leader: GroupLeader, signal: NodeJS.Signals): Pr
   if (!canListProcesses(process.platform)) return hasExited ? undefined : killProcessTreeByPid(pid, 'SIGKILL')
   let left = await listFamily(leader)
   kill(left, signal)
-  for (let waitedMs = 0; left.length > 0 && waitedMs < forceAfterMs; waitedMs += pollMs) {
+  // By the clock: on a busy machine a look at all processes takes ten times as long as the pause before it.
+  const deadline = performance.now() + forceAfterMs
+  while (left.length > 0 && performance.now() < deadline) {
     await sleep(pollMs)
     left = await stillRunning(pid, left)
   }
