@@ -42,15 +42,19 @@ export async function countUnlandedOnTarget(
 
 /** Null when git failed or took too long. */
 export async function isLandedOnTarget(lib: GitLibrary, repoPath: string, target: string, head: string) {
-  const count = await countUnlandedCommits(lib, repoPath, { base: target, head })
+  const count = await countUnlandedCommits(lib, repoPath, { base: target, head }, 1)
   return count === undefined ? null : count === 0
 }
 
-/** For any two revisions; the fork point is their merge base unless it is given. Undefined after a failure. */
+/**
+ * For any two revisions; the fork point is their merge base unless it is given. One by one, commits are tried until
+ * `enough` of them have not landed. Undefined after a failure.
+ */
 async function countUnlandedCommits(
   lib: GitLibrary,
   cwd: string,
   revisions: { base: string; head: string; forkPoint?: string },
+  enough = Infinity,
 ): Promise<number | undefined> {
   const signal = AbortSignal.timeout(timeLimitMs)
   const read = async (...args: string[]) =>
@@ -83,7 +87,7 @@ async function countUnlandedCommits(
     if (equivalent?.whole) return 0
     const unlanded = own.filter(({ sha }) => !equivalent?.commits.has(sha))
     const isLinear = ownCommits.length === own.length
-    return await refine(unlanded, test, isLinear ? forkPoint : undefined).catch(() => unlanded.length)
+    return await refine(unlanded, test, isLinear ? forkPoint : undefined, enough).catch(() => unlanded.length)
   } catch {
     return undefined
   }
@@ -94,11 +98,12 @@ async function refine(
   commits: readonly OwnCommit[],
   test: ReverseApplyTest,
   forkPoint: string | undefined,
+  enough: number,
 ): Promise<number> {
   if (commits.length > maxRefinedCommits) return commits.length
   let count = 0
   for (const { sha, parents } of commits) {
-    if (forkPoint && (await test.holdsChange(forkPoint, sha))) break
+    if (count >= enough || (forkPoint && (await test.holdsChange(forkPoint, sha)))) break
     if (parents.length !== 1 || !(await test.holdsChange(parents[0]!, sha))) count++
   }
   return count

@@ -1,8 +1,10 @@
+import { isUtf8 } from 'node:buffer'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { once } from '#common/collections/once.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import { plainPatchArguments, plainPatchOptions } from '#backend/git/providers/commits/patch-ids.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { runGit, type RunGitOptions } from './run-git.ts'
@@ -14,6 +16,7 @@ export interface ReverseApplyTest extends AsyncDisposable {
 
 const applyConfigs = ['-c', 'apply.ignoreWhitespace=no', '-c', 'apply.whitespace=nowarn']
 const deletedMode = '000000'
+const maxNamedPaths = 100
 
 export function createReverseApplyTest(
   lib: GitLibrary,
@@ -38,23 +41,34 @@ export function createReverseApplyTest(
     }
   })
 
-  const baseEntries = once(async () => {
-    const { stdout } = await run(['ls-tree', '-r', '-z', '--full-tree', base], { errors: 'throw' })
-    const entries = stdout.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/gy)
-    return new Map(Array.from(entries, ([, mode, oid, path]) => [path, { mode, oid }]))
-  })
+  /** The base's files as far as they were asked for; null where it has none. */
+  const baseFiles = new Map<string, { mode: string; oid: string } | null>()
+  async function readBaseFiles(paths: readonly string[]): Promise<void> {
+    const missing = paths.filter((path) => !baseFiles.has(path))
+    if (missing.length === 0) return
+    const names = missing.map((path) => Buffer.from(path, 'latin1'))
+    const args = ['ls-tree', '-r', '-z', '--full-tree', base, '--']
+    // Git looks for each path in each folder, and takes only names in UTF-8.
+    const areNamed = names.length <= maxNamedPaths && names.every((name) => isUtf8(name))
+    for (const path of missing) baseFiles.set(path, null)
+    for (const batch of areNamed ? pathspecBatches(names.map(String), args) : [[]]) {
+      const { stdout } = await run([...args, ...batch], { errors: 'throw' })
+      for (const [, mode, oid, path] of stdout.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/gy))
+        baseFiles.set(path!, { mode: mode!, oid: oid! })
+    }
+  }
 
   return {
     async holdsChange(from, to) {
       const listed = await run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to])
       const changes = [...listed.stdout.matchAll(/:\d+ (\d+) (\w+) (\w+) \w+\0([^\0]+)\0/gy)]
       if (listed.exitCode !== 0 || changes.length === 0) return false
-      const held = await baseEntries()
+      await readBaseFiles(changes.map((change) => change[4]!))
       const mayHold = changes.every(([, mode, oldOid, newOid, path]) => {
-        const entry = held.get(path)
+        const held = baseFiles.get(path!)
         // `git apply` only warns about a mode that differs. Among lines that are all alike it also finds a place for the
         // change in a file that still is as it was before.
-        return (entry?.mode ?? deletedMode) === mode && (oldOid === newOid || entry?.oid !== oldOid)
+        return (held?.mode ?? deletedMode) === mode && (oldOid === newOid || held?.oid !== oldOid)
       })
       if (!mayHold) return false
 
