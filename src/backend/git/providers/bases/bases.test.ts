@@ -67,6 +67,9 @@ test('a branch is measured against what it came from, until it is rebased onto t
     'named +1 recorded',
   ])
   await repository.git('switch', '-q', 'main')
+  using restarted = createTestLibrary()
+  const worktree = restarted.library.forRepo(await repository.addWorktree('from-head'))
+  expect((await worktree.branches.getAheadOfBase('from-head')).base).toMatchObject({ ref: 'named', ahead: 1 })
   await repository.git('merge', '-q', 'lower')
   await repository.commit({ e: '' })
   await repository.git('rebase', '-q', 'main', 'named')

@@ -17,15 +17,19 @@ export async function getReflogCreatedFrom(question: BaseQuestion, branch: strin
 /** What HEAD was on when the branch, then at `sha`, was first checked out. */
 export function getCheckoutSource(question: BaseQuestion, branch: string, sha: string): Promise<string | undefined> {
   const { memos, commonPath, refs } = question
-  return memos.branchCheckedOutFrom.get(`${commonPath}\0${branch}`, [sha], async () => {
-    const repoPath = normalizePath(getRef(refs, headsPrefix + branch)?.worktreePath || question.repoPath)
-    const inCheckout = { ...question, repoPath }
-    const entries = await readReflogEntries(inCheckout, 'HEAD')
-    question.pinnable &&= inCheckout.pinnable
-    const checkout = entries?.findLast(
-      (entry) => entry.sha === sha && /^checkout: moving from \S+ to (.*)$/.exec(entry.message)?.[1] === branch,
-    )
-    return checkout?.message.split(' ')[3]
+  const current = normalizePath(getRef(refs, headsPrefix + branch)?.worktreePath || question.repoPath)
+  return memos.branchCheckedOutFrom.get(`${commonPath}\0${branch}`, [sha, current], async () => {
+    // Many branches are created in the main worktree and get one of their own later.
+    for (const repoPath of new Set([current, commonPath])) {
+      const inCheckout = { ...question, repoPath }
+      const entries = await readReflogEntries(inCheckout, 'HEAD')
+      question.pinnable &&= inCheckout.pinnable
+      const checkout = entries?.findLast(
+        (entry) => entry.sha === sha && /^checkout: moving from \S+ to (.*)$/.exec(entry.message)?.[1] === branch,
+      )
+      if (checkout) return checkout.message.split(' ')[3]
+    }
+    return undefined
   })
 }
 
