@@ -28,6 +28,8 @@ export class AdminFolder {
   readonly #pathByName = new Map<string, { path: string; release: () => void }>()
   /** By the folder that is watched. */
   readonly #watches = new Map<string, () => void>()
+  /** What could not be watched at the last try. While watches are short, every retry fails the same way. */
+  readonly #unwatchable = new Set<string>()
   /** Admin folders whose `gitdir` file was written since the last reading. */
   readonly #touched = new Set<string>()
   #queue = Promise.resolve()
@@ -145,7 +147,9 @@ export class AdminFolder {
   #watch(folder: string, label: string, onEvent: (name: string | undefined) => unknown, recursive = false): boolean {
     if (this.#watches.has(folder)) return true
     const onTrouble = (err: unknown) => {
-      if (classifyWatchError(err) !== 'missing') this.#options.logger.warn(label, { folder, err })
+      const isNews = classifyWatchError(err) !== 'missing' && !this.#unwatchable.has(folder)
+      if (isNews) this.#options.logger.warn(label, { folder, err })
+      this.#unwatchable.add(folder)
       this.#retryIfTransient(err)
     }
     const onLost = (err?: unknown) => {
@@ -155,6 +159,7 @@ export class AdminFolder {
     }
     try {
       this.#watches.set(folder, watchFolder(folder, { onEvent, onLost }, recursive))
+      this.#unwatchable.delete(folder)
       return true
     } catch (err) {
       onTrouble(err)
