@@ -93,9 +93,10 @@ test('a commit of a terminal shows at once, and a page that signs one asks for t
   await page.setViewportSize({ width: 420, height: 800 })
   await page.screenshot({ path: '.cache/screenshots/commits-passphrase-rejected.png' })
   expect(await other.getByRole('dialog').count()).toBe(0)
+  // Git still waits for the answer.
+  await Promise.all([expect(signed).rejects.toThrow('navigation'), page.reload()])
   await answer('open sesame')
-  expect(await signed).toBe('committed')
-  expect(run('git', '-C', worktreePath, 'log', '-1', '--format=%G? %s').trim()).toBe('G Signed')
+  await expect.poll(() => run('git', '-C', worktreePath, 'log', '-1', '--format=%G? %s').trim()).toBe('G Signed')
   await page.getByText('Signed').first().waitFor()
   await prompt.waitFor({ state: 'detached' })
 })

@@ -7,12 +7,16 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { withoutPrompt, withPrompt } from '#ui/shell/hosts/prompt-queue.ts'
+import { createTabIds } from './tab-ids.ts'
 
 const GpgPassphraseModal = trackLazyResidency(() => import('./gpg-passphrase-modal.tsx'), 'GpgPassphraseModal')
 
+/** Git waits on when the page that asked it to sign is loaded anew. */
+const tabIds = createTabIds()
+
 type Prompt = PassphraseRequestedEvent & { id: string }
 
-/** Asks for the passphrase of a signing key, in the page whose request is to be signed and in no other. */
+/** Asks for the passphrase of a signing key, in the tab whose request is to be signed and in no other. */
 function GpgPassphraseHost() {
   const t = useTranslation()
   const client = useBackendClient()
@@ -21,10 +25,11 @@ function GpgPassphraseHost() {
   const answered = useRef(new Set<string>())
 
   useEffect(() => {
-    const callerId = client.getCallerId()
+    const known = client.getCallerId().then(tabIds.add)
     const whenMeant = (originatorId: string, act: () => void) => {
       const actWhenKnown = async () => {
-        if ((await callerId) === originatorId) act()
+        await known
+        if (tabIds.has(originatorId)) act()
       }
       logFailure('GpgPassphraseHost.getCallerId', actWhenKnown())
     }

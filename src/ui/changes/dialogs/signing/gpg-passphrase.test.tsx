@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import gpgPassphrase from './gpg-passphrase.host.tsx'
+import { createTabIds } from './tab-ids.ts'
 
 test('a repeated request opens one prompt, again only after a lost answer, and a withdrawn one spills no passphrase', async () => {
   const { events, emit } = createEventHub()
@@ -48,4 +49,11 @@ test('a repeated request opens one prompt, again only after a lost answer, and a
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await userEvent.keyboard('me')
   await expect.element(draft).toHaveValue('')
+})
+
+test('a page that is loaded anew still answers for what it asked before, and a copy of its tab does not', () => {
+  createTabIds().add('before')
+  dispatchEvent(new Event('pagehide'))
+  expect(createTabIds().has('before')).toBe(true)
+  expect(createTabIds().has('before')).toBe(false)
 })
