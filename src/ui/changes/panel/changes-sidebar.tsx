@@ -120,7 +120,6 @@ export function PanelBody(props: PanelBodyProps) {
           value={state.filter}
           onChange={(filter) => dispatch({ type: 'set-filter', filter })}
           onClose={() => {
-            dispatch({ type: 'set-filter', filter: '' })
             dispatch({ type: 'set-search-open', open: false })
             requestAnimationFrame(() => tree.current?.focus())
           }}

@@ -94,7 +94,9 @@ export function reducePanelState(state: ChangesPanelState, action: ChangesPanelA
       return state.filter === filter ? state : { ...state, filter }
     }
     case 'set-search-open':
-      return state.searchOpen === action.open ? state : { ...state, searchOpen: action.open }
+      if (state.searchOpen === action.open) return state
+      // Nobody would see what hides the other files.
+      return { ...state, searchOpen: action.open, ...(!action.open && { filter: '' }) }
     case 'set-active-file':
       return state.activeFile === action.path ? state : { ...state, activeFile: action.path }
   }

@@ -61,6 +61,12 @@ test('each mode comes back as it was left, and all files go with all changes', (
   expect(reducePanelState(opened, { type: 'set-scope', scope: { kind: 'working' } }).treeMode).toBe('changed')
 })
 
+test('a search that is closed hides no file any more', () => {
+  const searching = { ...createPanelState({ kind: 'all' }), searchOpen: true, filter: 'cart' }
+  const closed = reducePanelState(searching, { type: 'set-search-open', open: false })
+  expect(closed).toMatchObject({ searchOpen: false, filter: '' })
+})
+
 test('a folder is as staged as the files below it', () => {
   const model = modelOf({
     staged: 'a/x a/y b/x',
