@@ -95,6 +95,16 @@ test.each([
       { kind: 'trailers', lines: ['Fixes: #1', 'Signed-off-by: Ada'] },
     ],
   },
+  {
+    name: 'they do so too where nothing else is said',
+    message: 'Fixes: #1\nSigned-off-by: Ada',
+    expected: [{ kind: 'trailers', lines: ['Fixes: #1', 'Signed-off-by: Ada'] }],
+  },
+  {
+    name: 'a subject is no such line',
+    message: 'Fix: the cart',
+    expected: [{ kind: 'paragraph', text: 'Fix: the cart' }],
+  },
 ])('in a commit message, $name', ({ message, expected }) => {
   expect(parseCommitMessage(message)).toEqual(expected)
 })

@@ -32,7 +32,9 @@ const isIndentedCode = (line: string) => /^(?: {4}|\t)/.test(line) && !isItem(li
 export function parseCommitMessage(message: string): MessageBlock[] {
   const groups = splitGroups(message.split(/\r?\n/).map((line) => line.trimEnd()))
   const last = groups.at(-1)
-  const endsWithTrailers = groups.length > 1 && last?.kind === 'lines' && last.lines.every((line) => trailer.test(line))
+  // A subject alone may look like one, such as "Fix: the cart".
+  const isSubject = groups.length === 1 && last?.kind === 'lines' && last.lines.length === 1
+  const endsWithTrailers = last?.kind === 'lines' && !isSubject && last.lines.every((line) => trailer.test(line))
   const text = endsWithTrailers ? groups.slice(0, -1) : groups
   const blocks = text.flatMap((group) => (group.kind === 'code' ? group : parseLines(group.lines)))
   return endsWithTrailers ? [...blocks, { kind: 'trailers', lines: last.lines }] : blocks
