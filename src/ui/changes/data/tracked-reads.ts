@@ -75,12 +75,12 @@ export function useTrackedFilter(
   repoPath: string | undefined,
   typed: string,
   { enabled = true, extraMatches = 0 }: ReadOptions & { extraMatches?: number } = {},
-): { answer?: TrackedPaths; state?: FilterState; retry: () => void } {
+): { answer?: TrackedPaths; state?: FilterState; error: Error | null; retry: () => void } {
   const { git } = useBackendClient()
   const wanted = normalizeTrackedFilter(typed)
   const filter = normalizeTrackedFilter(useDebouncedValue(typed, filterPauseMs))
   const isRunning = enabled && Boolean(repoPath) && wanted !== '' && filter !== ''
-  const { data, isFetching, isPlaceholderData, isError, refetch } = useQuery({
+  const { data, isFetching, isPlaceholderData, error, refetch } = useQuery({
     queryKey: queryKeys.gitTrackedFilter(repoPath ?? '', filter),
     queryFn: () => git.filterTrackedFiles(repoPath ?? '', filter, maxFilterMatches),
     enabled: isRunning,
@@ -88,14 +88,15 @@ export function useTrackedFilter(
     ...untilChanged,
   })
   const retry = () => void refetch()
-  if (!enabled || wanted === '') return { retry }
+  if (!enabled || wanted === '') return { error: null, retry }
   const answer = isRunning ? data : undefined
-  const isPending = wanted !== filter || isFetching || isPlaceholderData || (!answer && !isError)
+  const isPending = wanted !== filter || isFetching || isPlaceholderData || (!answer && !error)
   return {
     answer,
+    error: isPending ? null : error,
     retry,
     state: {
-      phase: isPending ? 'pending' : isError ? 'failed' : 'answered',
+      phase: isPending ? 'pending' : error ? 'failed' : 'answered',
       shown: answer?.paths.length ?? 0,
       total: (answer?.total ?? 0) + extraMatches,
       truncated: answer?.truncated ?? false,

@@ -45,7 +45,7 @@ export function AllFilesList(props: FileListProps) {
     [t, openTarget, comments, notes],
   )
 
-  if (error && !isSearching) return <FailedList error={error} onRetry={retry} />
+  if (error) return <FailedList error={error} onRetry={retry} />
   if (isPending && !isSearching) return <LoadingStatus label={t('common.loading')} />
   const number = (count: number) => count.toLocaleString(t.locale)
   return (

@@ -20,6 +20,7 @@ export interface AllFiles {
   search: FilterState | undefined
   /** The root isn't read yet. */
   isPending: boolean
+  /** Why the root, or what is searched for, can't be read. */
   error: Error | null
   retry: () => void
 }
@@ -134,8 +135,8 @@ export function useAllFiles({ worktreePath, scope, untracked, filter, expansion 
     },
     ignoredLimit: !isSearching && (ignored?.length ?? 0) > mostIgnored ? mostIgnored : null,
     isPending: !levels.has('') && !failed.includes(''),
-    error: failed.includes('') ? error : null,
-    retry,
+    error: isSearching ? found.error : failed.includes('') ? error : null,
+    retry: isSearching ? found.retry : retry,
   }
 }
 
