@@ -106,9 +106,8 @@ async function readRemoteDefaultBranch(
   const remote = await findRemoteOfBranch(repo, choice, signal)
   if (!remote) return undefined
   const limited = AbortSignal.any([signal, AbortSignal.timeout(choice.remoteTimeoutMs ?? defaultRemoteTimeoutMs)])
-  const name = await rejectOnAbort(repo.branches.getDefaultBranchName(remote, {}, limited), limited).catch(
-    () => undefined,
-  )
+  // A slow remote goes on with its answer, which the next caller gets at once. Else each would ask it anew, in vain.
+  const name = await rejectOnAbort(repo.branches.getDefaultBranchName(remote), limited).catch(() => undefined)
   throwIfCancelled(signal)
   return name && chooseForm(repo, name.replace(/^remotes\//, ''), remote, choice, signal)
 }

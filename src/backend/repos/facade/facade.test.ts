@@ -77,7 +77,11 @@ test('the default branch is the remote’s, else a local one, and a silent remot
 
   await repository.git('branch', 'trunk')
   await repository.git('-C', await repository.addRemote(), 'symbolic-ref', 'HEAD', 'refs/heads/trunk')
-  expect([await read(), await read({ preserveRemote: true })]).toEqual(['trunk', 'origin/trunk'])
+  await repository.git('config', 'remote.origin.uploadpack', 'sleep 1; git-upload-pack')
+  expect(await read({ remoteTimeoutMs: 10 })).toBe('main')
+  await expect.poll(() => read({ remoteTimeoutMs: 10 })).toBe('trunk')
+  expect(kit.commands.filter((line) => line.includes('ls-remote'))).toHaveLength(1)
+  expect(await read({ preserveRemote: true })).toBe('origin/trunk')
 
   await repository.git('remote', 'add', 'silent', 'ssh://host/repo')
   await repository.git('config', 'core.sshCommand', 'sleep 20 #')
