@@ -94,6 +94,8 @@ const createHostQuestion =
       enabled: enabled && config !== undefined && getRemoteBridge()?.[member] !== undefined,
       staleTime: 0,
       gcTime: 0,
+      // Hosts shut out those who keep coming with a wrong password.
+      refetchOnWindowFocus: false,
     })
 
 /** Whether the host's `authorized_keys` can be cleaned up. */
