@@ -19,5 +19,12 @@ export const diffReadConfigs = settings(
 
 export const logReadConfigs = [
   ...diffReadConfigs,
-  ...settings('log.showSignature=false', 'log.follow=false', 'log.showRoot=true', 'i18n.logOutputEncoding=UTF-8'),
+  ...settings(
+    'log.showSignature=false',
+    'log.follow=false',
+    'log.showRoot=true',
+    // What `-m` means.
+    'log.diffMerges=separate',
+    'i18n.logOutputEncoding=UTF-8',
+  ),
 ]

@@ -228,9 +228,10 @@ test('a temporary index leaves the real one alone', async () => {
   )
 })
 
-test('stashes and tags are listed as they are written', async () => {
+test('stashes and tags are listed as they are written, however the person likes to see merges', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()
+  await repository.git('config', 'log.diffMerges', 'off')
   const { stash, tags } = kit.library.forRepo(repository.path)
   expect([await tags.getTags(), (await stash.getStash())?.stashes.size]).toEqual([[], 0])
   await tags.createTag('release/1', 'main', 'First')
