@@ -54,8 +54,6 @@ export interface GitCommitInit {
   fileset?: GitCommitFileset
   stats?: GitCommitStats
   lines?: GitCommitLine | GitCommitLine[]
-  /** The names of the refs that point here. */
-  tips?: string[]
   /** `stash@{2}`; makes the commit a stash entry. */
   stashName?: string
   stashOnRef?: string
@@ -93,7 +91,6 @@ export class _GitCommit {
   readonly refType: 'revision' | 'stash'
   readonly author: GitCommitIdentity
   readonly committer: GitCommitIdentity
-  readonly tips: string[] | undefined
   readonly stashName: string | undefined
   readonly stashOnRef: string | undefined
   readonly stashNumber: string | undefined
@@ -119,7 +116,6 @@ export class _GitCommit {
     this.author = init.author
     this.committer = init.committer
     this.parents = init.parents
-    this.tips = init.tips
     this.stashName = stashName
     this.stashOnRef = init.stashOnRef
     this.stashNumber = stashName && /\{(\d+)\}$/.exec(stashName)?.[1]
@@ -219,7 +215,6 @@ export class _GitCommit {
       fileset: 'fileset' in changes ? changes.fileset : this.#fileset,
       stats: 'stats' in changes ? changes.stats : this.stats,
       lines: 'lines' in changes ? changes.lines : [...this.lines],
-      tips: this.tips,
       stashName: this.stashName,
       stashOnRef: this.stashOnRef,
       abbreviatedShaLength: this.shortSha.length,

@@ -46,7 +46,6 @@ const commitFields = {
   committerEmail: '%cE',
   committerDate: '%ct',
   parents: '%P',
-  tips: '%D',
   message: '%B',
 }
 
@@ -84,7 +83,6 @@ export function toGitCommit(
     summary: lineEnd < 0 ? message : message.slice(0, lineEnd),
     message,
     parents: record.parents ? record.parents.split(' ') : [],
-    tips: record.tips ? record.tips.split(' ') : undefined,
     fileset: logRecordToFileset(record, repoPath, pathspec),
     stats: record.stats ?? (record.files && statsOf(record.files)),
   })
