@@ -2,11 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { FoundSession } from '#common/transcript-search/records.ts'
+import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
 import { CommandInput, CommandItems, CommandList } from '#ui/components/surfaces/command-list.tsx'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import '#ui/shell/theme/base.css'
 import { groupTranscriptHits, type TranscriptHitRow } from './hit-groups.ts'
-import { LoadMoreSentinel, TranscriptHitGroups } from './transcript-hit-groups.tsx'
+import { TranscriptHitGroups } from './transcript-hit-groups.tsx'
 
 const sessions = Array.from({ length: 12 }, (_, index): FoundSession => {
   const snippet = 'Run `npm \u0001test\u0002` first.\n$ npm \u0001test\u0002'

@@ -1,5 +1,3 @@
-import { useEffect, useRef, useState } from 'react'
-import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { CommandItem } from '#ui/components/surfaces/command-list.tsx'
 import type { TranscriptHitGroup, TranscriptHitRow } from './hit-groups.ts'
 import type { SnippetPiece } from './snippet.ts'
@@ -68,33 +66,4 @@ export function SnippetPieces({ pieces }: { pieces: readonly SnippetPiece[] }) {
     )
     return isCode ? <code key={index}>{content}</code> : <span key={index}>{content}</span>
   })
-}
-
-interface LoadMoreSentinelProps {
-  hasMore: boolean
-  loading?: boolean
-  loadingLabel?: string
-  onMore: () => void
-}
-
-/** Stands at the end of a list, and asks for more as soon as somebody gets there. */
-export function LoadMoreSentinel({ hasMore, loading = false, loadingLabel, onMore }: LoadMoreSentinelProps) {
-  const ref = useRef<HTMLDivElement>(null)
-  const [isInView, setInView] = useState(false)
-  const isShown = hasMore && !(loading && loadingLabel)
-  useEffect(() => {
-    const sentinel = ref.current
-    if (!sentinel) return
-    const observer = new IntersectionObserver((entries) => setInView(entries.at(-1)!.isIntersecting))
-    observer.observe(sentinel)
-    return () => {
-      observer.disconnect()
-      setInView(false)
-    }
-  }, [isShown])
-  useEffect(() => {
-    if (hasMore && isInView) onMore()
-  }, [hasMore, isInView, onMore])
-  if (loading && loadingLabel) return <LoadingStatus label={loadingLabel} />
-  return isShown && <div ref={ref} aria-hidden className={styles.sentinel} />
 }

@@ -13,6 +13,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { branchEvidence, evidenceText, type BranchRow as Row } from './branches.ts'
 import styles from './cleanup.module.css'
+import { branchLandedQuery } from './use-inventory.ts'
 
 interface BranchRowProps {
   repoId: string
@@ -25,7 +26,9 @@ interface BranchRowProps {
 /** A branch without a worktree that looks finished. */
 export const BranchRow = memo(function BranchRow({ repoId, row, base, picked, onPick }: BranchRowProps) {
   const t = useTranslation()
-  const { name, local, remotes, merged, landed } = row
+  const { git } = useBackendClient()
+  const { name, local, remotes, merged } = row
+  const { data: landed = false } = useQuery(branchLandedQuery(git, repoId, row))
   const places = [...(local ? [t('settings.branches.local')] : []), ...remotes.map(({ remote }) => remote ?? '')]
   return (
     <li className={styles.row} data-picked={picked}>
@@ -42,7 +45,7 @@ export const BranchRow = memo(function BranchRow({ repoId, row, base, picked, on
           </span>
         </TruncationTooltip>
         <div className={styles.badges}>
-          {branchEvidence(row, base).map((evidence) => (
+          {branchEvidence({ ...row, landed }, base).map((evidence) => (
             <Badge key={evidence.kind} size="compact">
               {evidenceText(t, evidence)}
             </Badge>

@@ -17,7 +17,7 @@ export interface BranchRow {
   worktreeId: string | null
   worktreePath: string | null
   merged: boolean
-  /** The base has its work, though not its commits. Known later. */
+  /** The base has its work, though not its commits. Known once the row is shown. */
   landed: boolean
   ahead: number | null
   behind: number | null
@@ -76,8 +76,8 @@ export function evidenceText(t: Translator, evidence: BranchEvidence): string {
   }
 }
 
-/** Merged ones first. */
-export const branchRank = ({ merged, landed }: BranchRow): number => (merged || landed ? 0 : 1)
+/** Merged ones first. What turns out to have landed stays where it is read. */
+export const branchRank = ({ merged }: BranchRow): number => (merged ? 0 : 1)
 
 /** The clean-up offers branches that look finished and are checked out in no worktree. */
 export const isStaleBranch = (row: BranchRow, baseName: string | null): boolean =>

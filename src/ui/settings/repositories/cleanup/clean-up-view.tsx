@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { RefreshCw, Trash2 } from 'lucide-react'
 import { useCallback, useId, useMemo, useState } from 'react'
 import { branchItemId } from '#common/git/batch-update.ts'
@@ -11,6 +12,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { BatchBar } from '#ui/components/primitives/toolbar/batch-bar.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -36,18 +38,21 @@ import {
   isSafe,
   matchesFilter,
   removalPlan,
+  takeRows,
   worktreeFilters,
   worktreeLockReason,
   type WorktreeFilter,
 } from './inventory-groups.ts'
 import { runReclaim } from './reclaim.tsx'
-import { useStaleBranches, useWorktreeInventory } from './use-inventory.ts'
+import { branchLandedQuery, useStaleBranches, useWorktreeInventory } from './use-inventory.ts'
 import { WorktreeRow } from './worktree-row.tsx'
 
 const noRepos: readonly RepoRecord[] = []
 const noTasks: readonly TaskSummary[] = []
 const noSessions: readonly SessionRecord[] = []
 const nothing: ReadonlySet<string> = new Set()
+/** A repository that was never tidied up has thousands. */
+const rowsAtOnce = 100
 
 const branchKey = (repoId: string, name: string) => `${repoId} ${name}`
 
@@ -55,6 +60,7 @@ const branchKey = (repoId: string, name: string) => `${repoId} ${name}`
 export function CleanUpView({ title, onBack }: { title: string; onBack: () => void }) {
   const t = useTranslation()
   const { git } = useBackendClient()
+  const queryClient = useQueryClient()
   const { data: repos = noRepos } = useRepos()
   const { data: tasks = noTasks } = useTasks()
   const { data: sessions = noSessions } = useAgentSessions()
@@ -66,6 +72,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const [pickedBranches, setPickedBranches] = useState(nothing)
   const [asking, ask] = useState<'delete' | 'update' | null>(null)
   const [isBusy, setBusy] = useState(false)
+  const [rowCount, setRowCount] = useState(rowsAtOnce)
 
   const names = useMemo(() => repoDisplayNames(repos), [repos])
   const groups = useMemo(() => {
@@ -84,6 +91,8 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     }),
     [entries, branches],
   )
+  const shown = useMemo(() => takeRows(groups, rowCount), [groups, rowCount])
+  const showMore = useCallback(() => setRowCount((count) => count + rowsAtOnce), [])
   const pick = useCallback((id: string) => setPicked((ids) => ids.symmetricDifference(new Set([id]))), [])
   const pickBranch = useCallback(
     (repoId: string, name: string) =>
@@ -100,6 +109,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   )
   const choosable = groups.flatMap((group) => group.entries).filter((entry) => !worktreeLockReason(t, entry))
   const count = chosen.length + deletions.length
+  const rowTotal = groups.reduce((sum, { entries: own, branches: rows }) => sum + own.length + rows.length, 0)
   const updatable: UpdateTarget[] = [
     ...chosen.map(({ repoId, worktreeId }) => ({ repoId, itemId: worktreeId })),
     ...deletions.flatMap(({ repoId, row }) => (row.local ? [{ repoId, itemId: branchItemId(row.name) }] : [])),
@@ -109,10 +119,11 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     ask(null)
     setBusy(true)
     if (deletions.length > 0) {
-      const targets = deletions.map((deletion) =>
+      const targets = deletions.map(({ repoId, row, remotes }): BranchDeletion => {
+        const landed = queryClient.getQueryData(branchLandedQuery(git, repoId, row).queryKey) ?? false
         // One that is only on remotes was chosen as such.
-        withRemotes || !deletion.row.local ? deletion : { ...deletion, remotes: [] },
-      )
+        return { repoId, row: { ...row, landed }, remotes: withRemotes || !row.local ? remotes : [] }
+      })
       await deleteBranches(t, git, targets)
       setPickedBranches(nothing)
     }
@@ -163,7 +174,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
             )}
           </div>
           {groups.length === 0 && <p className={styles.idle}>{filterEmptyText(t, filter)}</p>}
-          {groups.map((group) => (
+          {shown.map((group) => (
             <section key={group.repoId} aria-label={group.repoName} className={styles.group}>
               <h3>{group.repoName}</h3>
               <ul>
@@ -190,6 +201,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
               </ul>
             </section>
           ))}
+          <LoadMoreSentinel key={rowCount} hasMore={rowCount < rowTotal} onMore={showMore} />
           {inventory.unreadableRepos.map(({ repoId, error: reason }) => (
             <p key={repoId} className={styles.idle}>
               {names.get(repoId) ?? repoId}: {reason}

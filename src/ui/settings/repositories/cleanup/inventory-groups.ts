@@ -109,6 +109,18 @@ export function groupCleanupRows(
     .toSorted((one, other) => compare(one.repoName, other.repoName))
 }
 
+/** The first so many rows, whatever their groups. */
+export function takeRows(groups: readonly CleanupGroup[], count: number): CleanupGroup[] {
+  let left = count
+  return groups.flatMap((group) => {
+    if (left <= 0) return []
+    const entries = group.entries.slice(0, left)
+    const branches = group.branches.slice(0, left - entries.length)
+    left -= entries.length + branches.length
+    return [{ ...group, entries, branches }]
+  })
+}
+
 export function cleanupSummary(
   t: Translator,
   { worktrees, branches, repos, safe }: Record<'worktrees' | 'branches' | 'repos' | 'safe', number>,

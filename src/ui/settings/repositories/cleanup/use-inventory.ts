@@ -1,11 +1,11 @@
-import { useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import { useWorktreeInventoryInspection, worktreeInventoryRefreshOptions } from '#ui/changes/data/worktree-inventory.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { buildBranchRows, isStaleBranch, type BranchRow } from './branches.ts'
 
 const noEntries: readonly WorktreeInventoryEntry[] = []
@@ -43,31 +43,19 @@ export function useStaleBranches(repos: readonly RepoRecord[]): ReadonlyMap<stri
       reads.flatMap(({ data }) => {
         if (!data) return []
         const { repoId, base, branches } = data
-        return [{ repoId, base, rows: buildBranchRows(branches).filter((row) => isStaleBranch(row, base)) }]
+        const rows = buildBranchRows(branches).filter((row) => isStaleBranch(row, base))
+        return [[repoId, { base, rows }] as const]
       }),
   })
-  // Work can have reached the base under other commits.
-  const unclear = found.flatMap(({ repoId, rows }) =>
-    rows.flatMap(({ name, local, merged }) => (local && !merged ? [{ repoId, name, tip: local.sha ?? '' }] : [])),
-  )
-  const landed = useQueries({
-    queries: unclear.map(({ repoId, name, tip }) => ({
-      queryKey: queryKeys.branchLanded(repoId, name, tip),
-      queryFn: async () => (await git.checkBranchLanded(repoId, name))?.landed ?? false,
-      staleTime: Infinity,
-    })),
-    combine: (reads) => {
-      const names = unclear.flatMap(({ repoId, name }, index) => (reads[index]?.data ? [`${repoId} ${name}`] : []))
-      return names.join('\n')
-    },
-  })
-  return useMemo(() => {
-    const names = new Set(landed.split('\n'))
-    return new Map(
-      found.map(({ repoId, base, rows }) => [
-        repoId,
-        { base, rows: rows.map((row) => (names.has(`${repoId} ${row.name}`) ? { ...row, landed: true } : row)) },
-      ]),
-    )
-  }, [found, landed])
+  return useMemo(() => new Map(found), [found])
 }
+
+/** Whether the base has the branch's work, though under other commits. That takes git a while, so only shown rows ask. */
+export const branchLandedQuery = (git: BackendClient['git'], repoId: string, { name, local, merged }: BranchRow) =>
+  queryOptions({
+    queryKey: queryKeys.branchLanded(repoId, name, local?.sha ?? ''),
+    queryFn: async ({ signal }) =>
+      (await withAbortSignal(git, { signal }).checkBranchLanded(repoId, name))?.landed ?? false,
+    enabled: local !== null && !merged,
+    staleTime: Infinity,
+  })
