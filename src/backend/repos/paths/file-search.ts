@@ -1,9 +1,10 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { FileSearchAnswer, FileSearchEntry, FileSearchRequest, FileSearchSource } from '#common/git/file-search.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { listFolderFiles, type FolderFileListing } from '#backend/foundation/utilities/folder-files.ts'
-import { mergedIndexOf, mergeSourceIndexes, searchIndex } from './search-index.ts'
+import { buildSourceIndex, mergedIndexOf, mergeSourceIndexes, searchIndex } from './search-index.ts'
 
 /** The search of the go-to-file palette. */
 export interface FileSearch {
@@ -49,6 +50,11 @@ export function createFileSearch({
 
   async function listSources(sources: readonly FileSearchSource[]): Promise<Listing> {
     const listed = await Promise.all(sources.map(async (source) => ({ ...source, ...(await listSource(source)) })))
+    // The search may cover the worktrees of all tasks, and agents go on meanwhile.
+    for (const source of listed) {
+      buildSourceIndex(source)
+      await nextTurn()
+    }
     return { entries: mergeSourceIndexes(listed), truncated: listed.some(({ truncated }) => truncated) }
   }
 

@@ -87,4 +87,11 @@ test('sources share their texts, and nested roots list no path twice', () => {
   expect(index.texts.filter((text) => text === 'main.ts')).toHaveLength(1)
   expect(searchIndex('intro', entries, index).ranked.map(({ item }) => item.sourceId)).toEqual(['one', 'two'])
   expect(searchIndex('intro', entries, index, { limit: 0 })).toEqual({ ranked: [], matched: [2, 6] })
+
+  const others = ['main.ts', 'x', 'y', 'z']
+  const roots = ['/one', '/a', '/b']
+  const merged = mergeSourceIndexes(
+    roots.map((root) => ({ id: root, root, files: root === '/one' ? files : [...others] })),
+  )
+  expect(mergedIndexOf(merged).texts).toEqual(['docs', 'docs/guide', 'docs/guide/intro.md', 'main.ts', 'x', 'y', 'z'])
 })

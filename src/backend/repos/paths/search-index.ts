@@ -1,8 +1,8 @@
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { FileSearchEntry } from '#common/git/file-search.ts'
 import { belowFloor } from '#common/text/fuzzy-score.ts'
 import { FuzzyTopK, type FuzzyMatch } from '#common/text/fuzzy-top-k.ts'
-import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
+import { holdsLocation, locationKey, nameKey } from '#backend/storage/tables/location-keys.ts'
 
 export interface SearchSource {
   id: string
@@ -15,9 +15,10 @@ interface SourceIndex {
   id: string
   root: string
   entries: FileSearchEntry[]
-  keys: string[]
-  lowered: string[]
-  indexOfPath: Map<string, number>
+  /** Of the entries' places, once a root that lies in another needs them. */
+  keys?: string[]
+  /** By relative path, once another source shares texts with this one. */
+  indexOfPath?: Map<string, number>
 }
 
 /** The worktrees of one repository hold mostly the same relative paths; each is scored once. */
@@ -35,58 +36,69 @@ export function buildSourceIndex({ id, root, files }: SearchSource): SourceIndex
   const known = sourceIndexes.get(files)
   if (known?.id === id && known.root === root) return known
 
-  const index: SourceIndex = { id, root, entries: [], keys: [], lowered: [], indexOfPath: new Map() }
+  const entries: FileSearchEntry[] = []
   const added = new Set<string>()
+  // There may be a million paths, and each is clean already: only the root is normalized.
+  const folder = join(root, sep)
   const add = (kind: FileSearchEntry['kind'], relPath: string) => {
-    if (index.indexOfPath.has(relPath)) return
-    const absPath = join(root, relPath)
-    const key = locationKey(absPath)
+    const key = nameKey(relPath)
     if (added.has(key)) return
     added.add(key)
-    index.indexOfPath.set(relPath, index.entries.length)
-    index.entries.push({ sourceId: id, kind, relPath, absPath })
-    index.keys.push(key)
-    index.lowered.push(relPath.toLowerCase())
+    const absPath = folder + (sep === '/' ? relPath : relPath.replaceAll('/', sep))
+    entries.push({ sourceId: id, kind, relPath, absPath })
   }
+  let lastFolder = ''
   for (const file of files) {
-    for (let end = file.indexOf('/', 1); end > 0; end = file.indexOf('/', end + 1)) add('folder', file.slice(0, end))
+    const itsFolder = file.slice(0, file.lastIndexOf('/') + 1)
+    if (itsFolder !== lastFolder)
+      for (let end = file.indexOf('/', 1); end > 0; end = file.indexOf('/', end + 1)) add('folder', file.slice(0, end))
+    lastFolder = itsFolder
     add('file', file)
   }
+  const index = { id, root, entries }
   sourceIndexes.set(files, index)
   return index
 }
+
+const keysOf = (index: SourceIndex) => (index.keys ??= index.entries.map(({ absPath }) => locationKey(absPath)))
+const indexOfPathIn = (index: SourceIndex) =>
+  (index.indexOfPath ??= new Map(index.entries.map(({ relPath }, position) => [relPath, position])))
 
 export function mergeSourceIndexes(sources: readonly SearchSource[]): readonly FileSearchEntry[] {
   const indexes = sources.map(buildSourceIndex)
   const rootKeys = sources.map(({ root }) => locationKey(root))
   const merged: MergedIndex = { texts: [], lowered: [], textIndex: [] }
   const entries: FileSearchEntry[] = []
-  const textIds: number[][] = []
+  /** Sources that hold mostly texts of their own: a repository's other worktrees have little that its first lacks. */
+  const lenders = new Map<SourceIndex, number[]>()
   const nestedKeys = new Set<string>()
 
   indexes.forEach((index, at) => {
-    const lenderAt = findLender(index, indexes.slice(0, at))
-    const lender = indexes[lenderAt]
+    const lender = findLender(index, [...lenders.keys()])
+    const lentTexts = lender && lenders.get(lender)!
+    const known = merged.texts.length
     let next = 0
-    textIds[at] = index.entries.map(({ relPath }, position) => {
-      const shared = lender?.entries[next]?.relPath === relPath ? next : lender?.indexOfPath.get(relPath)
+    const textIds = index.entries.map(({ relPath }) => {
+      const shared = lender?.entries[next]?.relPath === relPath ? next : lender && indexOfPathIn(lender).get(relPath)
       if (shared === undefined) {
-        merged.lowered.push(index.lowered[position]!)
+        merged.lowered.push(relPath.toLowerCase())
         return merged.texts.push(relPath) - 1
       }
       next = shared + 1
-      return textIds[lenderAt]![shared]!
+      return lentTexts![shared]!
     })
+    if (merged.texts.length - known > index.entries.length / 2) lenders.set(index, textIds)
 
     const root = rootKeys[at]!
     const isNested = rootKeys.some(
       (key, other) => other !== at && (holdsLocation(key, root) || holdsLocation(root, key)),
     )
+    const keys = isNested ? keysOf(index) : undefined
     index.entries.forEach((entry, position) => {
-      if (isNested && nestedKeys.has(index.keys[position]!)) return
-      if (isNested) nestedKeys.add(index.keys[position]!)
+      if (keys && nestedKeys.has(keys[position]!)) return
+      if (keys) nestedKeys.add(keys[position]!)
       entries.push(entry)
-      merged.textIndex.push(textIds[at]![position]!)
+      merged.textIndex.push(textIds[position]!)
     })
   })
   mergedIndexes.set(entries, merged)
@@ -95,12 +107,12 @@ export function mergeSourceIndexes(sources: readonly SearchSource[]): readonly F
 
 const sampleSize = 32
 
-/** The earlier source that holds most of a sample of this one's paths; -1 when none holds any. */
-function findLender({ entries }: SourceIndex, earlier: readonly SourceIndex[]): number {
+/** The source that holds most of a sample of this one's paths; undefined when none holds any. */
+function findLender({ entries }: SourceIndex, candidates: readonly SourceIndex[]): SourceIndex | undefined {
   const step = Math.ceil(entries.length / sampleSize)
   const sample = entries.filter((_, at) => at % step === 0)
-  const hits = earlier.map(({ indexOfPath }) => sample.filter(({ relPath }) => indexOfPath.has(relPath)).length)
-  return hits.indexOf(Math.max(1, ...hits))
+  const hits = candidates.map((each) => sample.filter(({ relPath }) => indexOfPathIn(each).has(relPath)).length)
+  return candidates[hits.indexOf(Math.max(1, ...hits))]
 }
 
 export const mergedIndexOf = (entries: readonly FileSearchEntry[]): MergedIndex => mergedIndexes.get(entries)!

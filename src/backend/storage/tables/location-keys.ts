@@ -9,9 +9,12 @@ export function normalizeLocation(path: string, platform = process.platform): st
 
 /** Two spellings of one place have the same key; file names differ in case on Linux only. */
 export function locationKey(path: string, platform = process.platform): string {
-  const normal = normalizeLocation(path, platform)
-  return platform === 'linux' ? normal : normal.normalize('NFC').toLowerCase()
+  return nameKey(normalizeLocation(path, platform), platform)
 }
+
+/** The same for a part of a path that needs no normalizing. */
+export const nameKey = (name: string, platform = process.platform): string =>
+  platform === 'linux' ? name : name.normalize('NFC').toLowerCase()
 
 /** Whether the place of one key is that of another or lies in it, by whole path segments. */
 export function holdsLocation(folderKey: string, key: string, platform = process.platform): boolean {
