@@ -44,9 +44,12 @@ const plainRow = (content: ReactNode) => <div className={styles.control}>{conten
 export function CommitRow({ commit, unpushed = false, links, mark = 'none', renderRow = plainRow }: CommitRowProps) {
   const t = useTranslation()
   const now = useNow()
-  const row = useRef<HTMLLIElement>(null)
+  const control = useRef<HTMLElement>(null)
   return (
-    <li ref={row} className={styles.row}>
+    <li
+      ref={(row) => void (control.current = row?.querySelector<HTMLElement>(':scope > button') ?? null)}
+      className={styles.row}
+    >
       <RunMark mark={mark} />
       <HoverCard openDelay={500}>
         <HoverCardTrigger>
@@ -62,7 +65,7 @@ export function CommitRow({ commit, unpushed = false, links, mark = 'none', rend
           <CommitDetails commit={commit} unpushed={unpushed} now={now} />
         </HoverCardContent>
       </HoverCard>
-      <AutolinkChips links={links} focusFallback={row} />
+      <AutolinkChips links={links} focusFallback={control} />
     </li>
   )
 }
