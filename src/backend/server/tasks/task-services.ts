@@ -108,6 +108,7 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
     naming,
     getAdapterMap,
     taskAttachments: createTaskAttachments({ db, folders }),
+    effectiveAccount: (adapterId, accountId) => launching.accounts.effectiveAccount(adapterId, accountId),
     isSignedIn: async (adapterId, accountId) =>
       launching.authEnv.listNames(adapterId, accountId).length > 0 ||
       (await launching.signIns.isAdapterAuthenticated(adapterId, accountId)) === true,

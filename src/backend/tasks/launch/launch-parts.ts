@@ -19,6 +19,8 @@ export interface LaunchParts extends Omit<TaskParts, 'agent'> {
   linkSnapshots: Pick<LinkSnapshotService, 'nextIssueReadGeneration'>
   naming: Pick<SmartNaming, 'scheduleSmartName'>
   getAdapterMap: GetAdapterMap
+  /** The account that the agent runs with when this one is named; null for the program's own login. */
+  effectiveAccount: (adapterId: string, accountId: string | null) => string | null
   /** A key is configured for the account, or the agent says that it is signed in. */
   isSignedIn: (adapterId: string, accountId: string | null) => Promise<boolean>
 }

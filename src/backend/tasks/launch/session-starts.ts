@@ -21,7 +21,10 @@ interface KeptFailure {
   request: TaskSessionRequest
 }
 
-type StartParts = Pick<LaunchParts, 'agent' | 'background' | 'db' | 'events' | 'isSignedIn' | 'logger' | 'tasks'>
+type StartParts = Pick<
+  LaunchParts,
+  'agent' | 'background' | 'db' | 'effectiveAccount' | 'events' | 'isSignedIn' | 'logger' | 'tasks'
+>
 
 /** Starts the sessions of launches. One that can't start yet waits for its sign-in; one that fails is kept for a retry. */
 export function createSessionStarts(parts: StartParts) {
@@ -35,8 +38,13 @@ export function createSessionStarts(parts: StartParts) {
   const reportPhase = ({ taskId, launchKey, sessionId }: TaskSessionRequest, phase: TaskLaunchPhaseEvent['phase']) =>
     events.emit('task-launch-phase', { taskId, phase, launchKey, sessionId })
 
+  /** Where the person can sign in. */
+  const accountOf = ({ adapterId, accountId = null }: TaskSessionRequest) =>
+    parts.effectiveAccount(adapterId, accountId)
+
   function reportFailure(request: TaskSessionRequest, error: TaskStartFailure['error'], awaitingSignIn: boolean) {
-    const { taskId, adapterId, accountId = null, worktreeId = '' } = request
+    const { taskId, adapterId, worktreeId = '' } = request
+    const accountId = accountOf(request)
     events.emit('task-session-spawn-failed', { taskId, adapterId, accountId, worktreeId, error, awaitingSignIn })
   }
 
@@ -58,7 +66,7 @@ export function createSessionStarts(parts: StartParts) {
   }
 
   async function startSessionAwaitingSignIn(request: TaskSessionRequest): Promise<StartSessionResult> {
-    const { taskId, adapterId, accountId = null } = request
+    const { taskId, adapterId } = request
     for (let attempt = 0; isAlive(taskId); attempt++) {
       db.noteBegunWork('launch', request.sessionId, { taskId, request })
       reportPhase(request, 'starting')
@@ -74,7 +82,7 @@ export function createSessionStarts(parts: StartParts) {
         const signedIn = await waitForSignIn(parts, {
           taskId,
           adapterId,
-          accountId,
+          accountId: accountOf(request),
           isAlive: () => isAlive(taskId),
           stopped: AbortSignal.any([wait.stop.signal, background]),
           checksAtOnce: attempt === 0,
@@ -140,7 +148,7 @@ export function createSessionStarts(parts: StartParts) {
   }
 
   async function startAndReport(request: TaskSessionRequest, begin: typeof attempt): Promise<SessionStartOutcome> {
-    const { taskId, adapterId, accountId = null, worktreeId = '' } = request
+    const { taskId, adapterId, worktreeId = '' } = request
     const outcome = await begin(request).catch((err: unknown): SessionStartOutcome => {
       if (err instanceof LaunchCancelledError || !isAlive(taskId)) return { kind: 'cancelled' }
       logger.warn('the session of a launch did not start', { taskId, adapterId, err })
@@ -155,7 +163,7 @@ export function createSessionStarts(parts: StartParts) {
       // A session that exists tells its own failure, and is retried from there.
       if (!outcome.sessionId && !db.getSessionMetadata(request.sessionId)) {
         const failureId = randomUUID()
-        const where = { failureId, taskId, adapterId, accountId, worktreeId }
+        const where = { failureId, taskId, adapterId, accountId: accountOf(request), worktreeId }
         failures.set(failureId, {
           request,
           failure: { ...where, error, failedAt: new Date().toISOString(), retrying: false },

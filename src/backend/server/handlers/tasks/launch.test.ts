@@ -251,7 +251,8 @@ test('a launch waits for the sign-in of its agent, and a wrong key does not make
   root.launching.authEnv.set(adapterId, { API_KEY: 'wrong' })
   const [phases, cancelled] = [record('task-launch-phase'), record('task-sign-in-wait-cancelled')]
   const waits = () => phases.filter(({ phase }) => phase === 'awaiting-sign-in').length
-  const { taskId } = await prepare('Work', { adapterId, prompt: 'Go', repos: [] })
+  // Without the account that it names, the agent's own login is what it runs with.
+  const { taskId } = await prepare('Work', { adapterId, accountId: 'removed', prompt: 'Go', repos: [] })
   const signIn = (accountId: string | null) =>
     root.events.emit('adapter-auth-changed', { adapterId, accountId, authenticated: true } as never)
 
