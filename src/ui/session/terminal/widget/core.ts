@@ -2,7 +2,7 @@ import type { IBufferRange, Terminal } from '@xterm/xterm'
 
 /** What the widget keeps inside and its public interface does not show. Its version is pinned, so this may be exact. */
 interface WidgetCore {
-  coreService: { onUserInput(listener: () => void): unknown }
+  coreService: { onUserInput(listener: () => void): unknown; isCursorHidden: boolean }
   _oscLinkService: { getLinkData(id: number): { uri: string } | undefined }
   _renderService: { _renderRows(start: number, end: number): void }
 }
@@ -17,6 +17,14 @@ export function onWidgetInput(terminal: Terminal, listener: (text: string, typed
     const typed = isTyped
     isTyped = false
     listener(text, typed)
+  })
+}
+
+/** The widget forgets this itself: the cursor of a program that was killed would stay away from all that come after it. */
+export function showCursorAfterReset(terminal: Terminal): void {
+  terminal.parser.registerEscHandler({ final: 'c' }, () => {
+    coreOf(terminal).coreService.isCursorHidden = false
+    return false
   })
 }
 

@@ -36,3 +36,13 @@ test('a long replay appears at once when it is read, and the page goes on meanwh
   await expect.poll(() => draws.length).toBeGreaterThan(0)
   expect(new Set(draws)).toEqual(new Set(['line 59999']))
 })
+
+test('whoever hid the cursor, a view that begins anew has one', async () => {
+  using opened = openWidget()
+  const { widget } = opened
+  const answers: string[] = []
+  widget.onInput = (text) => answers.push(text)
+  await new Promise<void>((resolve) => widget.write('\x1b[?25l\x1b[?25$p', resolve))
+  await new Promise<void>((resolve) => widget.replay('\x1bc$ \x1b[?25$p', resolve))
+  expect(answers).toEqual(['\x1b[?25;2$y', '\x1b[?25;1$y'])
+})

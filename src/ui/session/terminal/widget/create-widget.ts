@@ -5,7 +5,7 @@ import { Terminal, type ILinkHandler } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { terminalBounds } from '#common/terminal/records.ts'
 import type { TerminalFont } from '../settings/use-terminal-font.ts'
-import { onWidgetInput } from './core.ts'
+import { onWidgetInput, showCursorAfterReset } from './core.ts'
 import { createDrawPacing } from './draw-pacing.ts'
 import type { TerminalSize, TerminalSurface } from '../protocol/surface.ts'
 
@@ -97,6 +97,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     dispose: () => terminal.dispose(),
   }
   onWidgetInput(terminal, (text, typed) => widget.onInput?.(text, typed))
+  showCursorAfterReset(terminal)
   return widget
 }
 
