@@ -16,7 +16,6 @@ import { isForeignIncarnation, pidNamespaceOf, type DetachPolicy } from './survi
 
 /** Runtimes of agents that reach MCP servers over HTTP in any case. */
 const withoutMcpProxy = new Set(['claude-code'])
-/** Never changes: an agent keeps its token through every restart of the back end. */
 
 interface RuntimeTree {
   path: string
