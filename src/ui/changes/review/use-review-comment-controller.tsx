@@ -142,7 +142,8 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     if (!draftPlace) return
     const { itemId, placement } = draftPlace
     const doc = sideOf(itemId, placement.side)
-    surface?.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'nearest', focus: false })
+    // At the lower edge there would be no room for the field.
+    surface?.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'center', focus: false })
     whenDrawn(surface, `[${draftAttribute}] textarea`, (field) => {
       field.focus()
       if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
@@ -184,7 +185,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const quote = await readQuote(item, range, texts)
     if (!quote) return
     const { scope } = file
-    isOpening.current = true
+    isOpening.current = !lines.isInSight(itemId, range)
     commentTexts.focusNext(`draft:${storeKey}`)
     commentHomes.setDraft(storeKey, {
       ...range,

@@ -144,6 +144,12 @@ export function useLinePick({ items, surface, caret, follow, readWhole }: LinePi
   return {
     pick,
     choose,
+    /** Whether the line is drawn, and not scrolled away. */
+    isInSight(itemId: string, { side, endLine }: CommentRange): boolean {
+      const row = findRow(drawnCodeRows(surface?.hosts() ?? []), itemId, side, endLine)
+      const view = surface?.scroller?.getBoundingClientRect()
+      return row !== undefined && view !== undefined && row.top >= view.top && row.top < view.bottom
+    },
     /** Answers whether there was somewhere to go. */
     run(action: KeyAction): boolean {
       if (action.kind === 'move' || action.kind === 'extend') return step(action.direction, action.kind === 'extend')
