@@ -47,7 +47,7 @@ const turnWork: ReadonlySet<string> = new Set([
   'compaction_summary_chunk',
 ])
 
-function opensTurn(update: SessionUpdate): boolean {
+export function opensTurn(update: SessionUpdate): boolean {
   switch (update.type) {
     case 'user_prompt':
     case 'permission_request':
@@ -62,9 +62,12 @@ function opensTurn(update: SessionUpdate): boolean {
   }
 }
 
+export const closesTurn = ({ type }: SessionUpdate) =>
+  type === 'turn_closed' || type === 'turn_complete' || type === 'error'
+
 /** Follows whether the transcript stands within a turn. */
 export function observeStreamBoundary(session: ChatSession, update: SessionUpdate): void {
-  if (update.type === 'turn_closed' || update.type === 'turn_complete' || update.type === 'error') {
+  if (closesTurn(update)) {
     session.streamTurnOpen = false
     const endsProcess = update.type === 'error' || (update.type === 'turn_closed' && update.scope === 'process')
     if (endsProcess) session.streamProcessClosed = true

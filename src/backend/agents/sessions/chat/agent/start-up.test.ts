@@ -74,7 +74,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     const adapter = { classifyResumeErrorData: (data: unknown) => data === 'copy' }
     const answer = { error: { code: -32603, message: 'not logged in', data: 'copy' } }
     const { start, agent, lines } = openBackEnd({ road, adapter, script: { answers: { 'session/resume': answer } } })
-    const failure = start({ resumeHandle: 'gone', restored: { updates: [{ update: userPrompt, at: '' }] } })
+    const failure = start({ resumeHandle: 'gone', restored: { updates: [{ update: endedTurn, at: '' }] } })
     await expect(failure).rejects.toThrow(LaunchConversationMissingError)
     await expect(failure).rejects.toThrow('Choose a saved copy again')
     expect(lines).toContainEqual(expect.objectContaining({ message: 'adapter-rpc-failed: resumeSession auth' }))
@@ -83,7 +83,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 })
 
-const userPrompt = { type: 'user_prompt', text: 'Before' } as const
+const endedTurn = { type: 'turn_complete', stopReason: 'end_turn' } as const
 
 function isRunning(pid: number): boolean {
   try {

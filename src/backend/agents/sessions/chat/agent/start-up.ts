@@ -4,9 +4,10 @@ import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { blameOldProgram } from '#backend/agents/launch/old-program.ts'
 import { connectAcpAgent } from '#backend/agents/sessions/acp/direct-connection.ts'
 import { decideArtifacts } from '../options/mcp-servers.ts'
+import { settleLostTurn } from '../orbiter/lost-turn.ts'
 import { pointReattachedMcpUpstream } from '../orbiter/mcp-forwarder.ts'
 import { assertNotStopped, createOrbiterTransport } from '../orbiter/orbiter-hosting.ts'
-import { resumeRunningAgent, reviewLostTurn } from '../orbiter/reattach.ts'
+import { resumeRunningAgent } from '../orbiter/reattach.ts'
 import { readRecoverySnapshot, recoverySnapshotOf, restoreSession } from '../orbiter/recovery-snapshot.ts'
 import type { AgentProcessLaunch, ChatLaunchOptions } from '../session-launch.ts'
 import { setState } from '../state-changes.ts'
@@ -105,8 +106,8 @@ async function startAsChild(session: ChatSession, options: ChatLaunchOptions): P
 async function startInOrbiter(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
   const { id: sessionId, adapterId, services } = session
   const launch = options.orbiterReattach ? undefined : await prepareLaunch(session, options)
+  if (launch) await settleLostTurn(session, options)
   assertNotStopped(session)
-  if (launch) await reviewLostTurn(session, options)
   const binding = await services.orbiters!.open({
     sessionId,
     adapterId,

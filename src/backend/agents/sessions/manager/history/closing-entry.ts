@@ -1,4 +1,5 @@
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import type { SequencedUpdate, SessionHistoryPage } from '#common/session/stream.ts'
 import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
@@ -18,8 +19,10 @@ export function closingEntryFor(
     return isBusy(outside.state) ? undefined : { type: 'turn_closed', scope, outcome: 'failed' }
   }
   const row = db.getSessionMetadata(id)
+  const orbiter = orbiters?.getExisting(id)
   // Its agent may still be at work, and go on with the turn once it is found again.
-  const mayGoOn = row && (hasUnconfirmedStop(row) || (row.lastState !== 'terminated' && orbiters?.getExisting(id)))
+  const isAtWork = orbiter !== undefined && !isStopped(orbiter) && row?.lastState !== 'terminated'
+  const mayGoOn = row && (hasUnconfirmedStop(row) || isAtWork)
   return row && !mayGoOn ? { type: 'turn_closed', scope: 'process', outcome: 'failed' } : undefined
 }
 

@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
-import { isProcessAlive } from '#test/kit/processes.ts'
+import { transcriptOf } from '#backend/agents/sessions/chat/testing/test-session.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
 import { killOrbiter } from '../stopping/direct-kill.ts'
 import { openTestManager, scripted, type TestManager } from '../testing/test-manager.ts'
 import type { IdentityFailure } from './identity-failures.ts'
@@ -82,6 +84,26 @@ test('a found session has the name that was stored last, also when its back end 
   await next.manager.recoverOrbiterSessions()
   expect(next.context.live.has(sessionId)).toBe(true)
   expect(next.manager.findSessionRecord(sessionId)).toMatchObject({ label: 'Mend the cart' })
+})
+
+test('a question whose agent was switched off with the machine waits for no answer', async () => {
+  const setup = openTestManager({ road: 'Orbiter' })
+  const question = promptOf({ do: 'tool', call: { title: 'Look' }, permission: {} })
+  const request = { adapterId: scripted, worktreePath: setup.folder, initialPrompt: question }
+  const { sessionId: id } = await setup.manager.startSession(request)
+  await setup.settled(id, 'waiting')
+  const { orbiter } = setup.context.live.acp.get(id)!.orbiterBinding!.record
+  const next = await setup.restart('kill')
+  for (const pid of [orbiter.pid, setup.agent.log()[0]!.pid]) {
+    process.kill(pid, 'SIGKILL')
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
+  }
+  await next.manager.recoverOrbiterSessions()
+  const read = async () => transcriptOf((await next.manager.getSessionHistory(id)).updates.map(({ update }) => update))
+  const settled = ['permission_request', 'permission: abandoned', 'closed process: failed']
+  expect((await read()).slice(-3)).toEqual(settled)
+  await next.manager.reconnectSession(id)
+  expect((await read()).slice(-3)).toEqual(settled)
 })
 
 test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {

@@ -1,9 +1,8 @@
-import { planReviewMeta } from '#common/session/plan-review-mark.ts'
-import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts'
+import { abandonmentOf } from '#backend/agents/sessions/tracking/request-marks.ts'
+import type { TurnClosedUpdate } from '#common/session/updates.ts'
 import { closedEpoch, endsLike } from '../closing-entry.ts'
 import { openRequestsAt } from './open-entries.ts'
 import type { PagedLog } from './paged-log.ts'
-import type { RequestMark } from './row-marks.ts'
 
 /** Settles what a session left open that can't settle it any more: its requests, and the turn that it was in. */
 export function withInventedEnd(log: PagedLog, closing: TurnClosedUpdate): PagedLog {
@@ -11,7 +10,7 @@ export function withInventedEnd(log: PagedLog, closing: TurnClosedUpdate): Paged
   const [last] = count > 0 ? log.read([count]) : []
   if (!last) return log
   const isClosed = endsLike(last.update, closing)
-  const settled = openRequestsAt(log, count).map(({ request }) => resolutionOf(request!))
+  const settled = openRequestsAt(log, count).map(({ request }) => abandonmentOf(request!))
   const updates = [...settled, ...(isClosed ? [] : [closing])]
   if (updates.length === 0) return log
   const epoch = `${log.epoch}~${count}`
@@ -19,15 +18,5 @@ export function withInventedEnd(log: PagedLog, closing: TurnClosedUpdate): Paged
     ...log,
     epoch: isClosed ? epoch : closedEpoch(epoch, closing),
     tail: updates.map((update, place) => ({ seq: count + place + 1, update, at: null })),
-  }
-}
-
-function resolutionOf({ requestId, opens, toolCallId = '' }: RequestMark): SessionUpdate {
-  if (opens === 'permission') return { type: 'permission_resolved', requestId, outcome: 'abandoned' }
-  if (opens === 'elicitation') return { type: 'elicitation_resolved', requestId, outcome: 'abandoned' }
-  const _meta = planReviewMeta({ requestId, outcome: 'cancelled' })
-  return {
-    type: 'session_update',
-    update: { sessionUpdate: 'tool_call_update', toolCallId, status: 'failed', _meta },
   }
 }

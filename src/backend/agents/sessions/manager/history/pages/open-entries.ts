@@ -1,6 +1,7 @@
+import type { RequestMark } from '#backend/agents/sessions/tracking/request-marks.ts'
 import { countUpTo, isToolCallKey } from './history-index.ts'
 import type { PagedLog } from './paged-log.ts'
-import { rowMarkOf, type RequestMark, type RowMark } from './row-marks.ts'
+import { rowMarkOf, type RowMark } from './row-marks.ts'
 
 /** A request that waits for its answer, or a prompt that waits for its turn. */
 export interface OpenEntry {

@@ -1,0 +1,36 @@
+import { abandonmentOf, requestMarkOf, type RequestMark } from '#backend/agents/sessions/tracking/request-marks.ts'
+import { reviewCutOffTurn } from '../queue/prompt-dispatch.ts'
+import type { ChatLaunchOptions } from '../session-launch.ts'
+import type { ChatSession } from '../state.ts'
+import { closesTurn, emitUpdate, isOver, opensTurn } from '../stream.ts'
+import { readRecoverySnapshot, restoredTurn } from './recovery-snapshot.ts'
+
+/**
+ * Whoever ends an agent closes its turn in the transcript. One that was gone before anybody could, as when the machine was
+ * switched off, has left the turn open. Call it before another agent is started.
+ */
+export async function settleLostTurn(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
+  const { persistedUpdates } = session
+  const last = persistedUpdates.findLast(({ update }) => closesTurn(update) || opensTurn(update))
+  if (!last || closesTurn(last.update) || options.resumeMode === 'fork') return
+  await reviewFollowUps(session, options)
+  if (isOver(session.state)) return
+  const open = new Map<string, RequestMark>()
+  for (const { update } of persistedUpdates) {
+    const mark = requestMarkOf(update)
+    if (mark?.opens) open.set(mark.requestId, mark)
+    else if (mark) open.delete(mark.requestId)
+  }
+  for (const mark of open.values()) emitUpdate(session, abandonmentOf(mark))
+  emitUpdate(session, { type: 'turn_closed', scope: 'process', outcome: 'failed' })
+}
+
+/** Some agents had not read yet what came into their turn. */
+async function reviewFollowUps(session: ChatSession, { resumeHandle }: ChatLaunchOptions): Promise<void> {
+  const { id, initializedAdapter: adapter, services } = session
+  const turn = readRecoverySnapshot(services.orbiters?.getExisting(id)?.recovery.state)?.turn
+  if (!turn?.steered?.length || !adapter.readTurnPrompts || resumeHandle === undefined) return
+  session.acpSessionId = resumeHandle
+  session.unreviewedTurn = Object.assign(restoredTurn(turn), { hasAgentEnded: true } as const)
+  await reviewCutOffTurn(session)
+}
