@@ -20,16 +20,30 @@ test('a number that is out of range, or half typed, is not saved, and the field 
   const clearSetting = vi.fn<(key: string) => Promise<void>>().mockResolvedValue(undefined)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>().mockResolvedValue(undefined)
   await openTestWindow({
-    pages: { dashboard: () => <SettingText settingId="terminal.font-size" /> },
+    pages: {
+      dashboard: () => (
+        <>
+          <SettingText settingId="terminal.font-size" />
+          <SettingText settingId="terminal.line-height" placeholder="1.2" />
+        </>
+      ),
+    },
     client: { app: { getSettings: async () => [{ key: 'terminal.fontSize', value: '14' }], setSetting, clearSetting } },
   })
-  const field = page.getByRole('spinbutton')
+  const field = page.getByRole('spinbutton').first()
   for (const typed of ['99', '1e']) {
     await expect.element(field).toHaveValue(14)
     await userEvent.tripleClick(field)
     await userEvent.keyboard(`${typed}{Enter}`)
-    await expect.element(page.getByRole('status')).toHaveTextContent('Unable to save: Enter a number from 8 to 32.')
+    await expect
+      .element(page.getByRole('status').first())
+      .toHaveTextContent('Unable to save: Enter a number from 8 to 32.')
   }
   await expect.element(field).toHaveValue(14)
+
+  const unset = page.getByPlaceholder('1.2')
+  await unset.click()
+  await userEvent.keyboard('1e{Tab}')
+  await expect.poll(() => (unset.element() as HTMLInputElement).validity.badInput).toBe(false)
   expect([setSetting, clearSetting].flatMap((each) => each.mock.calls)).toEqual([])
 })

@@ -75,6 +75,11 @@ export function SettingTextInput({
         isHalfTyped.current = event.target.validity.badInput
         draft.onChange(event)
       }}
+      onBlur={({ target }) => {
+        draft.onBlur()
+        // React sees no difference to an empty field.
+        if (isHalfTyped.current) target.value = text
+      }}
       id={id}
       size="sm"
       spellCheck={false}
