@@ -143,10 +143,14 @@ test.each(['before its turn is stopped', 'while that is found out'])(
   },
 )
 
-test('a prompt that an agent had not read when the machine was switched off comes back once', async () => {
-  const begin = promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' })
+const begin = promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' })
+
+test.each([
+  { name: 'comes back once', lastTurn: [begin, 'say read'], sent: 'say unread\n\nsay next' },
+  { name: 'stays with a conversation that went on elsewhere', lastTurn: ['say more'], sent: 'say next' },
+])('a prompt that an agent had not read when the machine was switched off $name', async ({ lastTurn, sent }) => {
   const script = { initialize: { _meta: { steering: { supported: true } } } }
-  const adapter = { readTurnPrompts: async () => [begin, 'say read'] }
+  const adapter = { readTurnPrompts: async () => lastTurn }
   const { create, start, log, agent, database, adapter: scripted } = openBackEnd({ road: 'Orbiter', script, adapter })
   const first = await start()
   first.sendPrompt(begin)
@@ -165,7 +169,7 @@ test('a prompt that an agent had not read when the machine was switched off come
   const second = await start(resumed)
   second.sendPrompt('say next')
   await settled(second, 'unread')
-  expect(transcriptOf(log()).filter((line) => line.startsWith('user: say'))).toEqual(['user: say unread\n\nsay next'])
+  expect(transcriptOf(log()).filter((line) => line.startsWith('user: say'))).toEqual([`user: ${sent}`])
 })
 
 test.each(['the same', 'the next'])(

@@ -66,6 +66,6 @@ async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<S
     return known.some((told) => told.trimEnd().endsWith(text.trimEnd()))
   }
   // The conversation may have gone on outside of Orvane since, so that the last turn is another one.
-  if (isRecovered && known.length > 0 && !isKnown(entry)) return []
+  if (isRecovered && hasAgentEnded && known.length > 0 && !isKnown(entry)) return []
   return steered.filter((prompt) => !isKnown(prompt.entry))
 }
