@@ -136,7 +136,7 @@ export async function previewConflicts(
   const previews: ConflictPreviewFile[] = []
   for (const file of files) {
     const content = await repository.revision
-      .getRevisionContent(file, treeOid, { literalPath: true })
+      .getRevisionContent(file, treeOid, { literalPath: true, stored: true })
       .catch(unlessCancelled)
     // Git ends its markers as the file ends its lines.
     const lines = content?.toString('utf8').split(/\r?\n/) ?? []

@@ -28,10 +28,10 @@ export function createRevisionSubProvider(context: SubProviderContext): Revision
   async function getRevisionContent(repoPath: string, path: string, revision: string, options: ContentOptions = {}) {
     if (revision === uncommittedRevision) throw new Error(`ref=${revision} is uncommitted`)
     refuseOptionLike(revision)
-    const { literalPath, errors, cancellation } = options
+    const { literalPath, stored, errors, cancellation } = options
     const rev = revision === stagedRevision ? ':' : revision
     const object = `${rev.endsWith(':') ? rev : `${rev}:`}./${literalPath ? path : getRelativePath(path, repoPath)}`
-    const args = ['show', '--textconv', object, '--']
+    const args = ['show', ...(stored ? [] : ['--textconv']), object, '--']
     try {
       return (await git.run({ cwd: repoPath, configs: logReadConfigs, encoding: 'buffer', cancellation }, ...args))
         .stdout

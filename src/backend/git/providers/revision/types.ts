@@ -3,6 +3,8 @@ import type { GitTreeEntry } from '#backend/git/parsers/tree-entries.ts'
 export interface ContentOptions {
   /** The path is relative to the repository already. */
   literalPath?: boolean
+  /** The text that git stores and merges, and not what a `textconv` of the repository makes of it. */
+  stored?: boolean
   /** Also an absent file raises `ShowError`. */
   errors?: 'throw'
   cancellation?: AbortSignal

@@ -81,6 +81,9 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
   // To git, the tag comes before the branch.
   await repository.git('tag', 'main', 'main~')
   expect(await sync.detect(path, 'main')).toMatchObject({ behind: 1, conflicts: true, files: Object.keys(files) })
+  // What git shows of a file may be another text than the one that is merged.
+  writeFiles(repository.path, { '.git/info/attributes': 'base diff=loud\n' })
+  await repository.git('config', 'diff.loud.textconv', 'tr a-z A-Z <')
   expect(await sync.conflictPreview(path, 'main')).toMatchObject([
     { file: 'base', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }], commits: [expect.any(String)] },
     { file: 'é ü.txt', regions: [{ startLine: 1, ours: ['topic'], theirs: ['main'] }] },
