@@ -2,6 +2,7 @@ import { lstat, realpath, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { editHash, type FileContentsRequest, type WriteFileRequest } from '#common/git/file-contents.ts'
+import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
@@ -26,9 +27,12 @@ export function createWorktreeFileOperations({
   /** By real path. Otherwise two saves would both find the hash that they expect. */
   const saves = createKeyedQueue()
 
-  function announce(repo: RepositoryHandle, paths: readonly string[]): void {
-    const scope = paths.map(scopeOfFilePath).reduce(broaderScope, 'working-tree')
-    events.emit('git-changed', { repoPath: repo.path, scopes: [scope], paths: [...new Set(paths)] })
+  /** Pages know a file by its place in the worktree, and the watch on open files by where it really is. */
+  function announce(repo: RepositoryHandle, root: string, files: readonly string[]): void {
+    const places = files.flatMap((file) => pathBelow(normalizePath(root), normalizePath(file)) ?? [])
+    const scope = places.map(scopeOfFilePath).reduce(broaderScope, 'working-tree')
+    const paths = [...new Set([...places, ...files])]
+    events.emit('git-changed', { repoPath: repo.path, scopes: [scope], paths })
   }
 
   async function listIgnored(repo: RepositoryHandle, ...pathspecs: string[]): Promise<string[]> {
@@ -75,7 +79,7 @@ export function createWorktreeFileOperations({
       const path = await realpath(target)
       await saves.run(path, () => saveText(path, request))
 
-      announce(repo, [resolve(root, request.path), path])
+      announce(repo, root, [resolve(root, request.path), path])
       const saved = await stat(path).catch(() => undefined)
       if (saved) {
         const facts = { exists: true, sizeBytes: saved.size, mtimeMs: saved.mtimeMs }
@@ -99,6 +103,7 @@ export function createWorktreeFileOperations({
         } finally {
           announce(
             repo,
+            root,
             files.map(({ target }) => target),
           )
         }

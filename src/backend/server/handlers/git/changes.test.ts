@@ -219,7 +219,7 @@ test('a save keeps mark, line ends and mode; of two from the same text only one 
     0o751,
   ])
   expect([changes, fileChanges]).toMatchObject([
-    [{ scopes: ['working-tree'], paths: [file] }],
+    [{ scopes: ['working-tree'], paths: ['file', file] }],
     [{ path: file, gitAnnounced: true }],
   ])
 
