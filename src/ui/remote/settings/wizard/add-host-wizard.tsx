@@ -65,7 +65,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   const takeKeyBack = () => {
     const install = installedKey.current
     installedKey.current = undefined
-    if (install) logFailure('taking a key back', remoteMember('rollbackSshKeyInstall')(install))
+    if (install) rollBackKey(install)
   }
   useWhenGone(takeKeyBack)
 
@@ -134,10 +134,9 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
         {...facts}
         hasKeygen={toolchain?.sshKeygen !== false}
         onKeepPassword={() => goto({ step: 'done', form, auth })}
-        onInstalled={(identityFile) => {
-          const { password } = auth
-          installedKey.current = { config, sshIdentityFile: identityFile, ...(password && { password }) }
-          goto({ step: 'testing', form, auth: { ...auth, identityFile }, attempt: 2 })
+        onInstalled={(install) => {
+          installedKey.current = install
+          goto({ step: 'testing', form, auth: { ...auth, identityFile: install.sshIdentityFile }, attempt: 2 })
         }}
       />
     ),
@@ -208,6 +207,9 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
 }
 
 type KeyInstall = Parameters<RemoteBridge['rollbackSshKeyInstall']>[0]
+
+const rollBackKey = (install: KeyInstall) =>
+  logFailure('taking a key back', remoteMember('rollbackSshKeyInstall')(install))
 
 /** The person goes on in the first field of a step, or reads what it says. */
 function focusStep(step: HTMLElement | null): void {
@@ -328,7 +330,7 @@ interface KeySetupStepProps {
   knownHostsPath: string | undefined
   hasKeygen: boolean
   onKeepPassword: () => void
-  onInstalled: (identityFile: string) => void
+  onInstalled: (install: KeyInstall) => void
 }
 
 function KeySetupStep({ wizardId, hasKeygen, onKeepPassword, onInstalled, ...facts }: KeySetupStepProps) {
@@ -336,13 +338,21 @@ function KeySetupStep({ wizardId, hasKeygen, onKeepPassword, onInstalled, ...fac
   const [isInstalling, setInstalling] = useState(false)
   const [problem, setProblem] = useState<string>()
   const config = toConnectionConfig({ id: wizardId, ...facts })
+  const isGone = useRef(false)
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+    }
+  }, [])
   async function install(): Promise<void> {
     setInstalling(true)
     setProblem(undefined)
     try {
       const request = { config, password: facts.auth.password ?? '' }
       const { ok, sshIdentityFile, stderr } = await remoteMember('installSshKeyWithPassword')(request)
-      if (ok && sshIdentityFile) return onInstalled(sshIdentityFile)
+      // Whoever has gone on meanwhile does without the key.
+      if (ok && sshIdentityFile) return (isGone.current ? rollBackKey : onInstalled)({ ...request, sshIdentityFile })
       setProblem(stderr)
     } catch (err) {
       setProblem(errorMessage(err))
