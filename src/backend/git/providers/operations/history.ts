@@ -74,7 +74,9 @@ export function createHistoryOperations(context: SubProviderContext): HistoryOpe
         'commit',
         ...flags({ '--all': all, '--allow-empty': allowEmpty, '--amend': amend, '--signoff': signoff }),
       ]
-      args.push(...flags({ [`--author=${author}`]: author, [`--date=${date}`]: date, '-S': sign }), '-F', '-')
+      args.push(...flags({ [`--author=${author}`]: author, [`--date=${date}`]: date, '-S': sign }))
+      // No editor has put comments into the message, so what begins with `#` is the person's own.
+      args.push('--cleanup=whitespace', '-F', '-')
       try {
         await git.run({ ...movingHeadBranch, stdin: message, stdinEncoding: 'utf8', ...run, cwd: repoPath }, ...args)
       } catch (err) {

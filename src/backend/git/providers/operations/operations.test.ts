@@ -153,6 +153,14 @@ test('no name becomes an option', async () => {
   )
 })
 
+test('headings stay in a message, also where the person has git take comments out', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  await repo.git('config', 'commit.cleanup', 'strip')
+  await t.provider.operations.commit(repo.path, '# Why\n\n#12 asks for it', { allowEmpty: true })
+  expect(await repo.git('log', '-1', '--format=%B')).toBe('# Why\n\n#12 asks for it\n')
+})
+
 test('a failed write has its reason, and is announced too', async () => {
   using kit = createTestLibrary()
   using repository = await createConflictingBranches()
