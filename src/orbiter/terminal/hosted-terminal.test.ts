@@ -178,3 +178,15 @@ test('a program is slowed down for a slow reader, but not held up by one that ha
   expect(resync.screen!.rendered).toMatch(/300000\x1b\[K\r\ndone/)
   expect(resync.output.at(-1)!.seq).toBe(resync.outputHwm)
 })
+
+test('a long text that is pasted arrives whole, however late its program reads it, and holds up nothing', async () => {
+  await using orbiter = await startOrbiter()
+  const connection = await orbiter.connect()
+  await connection.spawn(inTerminal('sh', '-c', 'stty raw -echo; echo ready; read -r _; exec cat'))
+  const terminal = await watch(connection)
+  await terminal.shows('ready')
+  const pasted = Array.from({ length: 40_000 }, (_, number) => `${number}\n`).join('')
+  connection.sendPtyInput(`go\n${pasted}`)
+  while (!terminal.text.endsWith('39999\n')) await terminal.until('pty_output')
+  expect(terminal.text).toBe(`ready\n${pasted}`)
+})

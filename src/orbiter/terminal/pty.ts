@@ -1,6 +1,7 @@
 import { constants } from 'node:os'
 import { createRequire } from 'node:module'
 import { isSea } from 'node:sea'
+import { createTerminalInput } from '#backend/foundation/processes/terminal-input.ts'
 import type { HostedLaunch } from '#common/orbiter/frames.ts'
 
 /** The package with its native part lies beside the executable, which can't hold it. */
@@ -32,9 +33,10 @@ export function openPty(launch: HostedLaunch, size: { cols: number; rows: number
   pty.onExit(({ exitCode, signal }) => {
     listener.onExit(signal ? { code: null, signal: signalName(signal) } : { code: exitCode, signal: null })
   })
+  const isWindows = process.platform === 'win32'
   return {
     pid: pty.pid,
-    write: (bytes) => pty.write(bytes as unknown as string),
+    write: isWindows ? (bytes) => pty.write(bytes as unknown as string) : createTerminalInput(pty),
     resize: (cols, rows) => pty.resize(cols, rows),
     pause: () => pty.pause(),
     resume: () => pty.resume(),

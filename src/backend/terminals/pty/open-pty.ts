@@ -1,6 +1,7 @@
 import { constants } from 'node:os'
 import { spawn } from '@lydell/node-pty'
 import type { IPty } from '@lydell/node-pty'
+import { createTerminalInput } from '#backend/foundation/processes/terminal-input.ts'
 
 export interface PtyLaunch {
   command: string
@@ -40,6 +41,7 @@ export function openPty({ command, args, ...options }: PtyLaunch, listener: PtyL
     if (signal) listener.onExit(null, signalNames.get(signal) ?? `signal ${signal}`)
     else listener.onExit(exitCode, null)
   })
+  const type = process.platform === 'win32' ? undefined : createTerminalInput(pty)
   const assertRunning = () => {
     if (hasExited) throw new Error('The terminal has exited')
   }
@@ -49,7 +51,8 @@ export function openPty({ command, args, ...options }: PtyLaunch, listener: PtyL
     },
     write(data) {
       assertRunning()
-      pty.write(data)
+      if (type) type(Buffer.from(data))
+      else pty.write(data)
     },
     resize(cols, rows) {
       assertRunning()
