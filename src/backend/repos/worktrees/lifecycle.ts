@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitServiceParts } from '../service/parts.ts'
@@ -21,7 +22,8 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     worktreeDiscoverOrExplain: repositoryOperation(lib, async (repo, repoId: string) => {
       const worktrees = await listing.list(repo, repoId)
       if (worktrees.length === 0) await repo.worktrees.listWorktreesNow()
-      return worktrees
+      // Git goes on listing a locked worktree whose folder is gone.
+      return worktrees.filter(({ path }) => existsSync(path))
     }),
     worktreeCreate: repositoryOperation(lib, creation.create),
     worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),

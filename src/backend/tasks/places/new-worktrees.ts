@@ -1,6 +1,10 @@
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { BranchRecord } from '#common/git/branch-record.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import { recordOf } from '#common/json/read.ts'
 import type { PreparedPlace, RepoConfig, RepoConfigOf } from '#common/tasks/repo-config.ts'
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { toPlace } from '../locks/worktree-registry.ts'
 import { TaskRequestRefusal } from '../service/task-errors.ts'
 import { withRepoWorktreeLock } from '../service/task-parts.ts'
@@ -156,15 +160,41 @@ export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branc
         `Branch '${target}' is already checked out at ${holder.path}. Start the task in that folder, or on a new branch.`,
       )
     }
-    if (holder) return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
+    if (holder && isFolder(holder.path))
+      return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
 
     const source = exists ? createFrom : await findOnOrigin(context, config, branches, options)
     let fetched: Prepared['fetched'] = exists ? 'no-upstream' : 'fast-forwarded'
     if (createFrom) fetched = (await fetchRemoteBranch(context, config, branches, createFrom, options.fetchIntent))!
     else if (hasRemote) fetched = await fetchBranchForSwitch(context, config, target, options.fetchIntent)
-    const entry = await checkOut(context, config, { branch: target, createFrom: source }, options)
-    return { place: toNewPlace(config, entry, null), fetched }
+    const entry = await checkOut(context, config, { branch: target, createFrom: source }, options).catch(
+      (err: unknown) => makeVanishedAgain(context, config, target, err),
+    )
+    return { place: toNewPlace(config, entry, db.getWorktree(entry.id)?.base ?? null), fetched }
   })
+}
+
+/** Git keeps a branch for its worktree also when that one's folder was deleted by hand. Then it is made again. */
+async function makeVanishedAgain(
+  { db, git }: PlaceContext,
+  { repoPath, repoId }: RepoConfig,
+  branch: string,
+  failure: unknown,
+): Promise<WorktreeEntry> {
+  // Git says the second when the new folder would be that very one.
+  const isHeld = (err: unknown) => ['BRANCH_IN_USE', 'PATH_NOT_FOUND'].includes(String(recordOf(err)?.code))
+  for (const { id, path, branch: held } of isHeld(failure) ? db.listWorktrees(repoId) : []) {
+    // Without the folder above, its drive may only be unplugged.
+    if (held !== branch || !path || existsSync(path) || !existsSync(dirname(path))) continue
+    try {
+      const made = (await git.worktreeRecreate(repoPath, repoId, id)).worktrees.find((entry) => entry.id === id)
+      if (made) return made
+    } catch (err) {
+      // It was an earlier one of the branch.
+      if (!isHeld(err)) throw err
+    }
+  }
+  throw failure
 }
 
 /** A colleague's branch that was never fetched. */

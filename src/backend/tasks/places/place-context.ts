@@ -2,6 +2,7 @@ import type { FetchIntent } from '#common/git/network.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { BaseFetchOutcome, PreparedPlace, RepoConfig } from '#common/tasks/repo-config.ts'
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
 export type PlaceContext = Pick<TaskParts, 'agent' | 'db' | 'events' | 'git' | 'logger' | 'repoQueue'>
@@ -43,7 +44,7 @@ export async function findMainWorktree(context: PlaceContext, config: RepoConfig
 
 export async function requireWorktree(context: PlaceContext, config: RepoConfig & { worktreeId: string }) {
   const entry = (await listWorktrees(context, config)).find(({ id }) => id === config.worktreeId)
-  if (entry) return entry
+  if (entry && isFolder(entry.path)) return entry
   throw placeRefusal(
     'worktree_missing',
     `Worktree no longer exists: ${config.worktreeId} — refresh the launcher and retry.`,

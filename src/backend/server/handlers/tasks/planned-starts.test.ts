@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
@@ -47,3 +47,23 @@ test('a session whose worktree is made while its task is archived does not start
   expect(root.db.getTaskWorktreeEntries(taskId)).toHaveLength(1)
   expect(agent.received('session/prompt')).toEqual([])
 })
+
+test.each([
+  { left: 'an archived task', leave: 'archiveTask' as const },
+  { left: 'no task', leave: 'deleteTask' as const },
+])(
+  'a worktree of $left that was deleted by hand is not offered, and its branch can be worked on again',
+  async (road) => {
+    const { app, git, at, prepare } = await openTaskPage()
+    const { taskId, place } = await prepare('Cart')
+    const { worktreeId, worktreePath, branch } = place
+    await app[road.leave](taskId)
+    rmSync(worktreePath, { recursive: true })
+    await until(async () => (await git.discoverWorktrees(at.repoPath, at.repoId)).length === 1)
+    await expect(prepare('Old', { repos: [{ ...at, strategy: 'existing-worktree', worktreeId }] })).rejects.toThrow(
+      'Worktree no longer exists',
+    )
+    const { place: again } = await prepare('Again', { repos: [{ ...at, strategy: 'branch', branch: branch! }] })
+    expect([again.branch, existsSync(join(again.worktreePath, 'README.md'))]).toEqual([branch, true])
+  },
+)
