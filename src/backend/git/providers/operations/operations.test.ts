@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
@@ -41,6 +41,21 @@ test.each([
   await pausedOps.continuePausedOperation()
   expect([await pausedOps.hasPausedOperation(), await repository.git('show', 'main:a.txt')]).toEqual([false, 'both'])
   expect(kit.announcements[0]?.changes).toEqual(['head', 'heads', 'index'])
+})
+
+test.for(['cherry-pick', 'revert'] as const)('a %s is found where refs are kept in tables', async (type, { skip }) => {
+  using kit = createTestLibrary()
+  using repository = await createConflictingBranches()
+  rmSync(join(repository.path, '.git/logs'), { recursive: true })
+  await repository.git('refs', 'migrate', '--ref-format=reftable').catch(() => skip('This git has no ref tables.'))
+  const { operations, pausedOps } = kit.library.forRepo(repository.path)
+  await operations[type === 'revert' ? type : 'cherryPick'](['topic'])
+  expect([await pausedOps.hasPausedOperation(), (await pausedOps.getPausedOperationStatus())?.type]).toEqual([
+    true,
+    type,
+  ])
+  await pausedOps.abortPausedOperation()
+  expect([await pausedOps.hasPausedOperation(), await repository.git('status', '--porcelain')]).toEqual([false, ''])
 })
 
 test.each(['cherry-pick', 'rebase'] as const)(

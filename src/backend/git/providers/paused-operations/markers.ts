@@ -46,7 +46,7 @@ export async function readDotGitFile(
   }
 }
 
-type MarkedOperation = Omit<GitPausedOperationStatus, 'repoPath'>
+export type MarkedOperation = Omit<GitPausedOperationStatus, 'repoPath'>
 
 /** A rebase goes first: it leaves the markers of the picks and merges that it is made of. */
 export async function readMarkedOperation(gitDir: string): Promise<MarkedOperation | undefined> {

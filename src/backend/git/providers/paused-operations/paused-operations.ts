@@ -1,4 +1,4 @@
-import { access } from 'node:fs/promises'
+import { access, readdir } from 'node:fs/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -11,7 +11,7 @@ import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
-import { readMarkedOperation, scanGitDir } from './markers.ts'
+import { readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
 import type { PausedOperationsGitSubProvider } from './types.ts'
 import { keepWholeMessage, removeHints } from './whole-message.ts'
 
@@ -30,20 +30,41 @@ export function createPausedOperationsSubProvider({
     hooks.repository.onChanged(repoPath, ['head', 'heads', 'index'])
   }
 
+  /** A repository with ref tables has no files for these. Git is asked only while a message waits for its commit. */
+  async function findPickInTables(
+    cwd: string,
+    gitDir: string,
+    cancellation?: AbortSignal,
+  ): Promise<MarkedOperation | undefined> {
+    const names = new Set(await readdir(gitDir))
+    if (!names.has('reftable') || !names.has('MERGE_MSG')) return undefined
+    for (const type of ['cherry-pick', 'revert'] as const) {
+      const ref = type === 'revert' ? 'REVERT_HEAD' : 'CHERRY_PICK_HEAD'
+      const options = { cwd, cancellation, expectedExitCodes: [1] }
+      const sha = (await git.run(options, 'rev-parse', '--verify', '--quiet', ref)).stdout.trim()
+      if (sha) return { type, incoming: { name: sha, sha }, commit: { sha } }
+    }
+    return undefined
+  }
+
   const pausedOps: PausedOperationsGitSubProvider = {
     async hasPausedOperation(repoPath, signal) {
       const gitDir = await gitDirOf(repoPath)
       const markers = await scanGitDir(gitDir)
       throwIfCancelled(signal)
       const hasSequencer = markers.delete('sequencer')
-      if (markers.size > 0 || !hasSequencer) return markers.size > 0
-      return (await unlessMissing(access(`${gitDir}/sequencer/todo`).then(() => true))) ?? false
+      if (markers.size > 0) return true
+      if (hasSequencer && (await unlessMissing(access(`${gitDir}/sequencer/todo`).then(() => true)))) return true
+      return (await findPickInTables(repoPath, gitDir, signal)) !== undefined
     },
 
     // Read from the files every time, which costs less than finding out whether a kept answer still holds.
     async getPausedOperationStatus(repoPath, { force } = {}, signal) {
       if (!force) await cache.validateBeforeRead(repoPath)
-      const operation = await unlessMissing(readMarkedOperation(await gitDirOf(repoPath)))
+      const gitDir = await gitDirOf(repoPath)
+      const operation = await unlessMissing(
+        readMarkedOperation(gitDir).then((marked) => marked ?? findPickInTables(repoPath, gitDir, signal)),
+      )
       throwIfCancelled(signal)
       if (operation?.commit)
         operation.commit.message = await pausedOps.getCommitMessage(repoPath, operation.commit.sha, signal)
