@@ -13,6 +13,7 @@ import type { GitServiceParts } from '../service/parts.ts'
 import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
 import { readTrackingRefReflog, resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
+import { wasDeleted } from './worktree-folder.ts'
 
 const fetchValidMs = 30_000
 
@@ -77,6 +78,12 @@ export function createPullRequestCheckout(
   const { lib, events, logger, remoteAccess } = parts
   const fetches = createPrFetchCache()
 
+  /** Git goes on listing a locked worktree whose folder was deleted. */
+  const findWorktreeOn = async (repo: RepositoryHandle, repoId: string, wanted: string, options?: { fresh: boolean }) =>
+    (await worktreeDiscover(repo.path, repoId, options)).find(
+      ({ branch, path }) => branch === wanted && !wasDeleted(path),
+    )
+
   async function fetchBranch(
     repo: RepositoryHandle,
     repoId: string,
@@ -111,7 +118,7 @@ export function createPullRequestCheckout(
           () => true,
           () => false,
         ))
-      const entry = (await worktreeDiscover(repo.path, repoId)).find(({ branch }) => branch === localBranch)
+      const entry = await findWorktreeOn(repo, repoId, localBranch)
       if (!entry) return null
 
       const worktree = lib.forRepo(entry.path)
@@ -172,7 +179,7 @@ export function createPullRequestCheckout(
         const fetched = isFetched ? 'fast-forwarded' : 'fallback-local'
         if (!local) return { branch, fetched, createFrom: remoteRef }
 
-        const worktree = (await worktreeDiscover(repo.path, repoId, { fresh: true })).find((at) => at.branch === branch)
+        const worktree = await findWorktreeOn(repo, repoId, branch, { fresh: true })
         const hasHead = head && (await repo.commits.isAncestorOf(head, local))
         if (worktree || !head || hasHead)
           return { branch, worktree, fetched: isFetched && hasHead ? 'already-up-to-date' : 'fallback-local' }

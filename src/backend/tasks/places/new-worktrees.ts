@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs'
-import { dirname } from 'node:path'
 import type { BranchRecord } from '#common/git/branch-record.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { PreparedPlace, RepoConfig, RepoConfigOf } from '#common/tasks/repo-config.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
+import { wasDeleted } from '#backend/repos/worktrees/worktree-folder.ts'
 import { toPlace } from '../locks/worktree-registry.ts'
 import { TaskRequestRefusal } from '../service/task-errors.ts'
 import { withRepoWorktreeLock } from '../service/task-parts.ts'
@@ -184,8 +183,7 @@ async function makeVanishedAgain(
   // Git says the second when the new folder would be that very one.
   const isHeld = (err: unknown) => ['BRANCH_IN_USE', 'PATH_NOT_FOUND'].includes(String(recordOf(err)?.code))
   for (const { id, path, branch: held } of isHeld(failure) ? db.listWorktrees(repoId) : []) {
-    // Without the folder above, its drive may only be unplugged.
-    if (held !== branch || !path || existsSync(path) || !existsSync(dirname(path))) continue
+    if (held !== branch || !path || !wasDeleted(path)) continue
     try {
       const made = (await git.worktreeRecreate(repoPath, repoId, id)).worktrees.find((entry) => entry.id === id)
       if (made) return made
@@ -222,7 +220,11 @@ export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-
     const branch = diverged
       ? uniqueBranchName(`${prepared.branch}-pr`, await git.listLocalBranchNames(repoPath))
       : prepared.branch
-    const entry = worktree ?? (await checkOut(context, config, { branch, createFrom }, options))
+    const entry =
+      worktree ??
+      (await checkOut(context, config, { branch, createFrom }, options).catch((err: unknown) =>
+        makeVanishedAgain(context, config, branch, err),
+      ))
     if (base) await git.storeBranchBase(repoPath, branch, base)
     if (diverged) events.emit('pr-branch-diverted', { repoId, repoPath, branch: prepared.branch, divertedTo: branch })
     return { place: worktree ? toPlace(entry, base) : toNewPlace(config, entry, base), fetched }

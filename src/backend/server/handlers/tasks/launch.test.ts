@@ -225,6 +225,10 @@ test("a fork's pull request gets a branch of its own, and its worktree is replac
   expect((await replace(await look())).place).toMatchObject({ worktreeId, branch: 'mallory-main', head: second })
   expect(await repository.git('-C', worktreePath, 'status', '--porcelain')).toBe('')
   expect(await repository.git('rev-parse', 'main')).toBe(ownHead)
+
+  rmSync(worktreePath, { recursive: true })
+  const { place: again } = await prepare('Once more', { repos: [{ strategy: 'pr-branch', ...pullRequest }] })
+  expect([again.branch, readFileSync(join(again.worktreePath, 'fork.txt'), 'utf8')]).toEqual(['mallory-main', '2'])
 })
 
 test('a start that failed keeps its prompt, and is tried again in the same place', async () => {
