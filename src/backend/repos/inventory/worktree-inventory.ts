@@ -50,7 +50,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
   let listedRepoIds = new Map<string, string>()
 
   async function listPlaces(repo: RepositoryHandle, repoId: string, fresh: boolean): Promise<GuardedPlace[]> {
-    const shown = await git.worktreeDiscover(repo.path, repoId, { fresh })
+    const shown = await git.worktreeDiscoverOrExplain(repo.path, repoId, { fresh })
     const byId = new Map((await repo.worktrees.getWorktrees()).map((one) => [worktreeIdOf(repoId, one.path), one]))
     return shown.filter(({ bare }) => !bare).map(({ id, path }) => ({ repoId, path, worktree: byId.get(id) }))
   }

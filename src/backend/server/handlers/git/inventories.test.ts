@@ -6,7 +6,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import { hasBranchLandedInBase } from '#backend/repos/facade/landed-branch.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
-import { cloneRepository } from '#test/kit/repositories.ts'
+import { cloneRepository, createRepository } from '#test/kit/repositories.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { openGitPage, outcomeOf } from './testing/git-page.ts'
 
@@ -133,10 +133,16 @@ test('the inventory lists at once, inspects on request, and names the repositori
   await repository.commit({ 'README.md': 'ours' })
   await repository.git('push', 'origin', 'main')
   const untrusted = root.db.addRepo({ path: folder, name: 'untrusted', trusted: false })
+  using broken = await createRepository()
+  writeFiles(broken.path, { '.git/config': '[core' })
+  const refused = root.db.addRepo({ path: broken.path, name: 'refused by git', trusted: true })
   const inspected = record('worktree-inventory-inspected')
 
   const { entries, unreadableRepos } = await git.listWorktreeInventory()
-  expect(unreadableRepos).toMatchObject([{ repoId: untrusted.id, code: 'REPO_UNTRUSTED' }])
+  expect(unreadableRepos).toMatchObject([
+    { repoId: untrusted.id, code: 'REPO_UNTRUSTED' },
+    { repoId: refused.id, error: expect.stringContaining('bad config line') },
+  ])
   expect(entries).toMatchObject([
     { branch: 'main', upstream: { kind: 'counts', toPush: 0, toPull: 0 }, guard: { isMainWorktree: true } },
     { branch: 'clashing', activity: 'unclaimed', idleDays: 0, guard: { unpushed: { kind: 'unavailable' } } },
