@@ -43,6 +43,21 @@ test.each([
   expect(kit.announcements[0]?.changes).toEqual(['head', 'heads', 'index'])
 })
 
+test('a fixup that conflicts leaves nothing of its own in the message', async () => {
+  using kit = createTestLibrary()
+  using repository = await createConflictingBranches()
+  const { pausedOps, staging } = kit.library.forRepo(repository.path)
+  await repository.git('switch', '-qc', 'fixed', 'main~')
+  await repository.commit({ b: '' }, 'Add b')
+  await repository.commit({ 'a.txt': 'fixed' }, 'fixup! Add b')
+  const rebase = repository.git('-c', 'sequence.editor=:', 'rebase', '-i', '--autosquash', 'main')
+  await expect(rebase).rejects.toThrow('could not apply')
+  writeFiles(repository.path, { 'a.txt': 'both' })
+  await staging.stageFiles(['a.txt'])
+  await pausedOps.continuePausedOperation()
+  expect((await repository.git('log', '-1', '--format=%B')).trim()).toBe('Add b')
+})
+
 test.for(['cherry-pick', 'revert'] as const)('a %s is found where refs are kept in tables', async (type, { skip }) => {
   using kit = createTestLibrary()
   using repository = await createConflictingBranches()

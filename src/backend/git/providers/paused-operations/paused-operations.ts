@@ -13,7 +13,7 @@ import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
 import type { PausedOperationsGitSubProvider } from './types.ts'
-import { keepWholeMessage, removeHints } from './whole-message.ts'
+import { keepRebasedMessage, keepWholeMessage, removeHints } from './whole-message.ts'
 
 export function createPausedOperationsSubProvider({
   git,
@@ -111,8 +111,8 @@ export function createPausedOperationsSubProvider({
       // Where somebody edits the message, git's hints stand in it as comments.
       const isEdited = skip || messageEditor !== undefined
       const gitDir = await gitDirOf(repoPath)
-      if (operation.type === 'rebase') await removeHints(gitDir)
-      const configs = operation.type === 'rebase' ? wholeMessageConfigs : isEdited ? [] : await keepWholeMessage(gitDir)
+      const keepMessage = operation.type === 'rebase' ? keepRebasedMessage : isEdited ? () => [] : keepWholeMessage
+      const configs = await keepMessage(gitDir)
       let args = commitArgs
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)

@@ -33,3 +33,11 @@ export async function keepWholeMessage(gitDir: string): Promise<readonly string[
   await removeHints(gitDir)
   return wholeMessageConfigs
 }
+
+/** The same for a rebase. */
+export async function keepRebasedMessage(gitDir: string): Promise<readonly string[]> {
+  await removeHints(gitDir)
+  // Git parts squashed messages by lines of its own, which go only by the comment character that they begin with.
+  const comment = (await readMessage(gitDir, 'rebase-merge/message-squash'))?.split(' ', 1)[0]
+  return comment ? ['-c', `core.commentChar=${comment}`] : wholeMessageConfigs
+}
