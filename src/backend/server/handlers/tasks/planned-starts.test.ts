@@ -2,6 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
+import { createPlacesPort } from '#backend/tools/ports/places/places-port.ts'
 import { buildTaskCreationPort } from '#backend/server/tools/creation-port.ts'
 import { installHook, outcomeOf } from '../git/testing/git-page.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
@@ -49,12 +50,12 @@ test('a session whose worktree is made while its task is archived does not start
 })
 
 test.each([
-  { left: 'an archived task', leave: 'archiveTask' as const },
-  { left: 'no task', leave: 'deleteTask' as const },
+  { left: 'an archived task', leave: 'archiveTask' as const, by: 'agent' },
+  { left: 'no task', leave: 'deleteTask' as const, by: 'person' },
 ])(
   'a worktree of $left that was deleted by hand is not offered, and its branch can be worked on again',
   async (road) => {
-    const { app, git, at, prepare } = await openTaskPage()
+    const { root, app, git, at, prepare } = await openTaskPage()
     const { taskId, place } = await prepare('Cart')
     const { worktreeId, worktreePath, branch } = place
     await app[road.leave](taskId)
@@ -63,7 +64,11 @@ test.each([
     await expect(prepare('Old', { repos: [{ ...at, strategy: 'existing-worktree', worktreeId }] })).rejects.toThrow(
       'Worktree no longer exists',
     )
-    const { place: again } = await prepare('Again', { repos: [{ ...at, strategy: 'branch', branch: branch! }] })
-    expect([again.branch, existsSync(join(again.worktreePath, 'README.md'))]).toEqual([branch, true])
+    const { taskId: next } = await prepare('Next', { repos: [] })
+    if (road.by === 'person') await app.createTaskWorktree(next, { ...at, strategy: 'branch', branch: branch! })
+    else await createPlacesPort(root).worktreeCreate('', next, { repoId: at.repoId, branchName: branch! })
+    const [again] = root.db.getTaskWorktreeEntries(next)
+    expect(again).toMatchObject({ branch })
+    expect(existsSync(join(root.db.getWorktree(again!.worktreeId)!.path!, 'README.md'))).toBe(true)
   },
 )

@@ -2,6 +2,7 @@ import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
+import { wasDeleted } from '#backend/repos/worktrees/worktree-folder.ts'
 import type { LaunchParts } from '#backend/tasks/launch/launch-parts.ts'
 import { checkPlaceBranchRequest } from '#backend/tasks/launch/task-request-checks.ts'
 import { checkBranchName } from '#backend/tasks/places/branch-names.ts'
@@ -87,7 +88,8 @@ export function createPlacesPort({ launchParts: parts, lib, listTaskResources }:
 
       if (branchName !== undefined && (await git.resolveRef(repo.path, `refs/heads/${branchName}`))) {
         const worktrees = await git.worktreeDiscover(repo.path, repoId, { fresh: true })
-        const holder = worktrees.find(({ branch }) => branch === branchName)
+        // Git goes on listing a locked worktree whose folder was deleted. The strategy below makes that one again.
+        const holder = worktrees.find(({ branch, path }) => branch === branchName && !wasDeleted(path))
         if (holder) {
           throw new ToolError(
             `Branch ${branchName} is already checked out at ${holder.path}. Attach that worktree with worktree_attach place:"${typedId('worktree', holder.id)}", or pick another branchName.`,
