@@ -1,4 +1,5 @@
 import { win32 } from 'node:path'
+import { psQuote } from '#backend/remote/install/windows/powershell.ts'
 
 type Quoting = (path: string) => string
 
@@ -6,14 +7,12 @@ const isPlain = (path: string) => /^[\w@%+=:,./-]+$/.test(path)
 const posixQuoting: Quoting = (path) => (isPlain(path) ? path : `'${path.replaceAll("'", `'\\''`)}'`)
 /** There, a backslash in quotes acts before a quote and before another one. */
 const fishQuoting: Quoting = (path) => (isPlain(path) ? path : `'${path.replace(/[\\']/g, '\\$&')}'`)
-/** PowerShell takes typographic quotes, as in "Anna’s notes", for plain ones. */
-const powerShellQuoting: Quoting = (path) => `'${path.replace(/['‘’‚‛]/g, '$&$&')}'`
 const cmdQuoting: Quoting = (path) => `"${path}"`
 
 const quotings = new Map<string, Quoting>([
   ['fish', fishQuoting],
-  ['powershell', powerShellQuoting],
-  ['pwsh', powerShellQuoting],
+  ['powershell', psQuote],
+  ['pwsh', psQuote],
   ['cmd', cmdQuoting],
 ])
 

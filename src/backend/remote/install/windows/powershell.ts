@@ -4,8 +4,8 @@ import { defaultServerDirName, serverFiles } from '#common/remote/server-files.t
 /** `powershell` is on every Windows host; `pwsh`, its successor, only where somebody installed it. */
 export type PowerShell = 'powershell' | 'pwsh'
 
-/** One literal, whatever the text holds. */
-export const psQuote = (text: string): string => `'${text.replaceAll("'", "''")}'`
+/** One literal, whatever the text holds. PowerShell takes typographic quotes, as in "Anna’s notes", for plain ones. */
+export const psQuote = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
 
 /**
  * The command line that runs a script on a Windows host. Its login shell may be `cmd` or PowerShell: nothing of this means

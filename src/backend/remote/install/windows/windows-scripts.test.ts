@@ -65,5 +65,5 @@ test.each([
 
 test('the parser tells a broken script from a whole one', () => {
   expect(findFaults('if ($a) { exit 1')).not.toEqual([])
-  expect(psQuote("it's $HOME")).toBe("'it''s $HOME'")
+  expect(psQuote("it's Anna’s $HOME")).toBe("'it''s Anna’’s $HOME'")
 })
