@@ -46,6 +46,7 @@ export function ResourceList(props: ResourceListProps) {
   const [showsArchived, showArchived] = useState(false)
   const [selected, select] = useState<ReadonlySet<string>>(new Set())
   const [editing, edit] = useState<string>()
+  /** From which row a selection reaches: the one that was clicked or gone to last. */
   const anchor = useRef<string>(undefined)
   const box = useRef<HTMLDivElement>(null)
 
@@ -82,7 +83,8 @@ export function ResourceList(props: ResourceListProps) {
     select((before) => before.symmetricDifference(new Set([id])))
   }
   const extendTo = (from: string, to: string) => {
-    anchor.current ??= from
+    // It may have left the list meanwhile.
+    if (anchor.current === undefined || !ids.includes(anchor.current)) anchor.current = from
     select(new Set(rangeBetween(ids, anchor.current, to)))
   }
 
@@ -100,7 +102,7 @@ export function ResourceList(props: ResourceListProps) {
     if (target === undefined) return
     event.preventDefault()
     if (action.extend) extendTo(focusedId, target)
-    else anchor.current = undefined
+    else anchor.current = target
     focusRow(target)
   }
 
@@ -130,7 +132,7 @@ export function ResourceList(props: ResourceListProps) {
   function onRowClick(event: MouseEvent, id: string): void {
     if (event.shiftKey && focusedId !== undefined) extendTo(focusedId, id)
     else if (isMacPlatform() ? event.metaKey : event.ctrlKey) toggle(id)
-    else anchor.current = undefined
+    else anchor.current = id
     onCurrentChange(id)
   }
 

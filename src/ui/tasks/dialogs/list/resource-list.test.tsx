@@ -1,0 +1,40 @@
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
+import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { ResourceList } from './resource-list.tsx'
+import type { ResourceWrites } from './use-resource-writes.tsx'
+import type { ResourceWriteAnnouncer } from './write-announcer.ts'
+
+const folderOf = (name: string) =>
+  ({ kind: 'folder', id: name, name, path: `/${name}`, onDisk: true, bindingState: 'live' }) as TaskResourceRecord
+const resources = ['one', 'two', 'three', 'four'].map(folderOf)
+
+test('a click with Shift selects all rows from the last clicked one on', async () => {
+  function List() {
+    const [current, setCurrent] = useState<string>()
+    return (
+      <ResourceList
+        label="Folders"
+        emptyText=""
+        resources={resources}
+        source={{ resources, canArchive: true, canRename: false } as unknown as ResourceActionSource}
+        changes={{ pending: { countdowns: new Map() } } as unknown as PendingResourceChanges}
+        writes={{ writing: new Set() } as unknown as ResourceWrites}
+        announcer={{} as ResourceWriteAnnouncer}
+        current={current}
+        onCurrentChange={setCurrent}
+        openerOf={() => undefined}
+      />
+    )
+  }
+  await openTestWindow({ pages: { dashboard: List } })
+  const row = (name: string) => page.getByRole('row', { name })
+  await row('two').click()
+  await row('four').click({ modifiers: ['Shift'] })
+  const selected = () => page.getByRole('row', { selected: true }).elements()
+  await vi.waitFor(() => expect(selected().map((each) => each.dataset.resource)).toEqual(['two', 'three', 'four']))
+})
