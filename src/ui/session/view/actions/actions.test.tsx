@@ -111,6 +111,15 @@ test('a session that is gone is put away without a failure', async () => {
   expect(page.getByText('Resume failed').elements()).toHaveLength(0)
 })
 
+test('the notice of a failed return goes with the next try', async () => {
+  const reconnect = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('The folder is gone'))
+  const { run } = await useAction(() => useReconnectSession(reconnect), {})
+  await run({ sessionId })
+  await shown('Resume failed')
+  await run({ sessionId })
+  await expect.poll(() => page.getByText('Resume failed').elements()).toHaveLength(0)
+})
+
 test.each([
   { error: new Error('The disk is full'), text: 'The disk is full' },
   { error: new CodedError('session_restore_refused', 'x'), text: 'Something of it is still in use.' },

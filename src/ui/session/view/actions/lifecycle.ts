@@ -50,6 +50,16 @@ export const useStopSession = () =>
     { failed: 'session.stopFailed' },
   )
 
+/** Of the notices that a session's agent didn't come back. */
+const startFailureIds = ({ sessionId }: OfSession) => ({
+  restart: `session-restart-failed:${sessionId}`,
+  reconnect: `session-reconnect-failed:${sessionId}`,
+})
+
+/** However the agent is brought back now, what was said of the last try is out of date. */
+const forgetStartFailures = (session: OfSession): void =>
+  Object.values(startFailureIds(session)).forEach((id) => toast.dismiss(id))
+
 /** Ends the agent and starts it anew, with the same conversation. */
 export const useRestartSession = () =>
   useSessionAction(
@@ -58,7 +68,11 @@ export const useRestartSession = () =>
     {
       failed: 'session.restartFailed',
       failureMessage: restartFailureText,
-      before: ({ sessionId }, { queryClient }) => beginReplacement(queryClient, sessionId, 'restarting'),
+      toastId: (session) => startFailureIds(session).restart,
+      before(session, { queryClient }) {
+        forgetStartFailures(session)
+        beginReplacement(queryClient, session.sessionId, 'restarting')
+      },
       succeeded(_answer, { sessionId }, { queryClient }) {
         endReplacement(sessionId)
         readSessionsAgain(queryClient)
@@ -122,12 +136,13 @@ export const useReconnectSession = (
   reconnect: (client: { agent: BackendClient['agent'] }, sessionId: string) => Promise<unknown>,
 ) =>
   useSessionAction((agent, { sessionId }: OfSession) => reconnect({ agent }, sessionId), {
+    before: forgetStartFailures,
     succeeded: (_answer, _variables, { queryClient }) => readSessionsAgain(queryClient),
     handlesFailure(error, { sessionId }, { agent, queryClient }) {
       const blocked = orgBlockedTitles(translate, error)
       if (blocked) toast.error({ title: blocked })
       else if (!settleGone(error, sessionId, queryClient, agent) && !isQuiet(error)) {
-        const id = `session-reconnect-failed:${sessionId}`
+        const id = startFailureIds({ sessionId }).reconnect
         toast.error({ id, title: translate('agent.resumeFailed'), message: restartFailureText(error) })
       }
       return true
