@@ -23,6 +23,7 @@ import { categoryOf, heldUrls } from './categories.ts'
 import type { AddResourceTarget, LocationView, ResourceCategory } from './dialog-input.ts'
 import { LocationPicker } from './locations/location-picker.tsx'
 import { noPicks } from './locations/location-picks.ts'
+import { countNewPlaces } from './locations/location-slot.ts'
 import { LocationSummary } from './locations/location-summary.tsx'
 import { useCommitPicks } from './locations/use-commit-picks.ts'
 import { FileForm } from './pickers/file-form.tsx'
@@ -72,11 +73,9 @@ function Content(props: CategoryContentProps) {
 function LocationContent({ target, source: { resources }, writes, initialLocationView }: CategoryContentProps) {
   const [picks, setPicks] = useState(noPicks)
   const commit = useCommitPicks({ target, resources, removeResources: writes.remove })
-  const { picked, clones, removed } = picks
-  const adds = picked.reduce((sum, { configs }) => sum + Math.max(1, configs.length), clones.length)
   useRegisterPickChanges(
     'location',
-    { adds, removes: removed.size },
+    { adds: countNewPlaces(target, resources, picks), removes: picks.removed.size },
     () => commit(picks),
     () => setPicks(noPicks),
   )

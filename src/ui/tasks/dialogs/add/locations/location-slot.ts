@@ -1,7 +1,9 @@
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import { repoPlaceKey } from '#ui/tasks/launch/places/place-key.ts'
+import type { AddResourceTarget } from '../dialog-input.ts'
 import type { LocationItem } from './location-items.ts'
+import type { LocationPicks } from './location-picks.ts'
 
 /** How a picked place stands to those that the task has, or that are staged for it. */
 export type SlotBinding =
@@ -60,3 +62,27 @@ export function locationSlot({ item, config, resources, stagedSlots, stagedRepoI
   }
   return stagedRepoIds.has(config.repoId) ? { kind: 'none', hint: 'repo' } : { kind: 'none' }
 }
+
+const noStaged = { stagedSlots: new Set<string>(), stagedRepoIds: new Set<string>() }
+
+/** Whether the task, or the composer, lacks a picked place. */
+export function isNewPlace(
+  target: AddResourceTarget,
+  resources: readonly TaskResourceRecord[],
+  item: LocationItem,
+  config?: RepoConfig,
+): boolean {
+  const { stagedSlots, stagedRepoIds } = target.mode === 'collect' ? target.collect : noStaged
+  return locationSlot({ item, config, resources, stagedSlots, stagedRepoIds }).kind === 'none'
+}
+
+/** How many places the picks add. One that the task has already, such as a worktree whose path was typed, is none. */
+export const countNewPlaces = (
+  target: AddResourceTarget,
+  resources: readonly TaskResourceRecord[],
+  { picked, clones }: LocationPicks,
+): number =>
+  clones.length +
+  picked.flatMap(({ item, configs }) =>
+    (item.kind === 'folder' ? [undefined] : configs).filter((config) => isNewPlace(target, resources, item, config)),
+  ).length

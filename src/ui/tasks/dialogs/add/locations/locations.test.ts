@@ -10,7 +10,8 @@ import {
   suggestLocations,
   type LocationRow,
 } from './location-items.ts'
-import { locationSlot } from './location-slot.ts'
+import { noPicks } from './location-picks.ts'
+import { countNewPlaces, locationSlot } from './location-slot.ts'
 
 const item = (name: string, day = 1) => {
   const lastActivityAt = `2026-01-${String(day).padStart(2, '0')}`
@@ -102,6 +103,16 @@ test.each<{ name: string; config: RepoConfig; resources?: TaskResourceRecord[]; 
 ])('$name', ({ config, resources = [], slot }) => {
   const staged = { stagedSlots: new Set(['ref:web:next']), stagedRepoIds: new Set(['web']) }
   expect(locationSlot({ item: items[0]!, config, resources, ...staged })).toMatchObject(slot)
+})
+
+test('a worktree that the task has is not one more place', () => {
+  const configs = ['w', 'other'].map((worktreeId): RepoConfig => ({
+    ...repo,
+    strategy: 'existing-worktree',
+    worktreeId,
+  }))
+  const picks = { ...noPicks, picked: [{ item: items[0]!, configs }] }
+  expect(countNewPlaces({ mode: 'task', taskId: 't' }, [worktree('w', { branch: 'fix' })], picks)).toBe(1)
 })
 
 test('a folder that the task has put away can be added to it again', () => {

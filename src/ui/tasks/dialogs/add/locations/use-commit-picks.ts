@@ -1,4 +1,3 @@
-import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -6,28 +5,14 @@ import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
 import { useCreateTaskWorktree, useRemoveTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
-import type { LocationItem } from './location-items.ts'
 import type { LocationPicks } from './location-picks.ts'
-import { locationSlot } from './location-slot.ts'
+import { isNewPlace } from './location-slot.ts'
 
 interface CommitInput {
   target: AddResourceTarget
   resources: readonly TaskResourceRecord[]
   /** Takes folders out of the task. */
   removeResources: (resources: readonly TaskResourceRecord[]) => void
-}
-
-const noStaged = { stagedSlots: new Set<string>(), stagedRepoIds: new Set<string>() }
-
-/** Whether the task, or the composer, lacks a picked place. */
-export function isNewPlace(
-  target: AddResourceTarget,
-  resources: readonly TaskResourceRecord[],
-  item: LocationItem,
-  config?: RepoConfig,
-): boolean {
-  const { stagedSlots, stagedRepoIds } = target.mode === 'collect' ? target.collect : noStaged
-  return locationSlot({ item, config, resources, stagedSlots, stagedRepoIds }).kind === 'none'
 }
 
 /** Gives the task what was picked. Nobody waits for it: each failure is told by itself, when the dialog may be gone. */
