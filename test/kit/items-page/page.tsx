@@ -43,6 +43,7 @@ function Page() {
                 request: { action, surface: 'dashboard' },
                 onStarted: ({ itemId }) => setTaskId(itemId),
                 onNeedsResources: (_item, reason) => setMissing(reason),
+                openAgentSettings: null,
               })
             }
           >

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import agentsSections from '#ui/settings/agents/settings-agents.sections.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { DashboardTodoList } from './dashboard-todo-list.tsx'
@@ -92,4 +93,22 @@ test('a search finds the pull requests of the last page too', async () => {
     },
   })
   await expect.element(page.getByText('Paint cart 4')).toBeVisible()
+})
+
+test('a task that no agent could work on leads to where agents are set up', async () => {
+  const { router } = await openTestWindow({
+    pages: { dashboard: TodoList, 'settings-agents': () => 'Agents' },
+    sections: { './settings-agents.sections.ts': { default: agentsSections } },
+    client: {
+      provider: {
+        ...provider,
+        listAllIssues: async () => ({ ...emptyPage, issues: [{ providerId: 'github', issue }] }) as never,
+      },
+      app: { listTasks: async () => [] },
+      agent: { listAdapters: async () => [], listSessions: async () => [] },
+    },
+  })
+  await page.getByRole('button', { name: 'Implement' }).click()
+  await page.getByRole('button', { name: 'Manage agents' }).click()
+  await expect.poll(() => router.state.location.pathname).toBe('/settings/agents')
 })

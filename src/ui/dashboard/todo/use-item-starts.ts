@@ -1,4 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
 import { useEffect, useRef } from 'react'
 import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -6,7 +7,9 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
@@ -17,6 +20,8 @@ import type { DashboardItem } from '../model/items.ts'
 export function useItemStarts() {
   const client = useBackendClient()
   const queryClient = useQueryClient()
+  const router = useRouter()
+  const pages = usePages()
   const revealTask = useRevealTask()
   const { startTaskFromItem, startingItemIds, dialog } = useItemActionRunner()
   // Whoever has gone elsewhere meanwhile stays there.
@@ -50,6 +55,9 @@ export function useItemStarts() {
         request: { action, surface: 'dashboard' },
         onStarted: ({ itemId: taskId }) => isShown.current && revealTask({ taskId }),
         onNeedsResources: (needy) => void compose(needy, action),
+        openAgentSettings: pages.has('settings-agents')
+          ? () => void toPlace(router, 'settings', { to: '/settings/agents' })
+          : null,
       }),
   }
 }

@@ -40,6 +40,8 @@ export interface ItemActionRun {
   onStarted: (started: StartedItem) => void
   /** The person has to say in which repository the agent is to work. */
   onNeedsResources: (item: DashboardItem, reason: MissingPlaceReason) => void
+  /** Leads to where agents are set up, for a person who has none; null in a build without that page. */
+  openAgentSettings: (() => void) | null
 }
 
 /** An agent of its own, or a preset that isn't the default. */

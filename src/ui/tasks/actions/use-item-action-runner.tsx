@@ -122,7 +122,7 @@ export function useItemActionRunner(): ItemActionRunner {
   ): Promise<PreparedLaunch | undefined> {
     const { action, surface } = run.request
     const pick = picked ?? (await resolveActionAgent(action, client, queryClient))
-    if (!pick) return void toast.error({ title: translate('taskDetail.session.noAgents') })
+    if (!pick) return tellNoAgent(run.openAgentSettings)
     if (pick.blockedByOrg) return void toast.error({ title: pick.blockedByOrg })
     const place = resolveItemRepository(item, await readLaunchRepoState({ ...client, queryClient }))
     if (place.kind === 'ask') {
@@ -252,6 +252,14 @@ export function useItemActionRunner(): ItemActionRunner {
       />
     ),
   }
+}
+
+function tellNoAgent(openSettings: ItemActionRun['openAgentSettings']): undefined {
+  const manage = { label: translate('taskDetail.session.manageAgents'), effect: 'leaves' } as const
+  toast.error({
+    title: translate('taskDetail.session.noAgents'),
+    ...(openSettings && { actions: [{ ...manage, onClick: openSettings }] }),
+  })
 }
 
 function tellLaunchFailure(err: unknown, retry: () => void): void {
