@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import '#ui/shell/theme/base.css'
+import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
 import { TaskBoard } from './board/task-board.tsx'
 import { DashboardVirtualList } from './navigation/dashboard-virtual-list.tsx'
@@ -15,7 +16,7 @@ beforeEach(() => page.viewport(900, 600))
 
 const range = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, index) => ({ id: `Task ${from + index}` }))
-type Sections = { key: string; items: readonly { id: string }[] }[]
+type Sections = readonly DashboardSection<{ id: string }>[]
 
 const heightOf = (row: { kind: string }) => (row.kind === 'header' ? 30 : 40)
 const Row = ({ name, isTabStop }: { name: string; isTabStop: boolean }) => (
@@ -123,7 +124,7 @@ function Board({ sections }: { sections: Sections }) {
     <div style={{ height: 400 }}>
       <TaskBoard
         aria-label="Tasks"
-        sections={sections as { key: string; items: DashboardTaskRow[] }[]}
+        sections={sections as readonly DashboardSection<DashboardTaskRow>[]}
         groupBy="progress"
         folds={{ isCollapsed: () => false, toggle: () => {} }}
         labelOf={(key) => key}
@@ -167,4 +168,28 @@ test('the focus follows a card to another column', async () => {
   const { bottom } = document.activeElement!.getBoundingClientRect()
   expect(bottom).toBeLessThanOrEqual(400 + 8)
   expect(row('Task 2').element().closest('[data-drop-key]')?.getAttribute('data-drop-key')).toBe('Review')
+})
+
+test('the arrow keys lead from the heading of a lane into its rows, and on to the next lane', async () => {
+  const lane = (key: string, items: readonly { id: string }[]) => [
+    { key, items: [], outer: { members: items } },
+    { key: `${key} Review`, items, within: { outerKey: key, bucketKey: 'Review' } },
+  ]
+  await render(
+    <Around>
+      <Board sections={[...lane('Shop', range(0, 2)), ...lane('Tools', range(2, 3))]} />
+    </Around>,
+  )
+  await page.getByRole('button', { name: 'Shop 2', exact: true }).click()
+  for (const [key, name] of [
+    ['ArrowDown', 'Task 0'],
+    ['ArrowDown', 'Task 1'],
+    ['ArrowDown', 'Tools1'],
+    ['ArrowRight', 'Task 2'],
+    ['ArrowUp', 'Tools1'],
+    ['ArrowUp', 'Shop2'],
+  ] as const) {
+    await userEvent.keyboard(`{${key}}`)
+    await expect.poll(focused).toBe(name)
+  }
 })

@@ -23,7 +23,7 @@ export function laneKeyHandler(event: KeyboardEvent<HTMLElement>, { isCollapsed,
     element?.focus()
     return element != null
   }
-  const enterRows = () => focus(lane.querySelector<HTMLElement>('[data-drop-key] [data-row-focus]'))
+  const enterRows = () => focus(lane.querySelector<HTMLElement>('[data-index] [data-row-focus]'))
   const handle = (): boolean => {
     const laneKey = lane.dataset.lane!
     if (target === toggleOf(lane)) {
