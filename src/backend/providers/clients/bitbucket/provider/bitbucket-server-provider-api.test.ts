@@ -57,6 +57,15 @@ test('a list that is not newest first is read by plain offsets', async () => {
   expect((await t.readAll(4)).data.map(({ number }) => number)).toEqual([9, 8, 7, 6, 5, 4, 3, 2, 1])
 })
 
+test('a pull request that the user may not see doubles none of the others', async () => {
+  await using t = await start()
+  for (let n = 0; n < 40; n++) t.server.addPullRequest('ACME/app')
+  const hidden = 39
+  t.changeLists(({ values }) => ({ values: values.filter((value) => (value as { id: number }).id !== hidden) }))
+  const others = t.server.pullRequests.map(({ id }) => id).filter((id) => id !== hidden)
+  expect((await t.readAll(4)).data.map(({ number }) => number).sort((a, b) => a - b)).toEqual(others)
+})
+
 test('a list that does not say where it goes on is cut short, and one that goes back fails', async () => {
   await using t = await start()
   t.server.addPullRequest('ACME/app')

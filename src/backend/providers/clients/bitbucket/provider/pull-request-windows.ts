@@ -39,17 +39,23 @@ export async function readWindow(read: PullRequestRead, start: number, end: numb
   return (await readUpdateOrderedWindow(read, start, end)) ?? readOffsetWindow(read, start, end)
 }
 
-/** Leaves to the next window what that one will list too. */
+/** Leaves to the later windows what they will list too. A page with gaps can reach beyond the next one. */
 export async function recoverBoundary(
   read: PullRequestRead,
   values: readonly ServerPullRequest[],
   start: number,
   end: number,
 ): Promise<ServerPullRequest[]> {
-  if (values.length === 0) return []
-  const next = await readWindow(read, end, end + (end - start))
-  const listedNext = new Set(next.values.map(serverPullRequestKey))
-  return values.filter((value) => !listedNext.has(serverPullRequestKey(value)))
+  const keys = new Set(values.map(serverPullRequestKey))
+  const listedLater = new Set<string>()
+  let mayReachFurther = values.length > 0
+  for (let from = end; mayReachFurther; from += end - start) {
+    const later = await readWindow(read, from, from + end - start)
+    const laterKeys = later.values.map(serverPullRequestKey)
+    for (const key of laterKeys) listedLater.add(key)
+    mayReachFurther = later.hasNextPage && later.canContinue && laterKeys.every((key) => keys.has(key))
+  }
+  return values.filter((value) => !listedLater.has(serverPullRequestKey(value)))
 }
 
 /** Nothing when the server's answers don't add up: the list has gaps, is not newest first, or changed meanwhile. */
