@@ -56,8 +56,8 @@ interface EnterOptions {
   isLate?: boolean
 }
 
-/** Enters the task, whose contents come one after another, and tells what is open then. */
-async function enter({ contents = loaded, search = {}, isNew = false, isLate = false }: EnterOptions) {
+/** Enters the task, whose contents come one after another, and leads on to what happens then. */
+async function open({ contents = loaded, search = {}, isNew = false, isLate = false }: EnterOptions) {
   const store = createLayoutStore(taskId)
   const tabs = createSlotTabs(store, (selection) => slotOfSelection(selection, contents.resources))
   const { rerender } = await renderHook(
@@ -94,6 +94,12 @@ async function enter({ contents = loaded, search = {}, isNew = false, isLate = f
     await rerender(known)
   }
   await rerender(contents)
+  return { store, tabs, rerender }
+}
+
+/** Enters the task, and tells what is open then. */
+async function enter(options: EnterOptions) {
+  const { store } = await open(options)
   expect(store.read().focused).toBe('chat')
   const { chat, worktree } = store.read().slots
   return [chat, worktree].map((slot) => slot.tabs.map(selectionKey).join(' '))
@@ -112,8 +118,8 @@ test.each<[string, Parameters<typeof enter>[0], [chat: string, worktree: string]
   ['an archived session that it names', { search: { session: 'old' } }, ['preview:archived:old', '']],
   ['no session of another task', { search: { session: 'foreign' } }, ['session:a', 'resource:in-one']],
   ['a draft that it names', { search: { draft: 'draft:task:d' } }, ['preview:draft:task:d', '']],
-])('%s', async (_what, options, open) => {
-  expect(await enter(options)).toEqual(open)
+])('%s', async (_what, options, shown) => {
+  expect(await enter(options)).toEqual(shown)
 })
 
 test('the session that was shown last comes back, and what somebody has left open wins over it', async () => {
@@ -124,4 +130,14 @@ test('the session that was shown last comes back, and what somebody has left ope
   // Its session is gone meanwhile.
   const contents = { ...loaded, sessions: [sessionOf('c')] }
   expect(await enter({ contents })).toEqual(['session:c', 'resource:in-two'])
+})
+
+test('a session that the address names does not come back once the person has archived it', async () => {
+  const { store, tabs, rerender } = await open({ search: { session: 'a' } })
+  const sessions = [sessionOf('b', 'two')]
+  // Its page learns first that the session is gone, and then where it is now.
+  await rerender({ ...loaded, sessions })
+  tabs.open({ kind: 'session', sessionId: 'b' }, 'preview')
+  await rerender({ ...loaded, sessions, archivedSessions: [archived, { ...archived, sessionId: 'a' }] })
+  expect(store.read().slots.chat.activeKey).toBe('session:b')
 })

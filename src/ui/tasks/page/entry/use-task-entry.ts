@@ -72,8 +72,13 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
     sessions?.some(({ id }) => id === session) || archivedSessions?.some(({ sessionId }) => sessionId === session)
   const isAddressKnown =
     sessions !== undefined && (session === undefined || archivedSessions !== undefined || isListed === true)
-  // A notification can be quicker than the list that has its session.
+  // A notification can be quicker than the list that has its session. One that is archived or restored later, and so is
+  // in no list for a moment, is not shown again.
+  const shownAddress = useRef<string>(undefined)
   useEffect(() => {
+    const address = JSON.stringify([session, request, approval])
+    if (shownAddress.current === address) return
+    shownAddress.current = isListed ? address : undefined
     if (isListed) showSession()
   }, [isListed, session, request, approval])
   useEffect(() => {
