@@ -1,17 +1,24 @@
 import { useEffect } from 'react'
 import { isLaunchTimeOption, type OptionValue } from '#common/agents/selection/config-options.ts'
-import { toSelectionOverrides, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import {
+  agentPresetsKey,
+  parseAgentPresets,
+  toSelectionOverrides,
+  type LaunchOptions,
+} from '#common/agents/selection/launch-options.ts'
 import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import { HideFromStage, useScopeFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSettingsPanel } from '#ui/session/composer/agent/agent-settings-panel.ts'
 import { OrgModeBlockedLine } from '#ui/session/composer/agent/org-mode-blocked-line.tsx'
 import {
   noLaunchOverrides,
   overridesFromSelection,
+  withPresetAsSaved,
   type SessionLaunchOverrides,
 } from '#ui/session/data/launch-choice.ts'
 import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
@@ -110,6 +117,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   }
   const servers = useMcpToggles(mcp, target, { launch })
   const runsIn = onStrategyChange ? strategyGroup(t, agent, strategy, onStrategyChange) : undefined
+  const { value: savedPresets } = useAppSetting(agentPresetsKey)
   const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
   const isReading = !catalog && isProbing
   const shownInPanel = useScopeFitStage() >= modeShedAt ? mode : undefined
@@ -135,7 +143,10 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
         pick={adapterIdOverride === null ? null : { adapterId: adapterIdOverride, accountId }}
         inherit={inherit && { ...inherit, onSelect: () => onChange(noLaunchOverrides, 'agent') }}
         // Each agent and account gets back what it was last used with.
-        onPick={(pick) => onChange(overridesFromSelection(pick, readStoredLaunchChoice()), 'agent')}
+        onPick={(pick) => {
+          const lastUsed = overridesFromSelection(pick, readStoredLaunchChoice())
+          onChange(withPresetAsSaved(lastUsed, parseAgentPresets(savedPresets)), 'agent')
+        }}
       />
       {agent && (
         <ComposerAgentSettings

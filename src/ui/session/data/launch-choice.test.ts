@@ -4,6 +4,7 @@ import {
   parseLaunchOverrides,
   parseStoredLaunchChoice,
   restoreLaunchOverrides,
+  withPresetAsSaved,
 } from './launch-choice.ts'
 
 const whole = {
@@ -26,6 +27,16 @@ test.each([
 test('a choice is restored without an account that is gone, and not at all without its agent', () => {
   expect(restoreLaunchOverrides(whole, [{ id: 'one' }], [])).toEqual({ ...whole, accountId: null })
   expect(restoreLaunchOverrides(whole, [{ id: 'two' }], [{ id: 'work' }])).toBeNull()
+})
+
+test.each([
+  { name: 'is what was saved since', edited: {}, modelId: 'small' },
+  { name: 'stays as it was changed', edited: { presetEdited: true as const }, modelId: 'large' },
+])('a remembered preset $name', ({ edited, modelId }) => {
+  const options = { modelId: 'small', modeId: null, configOverrides: {}, launchConfigOverrides: {} }
+  const choice = { ...whole, presetId: 'p', ...edited }
+  const now = withPresetAsSaved(choice, [{ id: 'p', name: 'Quick', adapterId: 'one', options }])
+  expect(now).toMatchObject({ adapterIdOverride: 'one', accountId: 'work', presetId: 'p', modelId })
 })
 
 test('of a stored choice whose account can not be read, the rest stays', () => {

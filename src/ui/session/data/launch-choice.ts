@@ -1,4 +1,5 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { AgentPreset } from '#common/agents/selection/launch-options.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
@@ -93,7 +94,8 @@ export function restoreLaunchOverrides(
   accounts: readonly { id: string }[],
 ): SessionLaunchOverrides | null {
   if (!stored?.adapterIdOverride || !agents.some(({ id }) => id === stored.adapterIdOverride)) return null
-  const { adapterIdOverride, presetId, presetEdited, modelId, modeId, configOverrides, launchConfigOverrides } = stored
+  const { adapterIdOverride, presetId, presetEdited, modelId, modeId } = stored
+  const { configOverrides, launchConfigOverrides, mcpServers } = stored
   const accountId = accounts.some(({ id }) => id === stored.accountId) ? stored.accountId : null
   return {
     adapterIdOverride,
@@ -104,7 +106,19 @@ export function restoreLaunchOverrides(
     launchConfigOverrides,
     presetId,
     ...(presetEdited && { presetEdited }),
+    ...(mcpServers && { mcpServers }),
   }
+}
+
+/** An unchanged preset stands for what it holds now, which may have been saved anew since it was picked. */
+export function withPresetAsSaved(
+  choice: SessionLaunchOverrides,
+  presets: readonly AgentPreset[],
+): SessionLaunchOverrides {
+  const { accountId, adapterIdOverride, presetEdited, presetId } = choice
+  const preset = presets.find(({ adapterId, id }) => id === presetId && adapterId === adapterIdOverride)
+  if (!preset || presetEdited) return choice
+  return { ...noLaunchOverrides, ...preset.options, adapterIdOverride, accountId, presetId }
 }
 
 /** What a session runs with now. */
@@ -124,7 +138,7 @@ export function overridesFromSelection(
   if (!overrides) {
     return { ...(choice?.byAgent[agentPickKey({ adapterId, accountId })] ?? noLaunchOverrides), ...agent }
   }
-  const { modelId = null, modeId = null, configOverrides = {}, launchConfigOverrides = {} } = overrides
+  const { modelId = null, modeId = null, configOverrides = {}, launchConfigOverrides = {}, mcpServers = {} } = overrides
   return {
     ...agent,
     modelId,
@@ -133,5 +147,6 @@ export function overridesFromSelection(
     launchConfigOverrides,
     presetId: preset?.id ?? null,
     ...(preset?.edited && { presetEdited: true }),
+    ...(Object.keys(mcpServers).length > 0 && { mcpServers }),
   }
 }

@@ -7,7 +7,7 @@ import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { overridesFromSelection } from '#ui/session/data/launch-choice.ts'
-import { readStoredLaunchChoice, rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
 import { clonePendingRepositories } from './clone-repositories.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
@@ -28,10 +28,11 @@ export async function runLaunchPipeline(
   deps: LaunchDeps,
   asked: ComposerLaunchRequest,
 ): Promise<LaunchTaskResult | undefined> {
-  const { taskId, agentPick } = asked
+  const { taskId, agentPick, launch } = asked
   if (agentPick) {
-    const selection = { ...agentPick, ...(asked.launch.overrides && { overrides: asked.launch.overrides }) }
-    rememberLaunchChoice(overridesFromSelection(selection, readStoredLaunchChoice()))
+    // A launch without overrides takes the agent's own settings, whatever was picked for it before.
+    const { overrides = {}, preset } = launch
+    rememberLaunchChoice(overridesFromSelection({ ...agentPick, overrides, ...(preset && { preset }) }, null))
   }
   try {
     const { request, unreadLabel } = await readPastedLinksForLaunch(deps, asked)

@@ -9,7 +9,9 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
+import { noLaunchOverrides, restoreLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
+import { readStoredLaunchChoice, rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { keepInLauncher, launcherComposition } from '../composer/new-task/composition.ts'
 import { forgetLaunch, recoverKeptLaunches } from './kept-launches.ts'
@@ -145,6 +147,28 @@ test('while nobody knows whether a launch arrived, it is kept, and looked for be
   pendingLaunchStore.get('unsure')!.relaunch()
   await expect.poll(() => pendingLaunchStore.get('unsure')).toBeUndefined()
   expect([backEnd.tasks.length, deps.keepSeed.mock.calls.length]).toEqual([1, 0])
+})
+
+test('the next task is offered what this one starts with, and no older settings of its agent', async () => {
+  const agent = { ...noLaunchOverrides, adapterIdOverride: 'one', accountId: 'work' }
+  const preset = { presetId: 'careful', mcpServers: { mail: false } }
+  rememberLaunchChoice({ ...agent, modeId: 'wild' })
+  const launch = (taskId: string, picks: object) => {
+    const request = requestOf(taskId)
+    const agentPick = { adapterId: 'one', accountId: 'work' }
+    const asked = { ...request, launch: { ...request.launch, ...picks }, agentPick }
+    startComposerLaunch(depsFor(createBackEnd([]).app), asked, 'Cart', retry)
+    return restoreLaunchOverrides(readStoredLaunchChoice(), [{ id: 'one' }], [{ id: 'work' }])
+  }
+  expect(launch('plain', {})).toEqual(agent)
+  const overrides = { mcpServers: preset.mcpServers }
+  expect(launch('preset', { overrides, preset: { id: 'careful', applied: overrides } })).toEqual({
+    ...agent,
+    ...preset,
+  })
+  await expect
+    .poll(() => [pendingLaunchStore.get('plain'), pendingLaunchStore.get('preset')])
+    .toEqual([undefined, undefined])
 })
 
 test('a launch whose page has gone comes back as a draft, unless its task is there or something newer was written', async () => {

@@ -1,17 +1,19 @@
 import { useQuery, useQueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { TaskCreatorAgent } from '#common/tasks/launch.ts'
 import type { LaunchAgentSettingsProps } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { settingsQuery, useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { adapterAuthStatusQuery, agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import {
   noLaunchOverrides,
   overridesFromSelection,
   restoreLaunchOverrides,
+  withPresetAsSaved,
   type SessionLaunchOverrides,
 } from '#ui/session/data/launch-choice.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -71,6 +73,7 @@ export function useComposerAgent({
   const settings = useQuery(settingsQuery(client))
   const [startingAgent] = useStartingAgentFor(surface)
   const { agent: defaultAgent } = useDefaultAgentFor(surface)
+  const { value: presets } = useAppSetting(agentPresetsKey)
   const latest = useAgentSessions(newestSession)
   const creator = useTaskCreatorAgent(taskId)
   const agents = useEnabledAgents()
@@ -97,17 +100,18 @@ export function useComposerAgent({
   const startable = (agents.data ?? []).filter(isStartable)
   const first = startable.find(({ id }) => !isSignedOut(id)) ?? startable[0]
 
+  function usable(choice: SessionLaunchOverrides | null): SessionLaunchOverrides | null {
+    const restored = restoreLaunchOverrides(choice, agents.data ?? [], accounts.data ?? [])
+    return restored && withPresetAsSaved(restored, parseAgentPresets(presets))
+  }
   function findRemembered(): SessionLaunchOverrides | null {
-    const usable = (choice: SessionLaunchOverrides | null) =>
-      restoreLaunchOverrides(choice, agents.data ?? [], accounts.data ?? [])
     const ofCreator = creator.data && launchChoiceOverrides(toChoice(creator.data))
     if (startingAgent !== 'last-used') return usable(ofCreator ?? null)
     const ofLatest = latest.data && overridesFromSelection({ ...latest.data, overrides: undefined }, stored)
     return usable(stored) ?? usable(ofLatest ?? null) ?? usable(ofCreator ?? null)
   }
   const isDefault = startingAgent === 'default' && defaultAgent !== null
-  const findDefault = () =>
-    isDefault ? restoreLaunchOverrides(defaultAgent, agents.data ?? [], accounts.data ?? []) : null
+  const findDefault = () => (isDefault ? usable(defaultAgent) : null)
 
   const begin = useEffectEvent(() => {
     const remembered = decision === 'apply' ? findRemembered() : null
