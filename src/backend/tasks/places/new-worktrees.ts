@@ -75,22 +75,17 @@ const unfinished = 'initializing'
 /** What an earlier attempt for the same task made before the back end was killed. Half a worktree is made anew. */
 async function takeOver(context: PlaceContext, config: RepoConfig, branch: string): Promise<WorktreeEntry | undefined> {
   const { db, git } = context
-  const { repoPath } = config
+  const { repoPath, repoId } = config
   const entry = (await listWorktrees(context, config)).find((each) => each.branch === branch)
   if (entry) {
     if (entry.isMainWorktree || db.getTasksForWorktree(entry.id).length > 0) return undefined
-    if (!(await dropHalf(context, config, entry))) return entry
+    const { reason } = await git.worktreeLockState(repoPath, entry.path)
+    if (reason !== unfinished) return entry
+    await git.worktreeDelete(repoPath, repoId, entry.path, { force: true, unlock: true })
   }
   // Git refuses when somebody's commits are on it.
   await git.branchDelete(repoPath, branch).catch(() => {})
   return undefined
-}
-
-async function dropHalf({ git }: PlaceContext, { repoPath, repoId }: RepoConfig, { path }: WorktreeEntry) {
-  const { reason } = await git.worktreeLockState(repoPath, path)
-  if (reason !== unfinished) return false
-  await git.worktreeDelete(repoPath, repoId, path, { force: true, unlock: true })
-  return true
 }
 
 /** The ref to cut from, as fresh as it can be had. */
@@ -157,14 +152,13 @@ export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branc
   return withRepoWorktreeLock(context, repoPath, async (): Promise<Prepared> => {
     const [worktrees, branches] = await Promise.all([listWorktrees(context, config), git.branchList(repoPath)])
     const { target, createFrom, exists, hasRemote } = resolveRequestedBranch(branches, branch)
-    let holder = worktrees.find((entry) => entry.branch === target)
+    const holder = worktrees.find((entry) => entry.branch === target)
     if (holder && (holder.isMainWorktree || db.getTasksForWorktree(holder.id).length > 0)) {
       throw placeRefusal(
         'BRANCH_IN_USE',
         `Branch '${target}' is already checked out at ${holder.path}. Start the task in that folder, or on a new branch.`,
       )
     }
-    if (holder && options.begun.name === target && (await dropHalf(context, config, holder))) holder = undefined
     if (holder && isFolder(holder.path))
       return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
 
@@ -172,7 +166,6 @@ export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branc
     let fetched: Prepared['fetched'] = exists ? 'no-upstream' : 'fast-forwarded'
     if (createFrom) fetched = (await fetchRemoteBranch(context, config, branches, createFrom, options.fetchIntent))!
     else if (hasRemote) fetched = await fetchBranchForSwitch(context, config, target, options.fetchIntent)
-    options.begun.note(target)
     const entry = await checkOut(context, config, { branch: target, createFrom: source }, options).catch(
       (err: unknown) => makeVanishedAgain(context, config, target, err),
     )
@@ -223,15 +216,10 @@ export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-
     const prepared = await git
       .preparePullRequestBranch(repoPath, repoId, headBranch, headRepo, options.fetchIntent)
       .catch((err: unknown) => Promise.reject(reportsMissingRef(err) ? branchIsGone(context, config, headBranch) : err))
-    const { fetched, createFrom, diverged } = prepared
-    let { worktree } = prepared
-    if (worktree && options.begun.name === prepared.branch && (await dropHalf(context, config, worktree))) {
-      worktree = undefined
-    }
+    const { worktree, fetched, createFrom, diverged } = prepared
     const branch = diverged
       ? uniqueBranchName(`${prepared.branch}-pr`, await git.listLocalBranchNames(repoPath))
       : prepared.branch
-    if (!worktree) options.begun.note(branch)
     const entry =
       worktree ??
       (await checkOut(context, config, { branch, createFrom }, options).catch((err: unknown) =>

@@ -49,19 +49,6 @@ test('a session whose worktree is made while its task is archived does not start
   expect(agent.received('session/prompt')).toEqual([])
 })
 
-test('half a worktree of an existing branch, left by a launch that was cut off, is made whole', async () => {
-  const { root, at, folder, repository } = await openTaskPage()
-  await repository.git('branch', 'feature')
-  const half = join(folder, 'half')
-  await repository.git('worktree', 'add', '--no-checkout', '--lock', '--reason', 'initializing', half, 'feature')
-  const { id: taskId } = root.db.createTask({ name: 'Feature', prompt: '' })
-  root.db.saveTaskPlannedPlace(taskId, at.repoId, { strategy: 'branch', branch: 'feature', begunBranch: 'feature' })
-
-  const { worktreePath } = (await materializePlannedPlaces(root.launchParts, taskId))!
-  expect(existsSync(join(worktreePath, 'README.md'))).toBe(true)
-  expect(await repository.git('-C', worktreePath, 'status', '--porcelain')).toBe('')
-})
-
 test.each([
   { left: 'an archived task', leave: 'archiveTask' as const, by: 'agent' },
   { left: 'no task', leave: 'deleteTask' as const, by: 'person' },
