@@ -52,11 +52,17 @@ export interface SlotTabs extends TaskTabs {
   order: (slot: TaskSlot, keys: readonly string[]) => void
 }
 
+/** Nobody works in a slot that shows nothing: keys and the rail are about the conversation again. */
+const leaveSlot = (layout: TaskPageLayout, slot: TaskSlot): TaskPageLayout =>
+  layout.focused === slot ? { ...layout, focused: 'chat' } : layout
+
 export function createSlotTabs(store: LayoutStore, slotOf: (selection: TaskSelection) => TaskSlot): SlotTabs {
   const changeSlot = (slot: TaskSlot, change: (state: SlotTabState) => SlotTabState) =>
     store.update((layout) => {
       const next = change(layout.slots[slot])
-      return next === layout.slots[slot] ? layout : { ...layout, slots: { ...layout.slots, [slot]: next } }
+      if (next === layout.slots[slot]) return layout
+      const changed = { ...layout, slots: { ...layout.slots, [slot]: next } }
+      return next.tabs.length === 0 ? leaveSlot(changed, slot) : changed
     })
   const holderOf = (key: string) => taskSlots.find((slot) => slotHolds(store.read().slots[slot], key))
   const changeHolder = (key: string, change: (state: SlotTabState) => SlotTabState) => {
@@ -94,7 +100,7 @@ export function createSlotTabs(store: LayoutStore, slotOf: (selection: TaskSelec
     showSlot,
     hideSlot: (slot) =>
       store.update((layout) =>
-        layout.hidden.includes(slot) ? layout : { ...layout, hidden: [...layout.hidden, slot] },
+        layout.hidden.includes(slot) ? layout : leaveSlot({ ...layout, hidden: [...layout.hidden, slot] }, slot),
       ),
     order: (slot, keys) => changeSlot(slot, (state) => orderSlot(state, keys)),
   }
