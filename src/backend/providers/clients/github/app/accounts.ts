@@ -9,7 +9,7 @@ import { isCommitId, parseNoReplyEmail } from '../model/github-service.ts'
 import { nodesOf, type Connection } from '../model/nodes.ts'
 import { mayReadEmail } from '../model/selections.ts'
 import { declareVariables } from './aliases.ts'
-import type { GitHubRequests } from './requesters.ts'
+import { warn, type GitHubRequests } from './requesters.ts'
 
 const emailsPerRequest = 25
 const cloudAvatarHost = 'https://avatars.githubusercontent.com'
@@ -35,22 +35,30 @@ async function toAccount(github: GitHubRequests, person: PersonNode, username: s
 }
 
 /** An Enterprise Server shows its pictures only to a token, which a page doesn't have: they travel as data. */
-async function createEnterpriseAvatarUrl(github: GitHubRequests, email: string, size = 16): Promise<string> {
+async function readEnterpriseAvatar(github: GitHubRequests, email: string, size: number): Promise<string | undefined> {
   const { baseUrl = '', session } = github.call
   const version = await github.getEnterpriseVersion()
-  if (version && compareVersions(version, '3.0.0') >= 0) {
-    const noReply = parseNoReplyEmail(email)
-    const own = noReply?.authority === new URL(baseUrl).host ? noReply : undefined
-    const picture = own
-      ? `${own.userId ? `u/${encodeURIComponent(own.userId)}` : encodeURIComponent(own.login)}?s=${size}`
-      : `u/e?email=${encodeURIComponent(email)}&s=${size}`
-    const response = await github.fetch(`${baseUrl}/enterprise/avatars/${picture}`, {
-      Authorization: sessionAuthorization(session),
-    })
-    const bytes = Buffer.from(await response.arrayBuffer())
-    if (response.ok) return `data:${response.headers.get('content-type')};base64,${bytes.toString('base64')}`
-  }
-  return `${cloudAvatarHost}/u/e?email=${encodeURIComponent(email)}&s=${size}`
+  if (!version || compareVersions(version, '3.0.0') < 0) return undefined
+  const noReply = parseNoReplyEmail(email)
+  const own = noReply?.authority === new URL(baseUrl).host ? noReply : undefined
+  const picture = own
+    ? `${own.userId ? `u/${encodeURIComponent(own.userId)}` : encodeURIComponent(own.login)}?s=${size}`
+    : `u/e?email=${encodeURIComponent(email)}&s=${size}`
+  const response = await github.fetch(`${baseUrl}/enterprise/avatars/${picture}`, {
+    Authorization: sessionAuthorization(session),
+  })
+  const bytes = Buffer.from(await response.arrayBuffer())
+  return response.ok ? `data:${response.headers.get('content-type')};base64,${bytes.toString('base64')}` : undefined
+}
+
+/** Who the person is counts for more than their picture, so that one that can't be read fails nothing. */
+async function createEnterpriseAvatarUrl(github: GitHubRequests, email: string, size = 16): Promise<string> {
+  const picture = await readEnterpriseAvatar(github, email, size).catch((error: unknown) => {
+    if (isCancellation(error)) throw error
+    warn(`The picture of an account can't be read: ${String(error)}`)
+    return undefined
+  })
+  return picture ?? `${cloudAvatarHost}/u/e?email=${encodeURIComponent(email)}&s=${size}`
 }
 
 export const accountOperations = {

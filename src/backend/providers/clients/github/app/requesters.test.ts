@@ -84,6 +84,12 @@ test('the current account of an Enterprise Server brings its picture along, and 
   })
   expect(hosts.requestsTo('/api/v3/enterprise/avatars/u/7?s=32')).toHaveLength(1)
 
+  hosts.intercept('/enterprise/avatars/', 'cut')
+  expect(await api.getCurrentAccount(call)).toMatchObject({
+    username: 'ada',
+    avatarUrl: expect.stringContaining('u/e?email=7%2Bada%40users.noreply'),
+  })
+
   const accessToken = github.addToken('ghp_narrow', 'ada', ['repo'])
   const narrow = { ...call, session: { ...call.session, accessToken, scopes: undefined } }
   expect(await api.getCurrentAccount(narrow)).toMatchObject({ username: 'ada', email: undefined })
