@@ -30,16 +30,16 @@ const baseResult: MetricCardResult = { dropped: [], pending: false, error: false
 const byId = (descriptors: MetricDescriptor[]) => new Map(descriptors.map((each) => [each.id, each]))
 
 /** What can be measured, by id. It stays the same as long as the back end runs. */
-export function useMetricDefinitions(): ReadonlyMap<string, MetricDescriptor> | undefined {
+function useMetricDefinitions() {
   const { insights } = useBackendClient()
   const queryFn = () => insights.listMetrics()
-  return useQuery({ queryKey: queryKeys.insightsMetricList(), queryFn, staleTime: Infinity, select: byId }).data
+  return useQuery({ queryKey: queryKeys.insightsMetricList(), queryFn, staleTime: Infinity, select: byId })
 }
 
 /** In the order of the cards. Those that ask for the same share one request. */
 export function useMetricCards(cards: readonly InsightsCard[], options: InsightsQuery): MetricCardResult[] {
   const { insights } = useBackendClient()
-  const definitions = useMetricDefinitions()
+  const { data: definitions, isError: isUnknown } = useMetricDefinitions()
   const plans = cards.map((card) => {
     const definition = definitions?.get(card.id)
     return definition && insightsCardPlan(card, definition, options)
@@ -56,7 +56,7 @@ export function useMetricCards(cards: readonly InsightsCard[], options: Insights
   return cards.map((card, index) => {
     const plan = plans[index]
     // Until the definitions are there, nobody knows whether there is something to wait for.
-    if (!plan) return definitions ? baseResult : { ...baseResult, pending: true }
+    if (!plan) return definitions ? baseResult : { ...baseResult, pending: !isUnknown, error: isUnknown }
     const { dropped } = plan
     const state = plan.request && states.get(keyOf(plan.request))
     if (!state) return { ...baseResult, dropped, skipped: true }
