@@ -1,4 +1,4 @@
-/** What the machine of a back end can do. */
+/** What a back end and its machine can do. */
 export interface HostCapabilities {
   /** The themes folder. */
   folder: string
@@ -6,6 +6,8 @@ export interface HostCapabilities {
   trash: boolean
   /** There is a theme gallery. */
   gallery: boolean
+  /** Tasks can be shared by link, and imported from one. */
+  taskSharing: boolean
 }
 
 export interface InstalledEditor {

@@ -41,6 +41,8 @@ export function createHostServices(
     folder: userThemes.folder,
     trash: userThemes.hasTrash,
     gallery: themeGallery.isAvailable,
+    // Snapshots lie with the drafts service, for whoever the account service knows.
+    taskSharing: makerServices.account !== '' && makerServices.drafts !== '',
   }
 
   const findIgnored = repositoryOperation(lib, (repo, relPath: string) =>

@@ -9,8 +9,10 @@ import { openTestBackend } from '../testing/test-backend.ts'
 
 vi.setConfig({ testTimeout: 180_000 })
 
-test('without a drafts service nothing is listed, and nothing can be shared', async () => {
+test('without a drafts service nothing is listed, offered or shared, whoever is signed in', async () => {
+  vi.stubEnv('ORVANE_ACCOUNT_URL', 'https://accounts.example')
   const { root } = openTestBackend()
+  expect(await root.handlers.app.getHostCapabilities()).toMatchObject({ taskSharing: false })
   expect(root.taskSharing.listShares()).toEqual([])
   const { id } = await root.tasks.createTask('Mine', '')
   await expect(async () => root.handlers.app.getTaskShareOptions(id)).rejects.toMatchObject({ code: 'unavailable' })

@@ -18,8 +18,8 @@ import {
 import type { ReactNode } from 'react'
 import { taskStages } from '#common/records/task-stage.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { useCanShareTasks } from '#ui/foundation/host/host-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { useDashboardRows } from '../model/dashboard-rows.ts'
@@ -69,7 +69,7 @@ interface TaskRowItemsProps {
 /** What can be done with one or several tasks, as the items of a menu. */
 export function TaskRowItems({ rows, parts, landing, actions, rowKeys }: TaskRowItemsProps) {
   const t = useTranslation()
-  const canShare = useAuthState().data?.serviceConfigured === true
+  const canShare = useCanShareTasks()
   const { open, preview, locate, rename } = actions
   const keyOf = (name: string) => (rowKeys ? `task-row-${name}` : undefined)
   const { Item, Separator } = parts

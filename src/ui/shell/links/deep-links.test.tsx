@@ -99,6 +99,9 @@ test('a second link to a conversation waits for its import, and imports nothing'
 test('a shared task that the desktop hands over is refused in one sentence where sharing is not set up', async () => {
   const { screen } = await openTestWindow({
     hosts: [desktopLinks, importSharedTask],
+    client: {
+      app: { getHostCapabilities: async () => ({ folder: '', trash: false, gallery: false, taskSharing: false }) },
+    },
     native: {
       protocol: {
         declareDeepLinks: async () => [

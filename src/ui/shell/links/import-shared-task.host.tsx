@@ -1,21 +1,21 @@
 import { useEffect } from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useCanShareTasks } from '#ui/foundation/host/host-capabilities.ts'
 import { openShareImport, pendingShareImport } from '#ui/foundation/links/open-app-link.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { guarded, useAppCommand } from '../commands/app-command.ts'
 import { useFlows } from '../frame/flows.ts'
-import { useAuthState } from '../gate/auth-state.ts'
 
 function ImportSharedTaskHost() {
   const ImportDialog = useFlows()['import-shared-task']
   const pending = usePageValue(pendingShareImport)
-  const hasService = useAuthState().data?.serviceConfigured
-  const canImport = hasService === true && ImportDialog !== undefined
+  const isSetUp = useCanShareTasks()
+  const canImport = isSetUp === true && ImportDialog !== undefined
   useAppCommand('import-shared-task', guarded(openShareImport), { enabled: canImport })
 
-  const isRefused = pending !== undefined && !canImport && hasService !== undefined
+  const isRefused = pending !== undefined && !canImport && isSetUp !== undefined
   useEffect(() => {
     if (!isRefused) return
     pendingShareImport.set(undefined)

@@ -3,6 +3,7 @@ import type { HostCapabilities } from '#contract/requests/host.ts'
 import type { ThemeInstallResult } from '#common/themes/theme-listing.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { hostCapabilitiesQuery } from '#ui/foundation/host/host-capabilities.ts'
 import { themesBridge } from './themes-bridge.ts'
 
 type Client = Pick<BackendClient, 'app'>
@@ -15,14 +16,6 @@ export const userThemesQuery = (client: Client) =>
 
 export const rereadUserThemes = (queryClient: QueryClient): Promise<void> =>
   queryClient.invalidateQueries({ queryKey: queryKeys.userThemes(), exact: true })
-
-const hostCapabilitiesQuery = (client: Client) =>
-  queryOptions({
-    queryKey: queryKeys.hostCapabilities(),
-    queryFn: () => client.app.getHostCapabilities(),
-    staleTime: Infinity,
-    refetchOnWindowFocus: false,
-  })
 
 const themeCapabilitiesQuery = () =>
   queryOptions({

@@ -19,7 +19,7 @@ test("a window on another machine lists this computer's themes, and asks before 
       bindingKind: 'remote',
       themes: {
         list: async () => listingOf(...here),
-        capabilities: async () => ({ folder: '/themes', trash: true, gallery: false }),
+        capabilities: async () => ({ folder: '/themes', trash: true, gallery: false, taskSharing: false }),
         hostOwned: async () => [],
         async installFromHost(_text, file, options) {
           if (!(options as { replace?: boolean }).replace) return { status: 'exists', file }

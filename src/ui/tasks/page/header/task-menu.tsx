@@ -12,9 +12,9 @@ import {
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useCanShareTasks } from '#ui/foundation/host/host-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
-import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import type { TaskGroupTarget } from '#ui/tasks/dialogs/groups/task-group-dialog.tsx'
 import { usePageCommand } from '../commands/use-workspace-commands.ts'
@@ -36,7 +36,7 @@ export function TaskMenu({ task, onRename, onRestore, onDeleted }: TaskMenuProps
   const [cleanup, setCleanup] = useState<'archive' | 'delete' | null>(null)
   const [groupTarget, setGroupTarget] = useState<TaskGroupTarget | null>(null)
   const [isSharing, setSharing] = useState(false)
-  const canShare = useAuthState().data?.serviceConfigured === true
+  const canShare = useCanShareTasks()
   const isArchived = task.status === 'archived'
   usePageCommand('rename-task', onRename)
   usePageCommand('delete-task', () => setCleanup('delete'))
