@@ -44,7 +44,12 @@ export async function startBrowser({ args }: { args?: string[] } = {}): Promise<
       // The page hands in its code after it has loaded; whoever led it elsewhere before that would lose the sign-in.
       await page.waitForURL((url) => !url.searchParams.has('bootstrap'), { timeout: 120_000 })
       // A test that holds requests from the moment in which the service worker takes the page over would see none of them.
-      await page.waitForFunction(() => navigator.serviceWorker.controller !== null)
+      // It takes none over before its person has signed in to the account service.
+      await page.waitForFunction(
+        () =>
+          navigator.serviceWorker.controller !== null ||
+          document.querySelector('[data-slot="sign-in-screen"]') !== null,
+      )
       return page
     },
     async [Symbol.asyncDispose]() {
