@@ -16,7 +16,7 @@ import { BranchList, type BranchListHandle } from './branch-list.tsx'
 import { BranchNameField } from './branch-name-field.tsx'
 import { branchNameState, useBranchNameSuggestion, usePrefixDroppedFor } from './branch-name.ts'
 import styles from './branch-picker.module.css'
-import { listPickableBranches, useBranchList, type PickableBranch } from './branch-reads.ts'
+import { listPickableBranches, localBranchName, useBranchList, type PickableBranch } from './branch-reads.ts'
 import { SlotPopover } from './occupancy-card.tsx'
 import { handlePickerKey, skippedByPickerKeys } from './picker-keys.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from './strategy-value.ts'
@@ -85,6 +85,14 @@ function PickerContent({
     const kept = isNew ? { branchName, ...(upstreamRemote && { upstreamRemote }) } : { branchName: '' }
     onChange({ strategy: next, branch, worktree, ...kept }, 'person')
   }
+  function changeMode(next: Mode): void {
+    // What is chosen already may hold more than its mode, such as the pull request that it came from.
+    if (next === mode) return
+    // The head of a pull request may lie in a fork, and then there is no such branch here.
+    const known = (records ?? []).find(({ name }) => localBranchName(records ?? [], name) === value.branch)
+    const branch = value.strategy === 'pr-branch' ? (known?.name ?? null) : value.branch
+    choose(next, next === 'branch' ? (branch ?? currentOf(branches)) : branch)
+  }
   function pick({ name }: PickableBranch): void {
     choose(mode === 'branch' ? 'branch' : 'new-branch', name)
     onClose()
@@ -152,13 +160,7 @@ function PickerContent({
       {records && branches.length === 0 && <p className={styles.note}>{t('taskComposer.branches.empty')}</p>}
       <div role="group" aria-label={t('taskComposer.branches.mode')} className={styles.modes}>
         {modes.map(([each, label]) => (
-          <Button
-            key={each}
-            variant="ghost"
-            size="xs"
-            aria-pressed={mode === each}
-            onClick={() => choose(each, each === 'branch' ? (value.branch ?? currentOf(branches)) : value.branch)}
-          >
+          <Button key={each} variant="ghost" size="xs" aria-pressed={mode === each} onClick={() => changeMode(each)}>
             {label}
           </Button>
         ))}

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import type { RepoStrategyValue } from '../staged-resources.ts'
+import { StrategyPicker } from './strategy-picker.tsx'
+
+test('a task keeps its pull request until another way to work is chosen, which asks for no branch of a fork', async () => {
+  const onChange = vi.fn<(value: RepoStrategyValue) => void>()
+  const value = {
+    strategy: 'pr-branch',
+    branch: 'fix',
+    worktree: true,
+    branchName: '',
+    headRepo: { owner: 'eve' },
+  } as const
+  const Picker = () => (
+    <StrategyPicker repo={{ id: 'r', path: '/shop' }} value={value} onChange={onChange}>
+      <button type="button">Branch</button>
+    </StrategyPicker>
+  )
+  await openTestWindow({
+    pages: { dashboard: Picker },
+    client: {
+      app: { getRepos: async () => [{ id: 'r', name: 'shop', path: '/shop', trusted: true }] as never },
+      git: {
+        branchList: async () => [{ name: 'trunk', current: true, remote: false, committedAt: '1' }] as never,
+        discoverWorktrees: async () => [],
+      } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'Branch', exact: true }).click()
+  await expect.element(page.getByRole('button', { name: 'trunk' })).toBeVisible()
+  await page.getByRole('button', { name: 'Use it' }).click()
+  expect(onChange).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'New branch' }).click()
+  expect(onChange.mock.calls[0]![0]).toEqual({ strategy: 'new-branch', branch: null, worktree: true, branchName: '' })
+})
