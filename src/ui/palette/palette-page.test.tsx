@@ -177,6 +177,15 @@ test('words that were found in a chat are shown where they stand in it', async (
   expect(asked).toEqual([['chat', { anchor, query: 'zebra' }]])
 })
 
+test.each<[string, () => Promise<typeof found>]>([
+  ['the index can’t be opened', async () => ({ ...found, status: 'unavailable', sessions: [] })],
+  ['the search fails', () => Promise.reject(new Error('The disk is full'))],
+])('nobody is told that no conversation has their words when %s', async (_why, searchTranscripts) => {
+  await openPalette('zebra', { agent: { searchTranscripts } })
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await expect.element(page.getByText('The conversations could not be searched.')).toBeVisible()
+})
+
 test('Enter opens nothing that an earlier text has found', async () => {
   const { close } = await openPalette('zebra', {
     agent: {

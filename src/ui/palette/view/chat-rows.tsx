@@ -1,4 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
@@ -8,10 +9,16 @@ import { groupTranscriptHits } from '#ui/session/transcript/hits/hit-groups.ts'
 import { TranscriptHitGroups } from '#ui/session/transcript/hits/transcript-hit-groups.tsx'
 import { jumpRequests } from '#ui/session/transcript/stream/jump-requests.ts'
 import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
-import { useTranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
+import { useTranscriptSearchPages, type TranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
 import { scopeTaskId } from '../palette-view.ts'
 import { usePaletteQuery, useResultsKey, type PaletteFrame } from './frame.ts'
 import styles from './palette.module.css'
+
+/** Any other answer comes from a search that did not take place. */
+const noteKeys: Partial<Record<TranscriptSearchPages['status'], PlainMessageKey>> = {
+  ok: 'goToTranscript.empty',
+  'too-short': 'goToTranscript.typeToSearch',
+}
 
 export function ChatRows({ frame }: { frame: PaletteFrame }) {
   const { view, close } = frame
@@ -39,9 +46,7 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
     <>
       {pending && groups.length === 0 && <LoadingStatus label={t('common.loading')} />}
       {!pending && groups.length === 0 && (
-        <p className={styles.note}>
-          {t(status === 'too-short' ? 'goToTranscript.typeToSearch' : 'goToTranscript.empty')}
-        </p>
+        <p className={styles.note}>{t(noteKeys[status] ?? 'goToTranscript.failed')}</p>
       )}
       <TranscriptHitGroups
         groups={groups}

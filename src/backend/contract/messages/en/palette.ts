@@ -76,6 +76,7 @@ export const palette = {
   'goToFile.truncated': 'There are more files than are searched.',
   'goToFile.typeToSearch': 'Type a part of the file’s name or path.',
   'goToTranscript.empty': 'No conversation has these words.',
+  'goToTranscript.failed': 'The conversations could not be searched.',
   'goToTranscript.indexing': '{done} of {total} conversations are searched so far.',
   'goToTranscript.typeToSearch': 'Type a word that was said.',
   'goToTranscript.untitled': 'Untitled conversation',

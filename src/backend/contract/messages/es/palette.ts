@@ -77,6 +77,7 @@ export const palette: TranslationOf<typeof english> = {
   'goToFile.truncated': 'Hay más archivos de los que se buscan.',
   'goToFile.typeToSearch': 'Escribe una parte del nombre o la ruta.',
   'goToTranscript.empty': 'Ninguna conversación tiene estas palabras.',
+  'goToTranscript.failed': 'No se pudo buscar en las conversaciones.',
   'goToTranscript.indexing': 'Se ha buscado en {done} de {total} conversaciones.',
   'goToTranscript.typeToSearch': 'Escribe una palabra que se dijera.',
   'goToTranscript.untitled': 'Conversación sin título',
