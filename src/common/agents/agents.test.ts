@@ -194,6 +194,12 @@ describe('plan usage', () => {
     ).toBe(windows)
     expect(merged.snapshot.usedCredits).toBe(known === fetched ? 8 : undefined)
   })
+
+  test('a window keeps the time of its own reading, however often sessions report others', () => {
+    const once = mergeUsageSnapshots(fetched, snapshot(200, ['5h', 9]))!.snapshot
+    const twice = mergeUsageSnapshots(once, snapshot(300, ['5h', 10]))!.snapshot
+    expect(twice.windows.map(({ readAt }) => readAt)).toEqual([300, 100, 100])
+  })
 })
 
 describe('accounts to go on with', () => {

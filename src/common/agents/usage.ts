@@ -173,7 +173,8 @@ export function mergeUsageSnapshots(fetched: UsageSnapshot | null, session: Usag
     : session.windows.filter(({ kind }) => !fetchedPlan.some((window) => window.kind === kind))
   if (candidates.length === 0) return { snapshot: fetched, source: 'fetched' }
 
-  const readWithFetched = (window: UsageWindow) => ({ ...window, readAt: fetched.fetchedAt })
+  // What was merged before holds windows that are older than itself.
+  const readWithFetched = (window: UsageWindow) => ({ readAt: fetched.fetchedAt, ...window })
   const planWindows = planWindowKinds.flatMap((kind) => {
     const reported = candidates.find((window) => window.kind === kind)
     if (!reported) return fetchedPlan.filter((window) => window.kind === kind).map(readWithFetched)
