@@ -56,6 +56,8 @@ test.each([
   ['add a login page and', 'Add a login page'],
   ['\n  \n  fix   the\tbuild. Then deploy it', 'Fix the build'],
   ['Update v1.2.3 of the client', 'Update v1.2.3 of the client'],
+  ['1. Fix the login. It fails\n2. Test it', '1. Fix the login'],
+  ['Hi! Please fix the build; it fails', 'Hi! Please fix the build'],
   [
     'Rewrite the settings page so that every label lines up with its control',
     'Rewrite the settings page so that every label',

@@ -1,7 +1,7 @@
 const maxTitleLength = 50
 
-/** The end of a sentence or of a thought. */
-const titleBreak = /[.!?](?=\s)|;|\s[–—-](?=\s)/
+/** Up to the end of a sentence or of a thought. One word alone ("Hi!", the "1." of a list) says nothing yet. */
+const firstThought = /^\S+\s+\S.*?(?=[.!?]\s|;|\s[–—-]\s)/
 const trailingPunctuation = /[\s.,;:!?…([{<–—-]+$/
 /** Words that lead on to something; a title must not end in one. */
 const smallWords = new Set(
@@ -10,8 +10,8 @@ const smallWords = new Set(
 
 /** Names a session by its first prompt. Empty when the prompt says nothing. */
 export function sessionTitleFromPrompt(prompt: string): string {
-  const line = prompt.split(/\r\n?|\n/).find((candidate) => candidate.trim() !== '') ?? ''
-  const thought = line.trim().split(titleBreak, 1)[0]!.replace(/\s+/g, ' ').trim()
+  const line = (prompt.split(/\r\n?|\n/).find((candidate) => candidate.trim() !== '') ?? '').trim()
+  const thought = (firstThought.exec(line)?.[0] ?? line).replace(/\s+/g, ' ').trim()
   const title = dropLooseEnd(shorten(thought))
   // An address stays as it is.
   return title.replace(/^[a-z](?!\w*:\/\/)/, (letter) => letter.toUpperCase())
