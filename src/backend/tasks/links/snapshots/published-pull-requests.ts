@@ -7,6 +7,7 @@ import type { ProviderReads } from '#backend/providers/data/reads/provider-reads
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { remoteMatchesPublishedPr, type CodeChangePublished } from './code-change-notice.ts'
+import { findLinkBindings } from './link-bindings.ts'
 
 interface PublishingSession {
   id: string
@@ -38,6 +39,8 @@ export function createPublishedPrCapture({
     const listed = await git.listRemotes(session.worktreePath)
     const remotes = isSelfHostedProvider(providerId) ? resolveLinkHosts(listed, await provider.listProviders()) : listed
     if (!remotes.some((remote) => remoteMatchesPublishedPr(remote, notice))) return false
+    // The task may hold it under another spelling of its address, or have set it aside.
+    if (findLinkBindings(db.listTaskLinks(taskId), url).length > 0) return false
     const provenance = { addedBy: 'agent', sessionId: session.id } as const
     return db.addTaskPrLink(taskId, { url, providerId, identifier, scopeRepoId: session.repoId || null, provenance })
   }

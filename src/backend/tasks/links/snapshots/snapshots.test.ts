@@ -2,8 +2,12 @@ import { expect, test } from 'vitest'
 import { classifyLink } from '#common/providers/addresses/classify-link.ts'
 import { parseGitHubIssueUrl } from '#common/providers/addresses/github-issue-url.ts'
 import type { ProviderIssue } from '#common/providers/rows.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { parseCodeChangePublished } from './code-change-notice.ts'
 import { toIssueSnapshot } from './item-snapshots.ts'
+import { createPublishedPrCapture } from './published-pull-requests.ts'
 
 test.each([
   ['github', 'https://github.com/Owner/Repo/pull/12/', 'owner/repo', true],
@@ -21,6 +25,37 @@ test.each([
   const notice = { provider, url, repo, identifier: '12' }
   const line = `[log] Unexpected case: ${JSON.stringify({ type: 'system', subtype: 'code_change_published', ...notice })}`
   expect(parseCodeChangePublished(line)).toEqual(isTaken ? notice : undefined)
+})
+
+test('a pull request that the task holds under another spelling of its address is not linked twice', async () => {
+  using stored = openTestDatabase()
+  stored.addTasks('t')
+  const { database: db } = stored
+  const { logger } = createRecordingLogger()
+  const capture = createPublishedPrCapture({
+    db,
+    events: new BackendEventEmitter(),
+    logger,
+    provider: { listProviders: async () => [] },
+    git: {
+      listRemotes: async () => [
+        { name: 'origin', url: 'https://github.com/o/r.git', host: 'github.com', owner: 'o', repoName: 'r' },
+      ],
+    },
+    onAttached: async () => {},
+  })
+  const publish = (number: number) =>
+    capture(
+      { id: 's', taskId: 't', repoId: 'r', worktreePath: '/r' },
+      { provider: 'github', url: `https://github.com/o/r/pull/${number}`, repo: 'o/r', identifier: `${number}` },
+    )
+  db.attachTaskLink('t', { url: 'https://github.com/O/r/pull/1/files', kind: 'pr', provider: 'github' })
+  await publish(1)
+  await publish(2)
+  expect(db.listTaskLinks('t').map(({ link }) => link.url)).toEqual([
+    'https://github.com/O/r/pull/1/files',
+    'https://github.com/o/r/pull/2',
+  ])
 })
 
 test.each([
