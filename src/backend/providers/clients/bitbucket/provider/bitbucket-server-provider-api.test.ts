@@ -57,13 +57,16 @@ test('a list that is not newest first is read by plain offsets', async () => {
   expect((await t.readAll(4)).data.map(({ number }) => number)).toEqual([9, 8, 7, 6, 5, 4, 3, 2, 1])
 })
 
-test('a pull request that the user may not see doubles none of the others', async () => {
+test.each([
+  { name: 'doubles no other in short pages', pageSize: 4, runLength: 1 },
+  { name: 'costs no other that was updated in one moment', pageSize: 30, runLength: 3 },
+])('a pull request that the user may not see $name', async ({ pageSize, runLength }) => {
   await using t = await start()
-  for (let n = 0; n < 40; n++) t.server.addPullRequest('ACME/app')
-  const hidden = 39
+  for (let n = 0; n < 100; n++) t.server.addPullRequest('ACME/app', { updatedAt: Math.floor(n / runLength) })
+  const hidden = 71
   t.changeLists(({ values }) => ({ values: values.filter((value) => (value as { id: number }).id !== hidden) }))
   const others = t.server.pullRequests.map(({ id }) => id).filter((id) => id !== hidden)
-  expect((await t.readAll(4)).data.map(({ number }) => number).sort((a, b) => a - b)).toEqual(others)
+  expect((await t.readAll(pageSize)).data.map(({ number }) => number).sort((a, b) => a - b)).toEqual(others)
 })
 
 test('a list that does not say where it goes on is cut short, and one that goes back fails', async () => {

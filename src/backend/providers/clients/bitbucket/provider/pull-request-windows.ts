@@ -137,7 +137,8 @@ export async function readOffsetWindow(
 
   for (let offset = windowStart; ;) {
     const page = await read(offset)
-    const room = windowEnd - offset
+    // The next window may be read in the order of updates again, and then leaves out a run that started in this one.
+    const room = endOfRun(page.values, windowEnd - offset)
     if (page.isLastPage) {
       values.push(...page.values.slice(0, room))
       const hasNextPage = page.values.length > room
@@ -155,8 +156,16 @@ export async function readOffsetWindow(
     const isContiguous = next === offset + page.values.length
     values.push(...(isContiguous ? page.values.slice(0, room) : page.values))
     if (next >= windowEnd) {
-      return answer({ hasNextPage: true, canContinue: true, mayPassBoundary: !isContiguous && next > windowEnd })
+      const mayPassBoundary = next > windowEnd && (!isContiguous || offset + room > windowEnd)
+      return answer({ hasNextPage: true, canContinue: true, mayPassBoundary })
     }
     offset = next
   }
+}
+
+/** `count`, or more where a run goes on behind it. */
+function endOfRun(values: readonly ServerPullRequest[], count: number): number {
+  let end = count
+  while (values[end] && values[end]?.updatedDate === values[count - 1]?.updatedDate) end++
+  return end
 }
