@@ -209,6 +209,8 @@ interface NewBranchNameProps {
 
 function NewBranchName({ repoId, value, prompt, identifier, branchNames, onChange, onDone }: NewBranchNameProps) {
   const repo = useRepos().data?.find(({ id }) => id === repoId)
+  // A place keeps the name without the space that stands at its end before the next word.
+  const [text, setText] = useState(value.branchName)
   const enabled = value.branchName === ''
   const suggested = useBranchNameSuggestion({ repoId, prompt, identifier, enabled })
   const prefixDroppedFor = usePrefixDroppedFor(repo, branchNames)
@@ -221,10 +223,13 @@ function NewBranchName({ repoId, value, prompt, identifier, branchNames, onChang
       }}
     >
       <BranchNameField
-        text={value.branchName}
+        text={text}
         state={state}
         branchNames={branchNames}
-        onChange={(branchName) => onChange({ ...value, branchName }, 'person')}
+        onChange={(branchName) => {
+          setText(branchName)
+          onChange({ ...value, branchName }, 'person')
+        }}
       />
     </form>
   )

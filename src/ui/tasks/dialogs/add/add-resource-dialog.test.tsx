@@ -1,10 +1,43 @@
+import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { stagedAsResources } from '#ui/tasks/composer/new-task/staged-as-resources.ts'
 import { startStagedResources } from '#ui/tasks/composer/staged/start-staged.ts'
 import { AddResourceDialog } from './add-resource-dialog.tsx'
 import type { CollectTarget } from './dialog-input.ts'
+
+test('a new branch for a task is named as it was typed', async () => {
+  const repo = { id: 'r', name: 'shop', path: '/shop', aliases: [], trusted: true }
+  function TaskPage() {
+    const [isOpen, setOpen] = useState(true)
+    return (
+      isOpen && <AddResourceDialog mode="task" taskId="t" initialCategory="location" onClose={() => setOpen(false)} />
+    )
+  }
+  const createTaskWorktree = vi.fn<(taskId: string, config: unknown) => Promise<never>>(() => new Promise(() => {}))
+  await openTestWindow({
+    pages: { dashboard: TaskPage },
+    client: {
+      app: {
+        createTaskWorktree,
+        getRepos: async () => [repo],
+        listFsResources: async () => [],
+        listTaskResources: async () => [],
+        listTasks: async () => [],
+      } as never,
+      agent: { listSessions: async () => [] },
+      git: { branchList: async () => [], discoverWorktrees: async () => [] } as never,
+      provider: { listProviders: async () => [] } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'shop' }).click()
+  await page.getByRole('button', { name: /New branch/ }).click()
+  await page.getByLabelText('Name of the new branch').click()
+  await userEvent.keyboard('fix the cart{Enter}')
+  await page.getByRole('button', { name: 'Add 1' }).click()
+  await expect.poll(() => createTaskWorktree.mock.calls).toMatchObject([['t', { branchName: 'fix-the-cart' }]])
+})
 
 test('a folder that is taken away from a new task is gone once the dialog is saved', async () => {
   const folders = [{ resourceId: 'f', path: '/plans', name: 'plans' }]

@@ -1,7 +1,11 @@
+import { useQueryClient } from '@tanstack/react-query'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { settlePlace } from '#ui/tasks/composer/repo/settle-place.ts'
 import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
 import { useCreateTaskWorktree, useRemoveTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
@@ -18,6 +22,7 @@ interface CommitInput {
 /** Gives the task what was picked. Nobody waits for it: each failure is told by itself, when the dialog may be gone. */
 export function useCommitPicks({ target, resources, removeResources }: CommitInput): (picks: LocationPicks) => void {
   const t = useTranslation()
+  const reads = { client: useBackendClient(), queryClient: useQueryClient() }
   const { mutateAsync: createWorktree } = useCreateTaskWorktree({ failed: null })
   const { mutateAsync: bindFolder } = useBindTaskFsResource({ failed: null })
   const { mutateAsync: removeWorktree } = useRemoveTaskWorktree({ failed: null })
@@ -26,6 +31,9 @@ export function useCommitPicks({ target, resources, removeResources }: CommitInp
       if (isQuiet(err)) return
       toast.error({ title: t(`taskDetail.addDialog.locationList.${key}`, { name }), message: err.message, cause: err })
     })
+
+  const addPlace = async (taskId: string, config: RepoConfig) =>
+    createWorktree({ taskId, repoConfig: await settlePlace(config, '', reads) })
 
   return ({ picked, clones, removed }) => {
     for (const { item, configs } of picked) {
@@ -38,7 +46,7 @@ export function useCommitPicks({ target, resources, removeResources }: CommitInp
       for (const repoConfig of configs) {
         if (!isNewPlace(target, resources, item, repoConfig)) continue
         if (target.mode === 'collect') target.collect.onAddWorktree(repoConfig)
-        else run(createWorktree({ taskId: target.taskId, repoConfig }), 'addFailed', name)
+        else run(addPlace(target.taskId, repoConfig), 'addFailed', name)
       }
     }
     if (target.mode === 'collect') {
