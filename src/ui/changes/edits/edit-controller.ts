@@ -88,7 +88,9 @@ interface ItemEdit {
   resumed?: KeptEdit
   /** Until then, what the view has read may be older than what was saved. */
   settlesAt: number
-  ending?: 'saved' | 'discarded' | 'carried'
+  ending?: 'saved' | 'discarded'
+  /** The view that shows the file next goes on with it. That may be this one. */
+  isCarried?: boolean
 }
 
 interface HandedItem {
@@ -253,7 +255,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
     carry(path) {
       for (const [itemId, edit] of edits) {
         if (edit.path !== path) continue
-        if (edit.isEdited) edit.ending = 'carried'
+        if (edit.isEdited) edit.isCarried = true
         else if (edit.resumed) {
           kept.keep({ ...edit.resumed, isCarried: true })
           edits.delete(itemId)
@@ -273,7 +275,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       const edit = edits.get(item.id)
       const before = handed.get(item.id)
       if (!edit && !before) return item
-      const isArmed = edit !== undefined && (edit.ending === undefined || edit.ending === 'carried')
+      const isArmed = edit !== undefined && edit.ending === undefined
       const next = contentOf(item)
       const keeps = before?.isArmed && isArmed && next !== before.content && keepsContent(edit, next)
       const content = keeps ? before.content : next
@@ -316,6 +318,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
     onDocumentChange(itemId, editor) {
       const edit = edits.get(itemId)
       if (!edit?.clean) return
+      delete edit.isCarried
       edit.editor = editor
       if (!edit.isEdited && edit.incoming !== undefined && readText(edit) === edit.incoming) {
         setClean(edit, edit.incoming)
@@ -327,7 +330,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
     onEditorFinish(itemId, editor, accepted) {
       const edit = edits.get(itemId)
       if (!edit) return 'reject'
-      const { path, ending, baseHash } = edit
+      const { path, ending, baseHash, isCarried } = edit
       edits.delete(itemId)
       if (ending === 'saved') {
         // It stays until the view has read the file again.
@@ -335,17 +338,16 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         if (last) handed.set(itemId, { ...last, isArmed: false, item: accepted })
         return 'accept'
       }
-      const isEdited = edit.isEdited || ending === 'carried'
-      if (ending !== 'discarded' && isEdited && baseHash !== undefined) {
+      if (ending !== 'discarded' && edit.isEdited && baseHash !== undefined) {
         const caret = editor.getViewState().selections?.at(-1)?.start
         kept.keep({
           path,
           text: withoutByteOrderMark(editor.getText()),
           baseHash,
           ...(caret && { caret: { line: caret.line + 1, character: caret.character } }),
-          ...(ending === 'carried' && { isCarried: true }),
+          ...(isCarried && { isCarried }),
         })
-        if (ending !== 'carried') onSetAside(path)
+        if (!isCarried) onSetAside(path)
       }
       // Within the renderer's own update, which this would begin anew.
       queueMicrotask(announce)

@@ -242,6 +242,24 @@ test('an edit that is undone is none, and one whose file leaves the view can be 
   expect(disk()).toContain('agent')
 })
 
+test('an edit that was to go on in another view goes on in this one, where that stays, until it is saved', async () => {
+  const { edits, kept, type, close, disk } = await openEditor('file')
+  await type('three', ' mine')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  edits.carry(path)
+  edits.arm(path, path)
+  await type('four', ' too')
+  await expect.poll(() => edits.armedEditor(path)?.getLineText(4)).toBe('four too')
+  expect(edits.editedItems().length).toBe(1)
+
+  edits.carry(path)
+  expect(await edits.saveItem(path)).toBe('saved')
+  expect(disk()).toContain('three mine\nfour too\n')
+  close()
+  await expect.poll(() => edits.armedEditor(path)).toBeUndefined()
+  expect(kept.list()).toEqual([])
+})
+
 test.each(['file', 'diff'] as const)(
   'in a %s with both kinds of line ends nobody types, and whoever clicks into it hears why',
   async (kind) => {
