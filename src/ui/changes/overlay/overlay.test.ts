@@ -1,7 +1,14 @@
 import { describe, expect, test } from 'vitest'
-import type { LandedFile } from '#common/git/branch-sync.ts'
+import type { LandedFile, LandedGroup, LandedOnTarget } from '#common/git/branch-sync.ts'
 import { fitSelection, type FitInput } from './controller/fit-selection.ts'
-import { countFates, fateOfIncoming, incomingScope, offeredFilter } from './incoming/incoming-files.ts'
+import {
+  countFates,
+  fateOfIncoming,
+  groupKey,
+  groupOf,
+  incomingScope,
+  offeredFilter,
+} from './incoming/incoming-files.ts'
 import { nextReads, readsOfWindow, type WindowInput } from './viewer/reading-window.ts'
 
 describe('few of many files are read', () => {
@@ -90,4 +97,25 @@ test('new files of the target are told by what the branch did to them', () => {
   // Commits without any such file show all that they have.
   const counts = countFates([files[1]!], fateOf)
   expect([offeredFilter('overlap', counts, true), offeredFilter('conflict', counts, true)]).toEqual(['all', 'conflict'])
+})
+
+test('the commits that the person chose stay chosen while the target gains others', () => {
+  const commitsOf = (pullRequest: number | null, ...shas: string[]) => {
+    const commits = shas.map((sha) => ({ sha, summary: sha, message: sha, author: 'Ada', date: 0 }))
+    const range = { from: 'base', to: shas[0]! }
+    return { pullRequest, title: '', date: 0, commits, merge: false, files: [], range } satisfies LandedGroup
+  }
+  const chosen = [commitsOf(7, 'c', 'b'), commitsOf(null, 'a')]
+  const landed: LandedOnTarget = {
+    target: 'main',
+    mergeBaseSha: 'base',
+    targetTipSha: 'e',
+    total: 5,
+    truncated: false,
+    mergeBaseDate: null,
+    files: [],
+    groups: [commitsOf(null, 'e'), commitsOf(8, 'd'), ...chosen],
+  }
+  expect(chosen.map((group) => groupOf(landed, groupKey(group)).range.to)).toEqual(['c', 'a'])
+  expect(groupOf(landed, 'all').range).toEqual({ from: 'base', to: 'e' })
 })

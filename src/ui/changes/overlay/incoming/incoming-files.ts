@@ -1,4 +1,4 @@
-import type { LandedFile, LandedOnTarget } from '#common/git/branch-sync.ts'
+import type { LandedFile, LandedGroup, LandedOnTarget } from '#common/git/branch-sync.ts'
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 
@@ -68,11 +68,18 @@ export const offeredFilter = (
   isChecking: boolean,
 ): IncomingFilter => (counts[chosen] > 0 || (chosen === 'conflict' && isChecking) ? chosen : 'all')
 
-/** The new commits that are shown: all, or those that came together. */
-export type IncomingGroup = 'all' | number
+/** The new commits that are shown: `all`, or the `groupKey` of those that came together. */
+export type IncomingGroup = string
+
+/** Stays the same while the target gains more commits. */
+export const groupKey = ({ pullRequest, commits }: LandedGroup): IncomingGroup =>
+  pullRequest === null ? (commits[0]?.sha ?? '') : `#${pullRequest}`
+
+export const findGroup = (groups: readonly LandedGroup[], chosen: IncomingGroup): LandedGroup | undefined =>
+  groups.find((group) => groupKey(group) === chosen)
 
 export function groupOf({ groups, files, mergeBaseSha, targetTipSha }: LandedOnTarget, chosen: IncomingGroup) {
-  const group = chosen === 'all' ? undefined : groups[chosen]
+  const group = findGroup(groups, chosen)
   // Commits that others lie between have no range of their own.
   return group?.range
     ? { files: group.files, range: group.range }

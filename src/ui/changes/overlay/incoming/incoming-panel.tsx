@@ -25,7 +25,7 @@ import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
-import type { IncomingFate, IncomingFilter } from './incoming-files.ts'
+import { findGroup, groupKey, type IncomingFate, type IncomingFilter } from './incoming-files.ts'
 import styles from './incoming.module.css'
 import type { IncomingView } from './use-incoming.ts'
 
@@ -46,7 +46,7 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
   const { compareUrl, providerId } = useTargetRemote(repoPath) ?? {}
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(`incoming:${repoPath}`, true)
-  const group = choice.group === 'all' ? undefined : landed?.groups[choice.group]
+  const group = findGroup(landed?.groups ?? [], choice.group)
   const shownFiles = files.summary?.files
   const treeFiles = useMemo(
     () => (shownFiles ?? []).map((file) => ({ ...file, key: { path: file.path, section: 'incoming' } })),
@@ -99,14 +99,14 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
           <GroupRow isChosen={false} onChoose={onLeave}>
             {t('changesOverlay.incoming.groupYours')}
           </GroupRow>
-          <GroupRow isChosen={choice.group === 'all'} onChoose={() => choose({ group: 'all' })}>
+          <GroupRow isChosen={!group} onChoose={() => choose({ group: 'all' })}>
             {t(allTexts[choice.filter])}
           </GroupRow>
-          {landed.groups.map((each, index) => (
+          {landed.groups.map((each) => (
             <GroupRow
-              key={each.commits[0]?.sha ?? index}
-              isChosen={choice.group === index}
-              onChoose={() => choose({ group: index })}
+              key={groupKey(each)}
+              isChosen={each === group}
+              onChoose={() => choose({ group: groupKey(each) })}
               tip={groupTip(t, each)}
               link={groupLink(t, hosted, each)}
             >

@@ -76,8 +76,8 @@ export function ReviewViewer(props: ReviewViewerProps) {
   const { stack, fileView, taskId, worktree, view, shownView, only, edits } = props
   const t = useTranslation()
   const { scope, files, line, rows, shown, isListed, incoming } = view
-  const targetTip = incoming.view?.landed?.targetTipSha
   const { source, error, retry, isPending } = files
+  const onTarget = incoming.view && source?.kind === 'range' ? source.to : undefined
   const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
   const parent = source?.kind === 'range' ? source.from : line.commits.find(isCommitOf(source))?.parents[0]
   const workingCopy = useWorkingCopy({ repoPath: worktree.path, source, parent })
@@ -113,7 +113,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
     step: stepInFile,
     commentOnSelection: () => fileCode?.commentOnSelection() ?? false,
     toggleWorkingCopy() {
-      if (scope.kind !== 'commits' || targetTip !== undefined) return
+      if (scope.kind !== 'commits' || onTarget !== undefined) return
       if (isOnDisk) showCommitted()
       else showOnDisk()
     },
@@ -121,13 +121,13 @@ export function ReviewViewer(props: ReviewViewerProps) {
 
   if (shownView === 'file' && only) {
     const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
-    const revision = targetTip ?? (isOnDisk ? undefined : commit)
+    const revision = onTarget ?? (isOnDisk ? undefined : commit)
     const shownRevision =
       revision === undefined ? workingRevision : ({ scope: { commit: revision }, pinned: true } as const)
     return (
       <FileReviewContext
         value={{
-          home: targetTip === undefined ? home : noHome,
+          home: onTarget === undefined ? home : noHome,
           path: only.path,
           revision: shownRevision,
           closeView: props.closeView,
@@ -142,11 +142,11 @@ export function ReviewViewer(props: ReviewViewerProps) {
           row={onlyRow}
           source={fileSource}
           revision={revision ?? null}
-          isIncoming={targetTip !== undefined}
+          isIncoming={onTarget !== undefined}
           since={sinceOf(view, sinceCommit)}
           line={isOnDisk ? workingCopy.shown?.line : props.start?.line}
           edits={edits}
-          onEditWorkingCopy={targetTip === undefined ? showOnDisk : undefined}
+          onEditWorkingCopy={onTarget === undefined ? showOnDisk : undefined}
           onShowCommitted={commit !== undefined && isOnDisk ? showCommitted : undefined}
           onView={(next) => setCodeView(next && { ...next, path: only.path })}
           onCarryRefused={() => props.onCarryRefused('file', only.path)}
