@@ -201,3 +201,17 @@ test('an expression that takes for ever ends with the next key', async () => {
   await field.fill('fre.h')
   await expect.element(screen.getByText('1 of 2', { exact: true })).toBeVisible()
 })
+
+test('whoever reads code scrolls it with the keys', async () => {
+  const { surface } = await openStack(100)
+  const { root, scroller } = surface
+  root.focus()
+  for (const [key, isThere] of [
+    ['{PageDown}', (top: number) => top > 400],
+    ['{End}', (top: number) => top > 10_000],
+    ['{Home}', (top: number) => top === 0],
+  ] as const) {
+    await userEvent.keyboard(key)
+    await expect.poll(() => isThere(scroller!.scrollTop)).toBe(true)
+  }
+})

@@ -1,6 +1,6 @@
 import { i18n } from '@pierre/diffs'
 import { CodeView, useWorkerPool, type CodeViewHandle, type ControlledCodeViewProps } from '@pierre/diffs/react'
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -17,6 +17,7 @@ import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
 import styles from './code-stack.module.css'
 import { createCodeSurface, type Viewer } from './code-surface.ts'
 import { diffPriming, type PrimeDiff } from './diff-priming.ts'
+import { scrollTargetOf } from './scroll-keys.ts'
 import { useColouredItems } from './use-coloured-items.ts'
 import { followSidewaysWheel, followWheel } from './wheel.ts'
 
@@ -244,9 +245,27 @@ function Stack({
     }
   }, [options, split, wrap, texts, rows, t])
 
+  /** The browser scrolls only what has the focus itself, or is around it. */
+  function scrollByKey(event: KeyboardEvent) {
+    const { ctrlKey, metaKey, altKey, target, currentTarget } = event
+    if (!viewer || event.defaultPrevented || target !== currentTarget || ctrlKey || metaKey || altKey) return
+    const [top, height] = [viewer.getScrollTop(), viewer.getHeight()]
+    const position = scrollTargetOf(event, { top, height, maxTop: viewer.getScrollHeight() - height })
+    if (position === undefined) return
+    event.preventDefault()
+    viewer.scrollTo({ type: 'position', position })
+  }
+
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- code is selected and copied with the keys
-    <div ref={root} role="group" aria-label={label} tabIndex={0} className={styles.stack}>
+    <div
+      ref={root}
+      role="group"
+      aria-label={label}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- code is selected and copied with the keys
+      tabIndex={0}
+      className={styles.stack}
+      onKeyDown={scrollByKey}
+    >
       <CodeView<ViewerAnnotation>
         {...view}
         ref={setHandle}

@@ -37,7 +37,7 @@ const userScrolls = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const
 export interface ScrollMemory {
   save: (path: string, offset: ScrollOffset) => void
   /** What is saved until the person scrolls themselves would be a place on the way. */
-  restore: (path: string, scroller: HTMLElement) => ScrollRestore
+  restore: (path: string, view: HTMLElement) => ScrollRestore
   /** False once the person scrolls themselves. */
   isRestoring: () => boolean
 }
@@ -49,11 +49,11 @@ export function createScrollMemory(): ScrollMemory {
     save(path, offset) {
       if (!endRestoring) offsets.set(path, offset)
     },
-    restore(path, scroller) {
+    restore(path, view) {
       endRestoring?.()
       const target = offsets.get(path)
       if (!target) return { kind: 'settled' }
-      const stops = userScrolls.map((type) => listen(scroller, type, () => endRestoring?.(), { passive: true }))
+      const stops = userScrolls.map((type) => listen(view, type, () => endRestoring?.(), { passive: true }))
       endRestoring = () => {
         for (const stop of stops) stop()
         endRestoring = undefined

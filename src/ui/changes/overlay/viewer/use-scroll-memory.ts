@@ -15,7 +15,7 @@ export function useScrollMemory(surface: SelectionSurface | undefined, shown: st
   useEffect(() => {
     const scroller = surface?.scroller
     if (!scroller || !hasBegun) return
-    let state = memory.restore(shown, scroller)
+    let state = memory.restore(shown, surface.root)
     let frame = 0
     const step = () => {
       if (!memory.isRestoring()) return
