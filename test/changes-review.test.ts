@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -117,6 +117,23 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
 
   writeFileSync(join(worktreePath, 'notes.md'), '# Notes\n\nThe total is a *sum*.\n')
   await review.locator('[data-item-path="notes.md"]').waitFor()
+  // Whoever stays for an unsaved edit isn't led away from it once the agent goes on.
+  await changed.click()
+  await expect.poll(isTyping, { timeout: 60_000 }).toBe(true)
+  await page.keyboard.type('0')
+  await review.getByText('Unsaved', { exact: true }).first().waitFor()
+  await page.keyboard.press('F7')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await changed.click()
+  await expect.poll(isTyping).toBe(true)
+  const draft = join(worktreePath, 'draft.md')
+  writeFileSync(draft, '')
+  await review.locator('[data-item-path="draft.md"]').waitFor()
+  expect(await isTyping()).toBe(true)
+  rmSync(draft)
+  await review.locator('[data-item-path="draft.md"]').waitFor({ state: 'detached' })
+  await review.getByRole('button', { name: 'Discard', exact: true }).click()
+  await review.getByText('Unsaved', { exact: true }).first().waitFor({ state: 'detached' })
   await review.getByRole('checkbox', { name: 'Stage all changes' }).click()
   await review.getByText('2 of 2 staged').waitFor()
   expect(await git('status', '--porcelain')).toBe('A  notes.md\nM  src/cart.ts')

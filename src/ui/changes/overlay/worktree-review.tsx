@@ -193,14 +193,17 @@ export function WorktreeReview({
   })
 
   /** Answers whether there is another file that way. */
-  function stepFile(delta: Direction): boolean {
-    const order = (incoming.view ? incomingList.current : list.current)?.order() ?? []
+  function stepFile(delta: Direction, onShown?: () => void): boolean {
+    const shownList = incoming.view ? incomingList.current : list.current
+    const order = shownList?.order() ?? []
     const listed = order.length > 0 ? order : keys
     const at = listed.findIndex(({ path }) => path === selected.selection.at(delta === 1 ? -1 : 0)?.path)
     const next = at < 0 ? listed.at(delta === 1 ? 0 : -1) : listed[at + delta]
     if (!next) return false
-    select({ type: 'reset', to: next })
-    list.current?.revealPath(next.path)
+    select({ type: 'reset', to: next }, () => {
+      shownList?.revealPath(next.path)
+      onShown?.()
+    })
     return true
   }
 

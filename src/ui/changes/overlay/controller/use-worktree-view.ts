@@ -107,11 +107,14 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
       : undefined,
   })
 
-  /** Only files that are shown keep their edits open. */
-  function select(action: ListSelectionAction<FileKey>) {
+  /** Only files that are shown keep their edits open, so the person may stay where they are. */
+  function select(action: ListSelectionAction<FileKey>, onSelected?: () => void) {
     const next = new Set(listSelectionReducer(selected, action).selection.map(({ path }) => path))
     const dropped = edits.editedItems().flatMap(({ path }) => (next.has(path) ? [] : [path]))
-    leave(() => changeSelection(action), dropped)
+    leave(() => {
+      changeSelection(action)
+      onSelected?.()
+    }, dropped)
   }
 
   function dispatch(action: ChangesPanelAction) {

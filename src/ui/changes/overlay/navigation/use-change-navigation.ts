@@ -14,7 +14,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { changeBlocksOf, moveFromAnchor, type ChangeAnchor, type ChangeBlock, type Direction } from './change-blocks.ts'
 
-interface NavigationOptions {
+export interface ChangeNavigationOptions {
   repoPath: string
   /** Null while there is nothing to step through. */
   source: DiffSource | null
@@ -27,8 +27,8 @@ interface NavigationOptions {
   selection: CodeSelectionController | undefined
   /** Of the one file that is shown whole, and not as its changes. */
   wholeId?: string | undefined
-  /** Shows the next file of the list, if there is one. */
-  onEdge: (direction: Direction) => boolean
+  /** Shows the next file of the list, if there is one. An unsaved edit may keep the person here. */
+  onEdge: (direction: Direction, onShown: () => void) => boolean
 }
 
 /** A step leads to the next file, whose text may not be there yet. */
@@ -38,7 +38,7 @@ interface Entering {
 }
 
 /** Goes from change to change, and on to the next file. Files are read on the way, one after the other. */
-export function useChangeNavigation(options: NavigationOptions): (direction: Direction) => void {
+export function useChangeNavigation(options: ChangeNavigationOptions): (direction: Direction) => void {
   const { repoPath, source, section, rows, diffOf, surface, selection, wholeId, onEdge } = options
   const client = useBackendClient()
   const queryClient = useQueryClient()
@@ -137,8 +137,8 @@ export function useChangeNavigation(options: NavigationOptions): (direction: Dir
       toast.error({ id: 'change-not-read', title, message: errorMessage(err), cause: err })
       return
     }
-    if (rows.length < 2 && onEdge(direction)) walk.current.entering = { direction }
-    else announceText(translate('changesOverlay.noMoreChanges'))
+    const hasNext = rows.length < 2 && onEdge(direction, () => (walk.current.entering = { direction }))
+    if (!hasNext) announceText(translate('changesOverlay.noMoreChanges'))
   }
 
   const enter = useEffectEvent(() => {

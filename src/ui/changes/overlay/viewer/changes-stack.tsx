@@ -36,7 +36,7 @@ import {
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
 import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
-import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
+import { useChangeNavigation, type ChangeNavigationOptions } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
 import { isLink } from './file-notes.ts'
 import { useReadingWindow } from './use-reading-window.ts'
@@ -85,8 +85,7 @@ export interface ChangesStackProps {
   conflicted: ReadonlySet<string>
   collapsed: ReadonlySet<string>
   onToggle: (path: string) => void
-  /** Shows the next file of the list, if there is one. */
-  onEdge: (direction: Direction) => boolean
+  onEdge: ChangeNavigationOptions['onEdge']
   /** What was typed into the whole file can't go on among its changes. */
   onCarryRefused: (path: string) => void
 }

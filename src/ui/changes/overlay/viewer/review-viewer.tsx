@@ -17,9 +17,8 @@ import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useWorkingCopy } from '../controller/use-working-copy.ts'
 import type { WorktreeView } from '../controller/use-worktree-view.ts'
-import type { Direction } from '../navigation/change-blocks.ts'
 import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
-import { useChangeNavigation } from '../navigation/use-change-navigation.ts'
+import { useChangeNavigation, type ChangeNavigationOptions } from '../navigation/use-change-navigation.ts'
 import type { ViewerView } from '../review-header.tsx'
 import { ChangesStack, type StackHandle } from './changes-stack.tsx'
 import { FilePane } from './file-pane.tsx'
@@ -51,7 +50,7 @@ interface ReviewViewerProps {
   conflicted: ReadonlySet<string>
   collapsed: ReadonlySet<string>
   onToggle: (path: string) => void
-  onEdge: (direction: Direction) => boolean
+  onEdge: ChangeNavigationOptions['onEdge']
   /** What was typed in one view of a file can't go on in the other. */
   onCarryRefused: (refusing: ViewerView, path: string) => void
   closeView: () => void
