@@ -172,6 +172,9 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
     return onChange.count()
   }
   await expect.poll(comments).toBe(1)
+  await onChange.pressSequentially('Since when?')
+  expect(await onChange.inputValue()).toBe('Since when?')
+  await onChange.fill('')
   await onChange.press('Escape')
   await onChange.waitFor({ state: 'detached' })
   await review.locator('[data-item-path="notes.md"]').click()

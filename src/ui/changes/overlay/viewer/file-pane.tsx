@@ -123,6 +123,7 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
   )
   const [isHinting, setHinting] = useState(false)
   const body = useRef<HTMLDivElement>(null)
+  const findCode = () => body.current?.querySelector<HTMLElement>('[role="group"]')
   const isDeleted = row?.status === 'deleted'
   const document = useMemo(
     () => buildRevisionDocument(path, { contents: data, error, refetch: () => void refetch() }),
@@ -188,9 +189,11 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
       <div
         ref={body}
         className={styles.whole}
-        onKeyDown={({ key, ctrlKey, metaKey, altKey, target }) => {
+        onKeyDown={({ key, ctrlKey, metaKey, altKey, target, defaultPrevented }) => {
           const isTyped = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
-          if (isTyped && onEditWorkingCopy && !(target instanceof HTMLInputElement)) setHinting(true)
+          // Comments are written among the lines, and begin with a letter.
+          const isForCode = target === findCode() && !defaultPrevented
+          if (isTyped && isForCode && onEditWorkingCopy) setHinting(true)
         }}
       >
         {onEditWorkingCopy && (
@@ -198,7 +201,7 @@ function CommittedFile(props: FilePaneProps & { revision: string }) {
             open={isHinting}
             onClose={() => setHinting(false)}
             onEdit={onEditWorkingCopy}
-            returnFocus={() => body.current?.querySelector<HTMLElement>('[role="group"]')?.focus()}
+            returnFocus={() => findCode()?.focus()}
           />
         )}
         {renderBody()}
