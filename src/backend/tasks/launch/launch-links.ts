@@ -1,4 +1,5 @@
 import { classifyLink } from '#common/providers/addresses/classify-link.ts'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { LaunchLink, LaunchTaskInput } from '#common/tasks/launch.ts'
@@ -6,6 +7,7 @@ import type { PlacePullRequest } from '#common/tasks/repo-config.ts'
 import { normalizeUrl } from '#backend/storage/tables/task-links.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 import { toIssueSnapshot } from '../links/snapshots/item-snapshots.ts'
+import { findLinkBindings } from '../links/snapshots/link-bindings.ts'
 import { buildIssueNotes, type IssueRead } from './issue-notes.ts'
 import type { LaunchParts } from './launch-parts.ts'
 
@@ -38,7 +40,7 @@ export function resolveLink({ url: given, kind, providerId, identifier, title }:
   }
 }
 
-/** The issue that the task is for, its places' pull requests, then the others; each address once. */
+/** The issue that the task is for, its places' pull requests, then the others; each item once. */
 export function resolveLaunchLinks({ issueLink, repos, links = [] }: LaunchTaskInput): ResolvedLink[] {
   const ofPlaces = repos.flatMap(({ repoId, prUrl: url, prProviderId: providerId, prSnapshot: snapshot }) => {
     if (!url) return []
@@ -50,7 +52,8 @@ export function resolveLaunchLinks({ issueLink, repos, links = [] }: LaunchTaskI
     ...ofPlaces,
     ...links.map(resolveLink),
   ]
-  return all.filter(({ url }, index) => all.findIndex((other) => other.url === url) === index)
+  const keys = all.map(({ url, kind }) => linkUrlKey(url, kind))
+  return all.filter((_, index) => keys.indexOf(keys[index]!) === index)
 }
 
 /** No host is asked: a link's snapshot follows with the next refresh. */
@@ -63,7 +66,8 @@ export function attachLaunchLinks(
   const attached = db.transaction(() =>
     links.filter(({ url, kind, provider, identifier, title, place }) => {
       const link = { url, kind, provider, identifier, fallbackTitle: title, snapshot: place?.snapshot }
-      if (!db.attachTaskLink(taskId, link, provenance)) return false
+      const isHeld = findLinkBindings(db.listTaskLinks(taskId), url).length > 0
+      if (isHeld || !db.attachTaskLink(taskId, link, provenance)) return false
       const binding = place && db.listTaskLinks(taskId).find((held) => held.link.url === url)
       if (binding) db.scopeTaskLinkToRepo(binding.id, place.repoId)
       return true
