@@ -43,8 +43,8 @@ export function buildRepositorySlots(
 }
 
 /**
- * One page out of the next page of every slot that is not done. A slot that failed is asked for the same page along with the
- * others' next one, but alone it promises no more: a list would page for ever.
+ * One page out of the next page of every slot that is not done. What a slot failed to read is asked for again along with the
+ * others' next page, but alone it promises no more: a list would page for ever.
  */
 export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
   slots: readonly Own[],
@@ -66,10 +66,12 @@ export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
       omissionLimit = before?.omissionLimit,
       omissionTotalCount = before?.omissionTotalCount,
     } = answer
-    const next = isRetried ? position : hasMore ? { page: position.page + 1, cursor: answer.cursor } : undefined
+    // The cursor of a last page leads to what that page failed to read.
+    const following = hasMore || answer.cursor ? { page: position.page + 1, cursor: answer.cursor } : undefined
+    const next = isRetried ? position : following
     const state: SlotState = !next ? { done: true } : next.cursor ? { cursor: next.cursor } : { retryPage: next.page }
     const loaded = (before?.loaded ?? 0) + (isRetried ? 0 : rows.length)
-    const known = { loaded, omissionLimit, omissionTotalCount, failed: isRetried || undefined }
+    const known = { loaded, omissionLimit, omissionTotalCount, failed: (next && !hasMore) || undefined }
     states.set(own.slot, { ...withoutUndefined(known), ...state })
     return answer
   })

@@ -272,6 +272,22 @@ test("the person's repositories give everybody's items, without those that are t
   expect(github.faults).toEqual([])
 })
 
+test('what one host failed to list comes with the next page of the others', async () => {
+  const { provider, hosts, github, gitlab } = await start()
+  github.pageLimit = 2
+  for (const title of ['One', 'Two', 'Three']) github.addIssue('ada/app', { assignees: ['ada'], title })
+  gitlab.addIssue('acme/lab', { author: 'grace', title: 'Theirs' })
+  hosts.intercept('groups/acme/issues', { status: 500, json: {} }, { times: 1 })
+  const first = await provider.listAllVisibleIssues()
+  const second = await provider.listAllVisibleIssues({ page: 2, cursor: first.cursor })
+  const titles = [first, second].map(({ issues }) => issues.map(({ issue }) => issue.title))
+  expect(titles).toEqual([
+    ['Three', 'Two'],
+    ['One', 'Theirs'],
+  ])
+  expect([first, second]).toMatchObject([{ failedProviderIds: ['gitlab'] }, { warnings: [], hasMore: false }])
+})
+
 test('a search and a count run over two installations, and what is refused reaches none', async () => {
   const servers = [new GitHubStandIn('https://one.example.com'), new GitHubStandIn('https://two.example.com')] as const
   const { provider, hosts, connect } = await openProviderPage([...servers])
