@@ -31,6 +31,13 @@ export interface TrackerIssuesOptions extends ReadTarget, PageRequest, Omit<Issu
 /** A person's own issues are few and come in one search for many projects, so a page of them takes in this many. */
 const projectsPerPersonalPage = 500
 
+interface FoundProjects {
+  resources: TrackerResource[]
+  projects: TrackerProject[]
+  /** Every project could be listed. */
+  isComplete: boolean
+}
+
 const projectKeyOf = ({ resourceId, id }: TrackerProject) => `${resourceId}:${id}`
 
 /**
@@ -55,7 +62,7 @@ export async function listIssueTrackerIssuesPage(
   }
 
   const position = readPosition(options)
-  const { projects, nextPage, pages } = selectProjects(found.projects, position, options)
+  const { projects, pages, nextPage, hasMore } = selectProjects(found, position, options)
   const filters = { ...options, state: position.state, linearProjects: position.linearProjects }
   const { issues, failed } = await readProjects(integration, report, found.resources, projects, filters)
   if (issues.length === 0 && !report.fetchFailed)
@@ -72,7 +79,7 @@ export async function listIssueTrackerIssuesPage(
     projects.length > 1 ? sortIssues(issues, sort) : issues,
     cursor,
   )
-  return { ...page, hasMore: nextPage !== undefined }
+  return { ...page, hasMore }
 }
 
 function readPosition(options: TrackerIssuesOptions): TrackerPageCursor {
@@ -82,7 +89,7 @@ function readPosition(options: TrackerIssuesOptions): TrackerPageCursor {
   return parseTrackerPageCursor(cursor) ?? { currentPage: page, nextPage: page, unpaged, state, linearProjects }
 }
 
-function selectProjects(projects: TrackerProject[], position: TrackerPageCursor, options: TrackerIssuesOptions) {
+function selectProjects(found: FoundProjects, position: TrackerPageCursor, options: TrackerIssuesOptions) {
   const { nextPage, retryPages = [], retryProjects = [], completedProjects = [] } = position
   const size = position.unpaged
     ? Infinity
@@ -91,8 +98,10 @@ function selectProjects(projects: TrackerProject[], position: TrackerPageCursor,
   const isSelected = (project: TrackerProject, index: number) =>
     retryProjects.includes(projectKeyOf(project)) ||
     (pages.includes(Math.floor(index / size) + 1) && !completedProjects.includes(projectKeyOf(project)))
-  const hasMore = nextPage !== undefined && nextPage * size < projects.length
-  return { projects: projects.filter(isSelected), pages, nextPage: hasMore ? nextPage + 1 : undefined }
+  const hasMore = nextPage !== undefined && nextPage * size < found.projects.length
+  // A list of projects with a gap in it may end too early.
+  const following = nextPage !== undefined && (hasMore || !found.isComplete) ? nextPage + 1 : undefined
+  return { projects: found.projects.filter(isSelected), pages, nextPage: following, hasMore }
 }
 
 /** The projects that the selectors name, in a fixed order. Nothing when they name none; the report then says why. */
@@ -101,7 +110,7 @@ async function findProjects(
   report: ReadReport,
   options: TrackerIssuesOptions,
   mayRefresh: boolean,
-): Promise<{ resources: TrackerResource[]; projects: TrackerProject[]; isComplete: boolean } | undefined> {
+): Promise<FoundProjects | undefined> {
   const { connectionId, org, project } = options
   const resources = report
     .take(await integration.getResourcesForUserResultCore(connectionId))

@@ -211,6 +211,21 @@ describe('Jira', () => {
     expect(await prefixes()).toEqual(['AB-'])
   })
 
+  test('projects that could not be listed at first come with the next page', async () => {
+    const jira = createJira()
+    for (const key of ['AB-1', 'CD-1', 'EF-1']) jira.addIssue(key)
+    jira.pageSize = 2
+    await using world = await start('jira', { standIn: jira, address: jira.url })
+    world.hosts.intercept('project/search?startAt=2', { status: 500, json: {} }, { times: 1 })
+    const options = { includeAllAssignees: true, itemsPerPage: 2 }
+    const first = await world.list(options)
+    expect(first).toMatchObject({ items: { length: 2 }, fetchFailed: true, hasMore: false })
+    expect(await world.list({ ...options, cursor: first.cursor })).toMatchObject({
+      items: [{ id: 'EF-1' }],
+      warnings: [],
+    })
+  })
+
   test('a project that is too large for one read asks for a narrower scope', async () => {
     const jira = createJira()
     for (let number = 1; number <= 11; number++) jira.addIssue(`AB-${number}`)
