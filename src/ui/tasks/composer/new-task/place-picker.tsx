@@ -16,9 +16,9 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAddFolderAsRepository } from '#ui/providers/data/add-folder.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import { useOpenFolderPick } from '#ui/tasks/dialogs/add/locations/use-open-folder-pick.ts'
 import { AddRepoTab } from '../composer-card.tsx'
 import styles from './new-task.module.css'
 
@@ -47,7 +47,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
   const isOpenNow = useLatest(isOpen)
   const { data: repos = [] } = useRepos()
   const { data: resources = [] } = useFsResources()
-  const { addFromFolder, isPending } = useAddFolderAsRepository()
+  const folder = useOpenFolderPick(onPick)
   const home = useHomeFolder()
   const names = repoDisplayNames(repos)
   const text = search.trim()
@@ -168,8 +168,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
                   divider={places.length > 0}
                   onSelect={() => {
                     close()
-                    if (isPending) return
-                    addFromFolder().then((added) => added && onPick(added), tellFailure(''))
+                    folder.pick()
                   }}
                 />
                 <PickerActionRow
