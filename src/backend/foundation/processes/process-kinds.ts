@@ -72,6 +72,9 @@ export function matchesHostProcess(entry: ProcessEntry, host: HostProcess): bool
   return isNamed && (host.args ?? []).every((arg) => entry.argv.includes(arg))
 }
 
+/** npx renames itself to `npm exec` with what follows its own options: the package, and the options of that. */
+const withoutOptions = (commandLine: string) => commandLine.replace(/ (?:(?:-p|--package) \S+|-\S+)/g, '')
+
 export function matchesMcpServerProcess(
   { args }: { args: string },
   server: McpServerSpec,
@@ -85,10 +88,7 @@ export function matchesMcpServerProcess(
   if (fold(args) === fold(collapseBlanks(`${command} ${tail}`))) return true
 
   const program = programKey(command)
-  if (program === 'npx') {
-    const packageArgs = serverArgs.filter((arg) => !arg.startsWith('-'))
-    if (fold(args) === fold(collapseBlanks(`npm exec ${packageArgs.join(' ')}`))) return true
-  }
+  if (program === 'npx' && fold(withoutOptions(args)) === fold(withoutOptions(`npm exec ${tail}`))) return true
   if (!tail) return runsProgram(args, program)
   return fold(args).endsWith(fold(` ${tail}`)) && runsProgram(args.slice(0, -tail.length - 1), program)
 }

@@ -35,9 +35,13 @@ test.each([
       '13 10 10 S node /usr/bin/npx -y @acme/files /repo',
       '14 10 10 S python3 /opt/tools/notes.py --db x',
       '15 10 10 S /opt/My Tools/search serve',
+      '16 10 10 S npm exec @acme/browser@latest --headless -p 80',
+      '17 10 10 S npm exec find --all',
     ],
     mcpServers: [
       npx,
+      { command: 'npx', args: ['@acme/browser@latest', '--headless', '-p', '80'] },
+      { command: 'npx', args: ['-y', '-p', '@acme/find', 'find', '--all'] },
       { command: 'notes.py', args: ['--db', 'x'] },
       { command: '/opt/My Tools/search', args: ['serve'] },
     ],
