@@ -113,7 +113,8 @@ export function createCodeSelection(): CodeSelectionController {
 
   function onPress(event: PointerEvent) {
     const { surface } = attached!
-    if (event.button !== 0 || !event.isPrimary || event.pointerType === 'touch') return
+    // With Control, a Mac opens the menu for what is selected.
+    if (event.button !== 0 || event.ctrlKey || !event.isPrimary || event.pointerType === 'touch') return
     const hosts = surface.hosts()
     const path = event.composedPath()
     const inCode = isInCodeText(path)

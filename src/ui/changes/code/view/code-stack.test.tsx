@@ -148,6 +148,8 @@ test('a drag selects code across rows, and a copy has the lines of that side alo
   surface.root.dispatchEvent(new PointerEvent('pointerup', press))
   expect(selection.current()).toMatchObject({ doc: { itemId: id, side: 'new' }, anchor: { line: 10, column: 0 } })
   expect(CSS.highlights.get('orvane-code-selection')?.size).toBe(3)
+  const secondary = new PointerEvent('pointerdown', { ...press, ...at(last!, last!.left), ctrlKey: true })
+  rowOf(id, 'line12')!.dispatchEvent(secondary)
   expect(await copy(surface.root)).toBe('const line10 = 10\nconst fresh = 1\nconst line12 = 12')
 })
 
