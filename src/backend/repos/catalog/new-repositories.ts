@@ -14,9 +14,13 @@ import { findAtPath } from '../worktrees/worktree-entry.ts'
 import { readCheckout, readRemoteUrls } from './checkout-files.ts'
 import { expandHome, type DefaultRoots } from './default-roots.ts'
 
-/** Only an address's last segment counts here, whatever the host. */
-export const cloneFolderName = (url: string): string =>
-  repoNameFromRemote(url, { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_, segments) => segments }).name
+const plainRules = { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_: string, names: string[]) => names }
+
+/** Only an address's last segment counts here, whatever the host, and as git does it, the way that it is spelt there. */
+export function cloneFolderName(url: string): string {
+  const { name } = repoNameFromRemote(url, plainRules)
+  return url.includes('%') ? name : decodeURIComponent(name)
+}
 
 /** The same for the web and the SSH address of one repository. */
 function addressKey(url: string): string {

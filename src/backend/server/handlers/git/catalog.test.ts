@@ -103,6 +103,9 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
   const both = await Promise.all([outcomeOf(git.cloneRepo(options)), outcomeOf(git.cloneRepo(options))])
   expect([new Set(both), existsSync(join(target, 'README.md'))]).toEqual([new Set(['folder_not_empty', 'ok']), true])
   expect(await git.inspectCloneTarget(options)).toEqual({ status: 'adopt', target })
+  expect(await git.inspectCloneTarget({ url: 'git@host:a/Größe.git' })).toMatchObject({
+    target: join(folder, 'code/Größe'),
+  })
   expect(await git.inspectCloneTarget({ ...options, url: 'https://host/a/b' })).toMatchObject({
     reason: 'different-repo',
   })
