@@ -87,7 +87,7 @@ test('a held removal can be undone, and is carried out when it is finalized or r
   expect(await app.finalizeTaskResourceRemovals(taskId, [note.id])).toMatchObject({ skipped: [{ reason: 'not-held' }] })
 
   using _clock = { [Symbol.dispose]: vi.useRealTimers }
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + removalHoldMs - 1 })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + removalHoldMs / 2 })
   await app.renewTaskResourceHolds(taskId, [copyId])
   vi.setSystemTime(Date.now() + removalHoldMs - 1)
   await root.bindingStates.sweep()
