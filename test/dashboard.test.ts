@@ -287,6 +287,25 @@ test('a search hides no task that is asked for, and the next start finds the das
   await page.setViewportSize({ width: 390, height: 800 })
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await tasks.waitFor()
+  // The last task can be picked too, whatever covers the end of the list.
+  await explored.click()
+  await tasks.getByRole('link', { name: /^Ask2/ }).focus()
+  await page.keyboard.press('x')
+  await page.getByRole('region', { name: '1 task selected' }).waitFor()
+  const last = tasks.getByRole('checkbox').last()
+  await last.check()
+  await page.getByRole('region', { name: '2 tasks selected' }).getByRole('button', { name: 'Clear' }).click()
   await page.setViewportSize({ width: 1280, height: 720 })
   await asks.waitFor()
+
+  // The edge of a column stays below the pointer, also where the column begins out of sight.
+  await page.getByRole('button', { name: 'Preview Ask2', exact: true }).click()
+  await expect.poll(async () => (await asks.boundingBox())!.x).toBeLessThan(300)
+  const edge = page.getByRole('separator', { name: 'Width of Ask', exact: true })
+  const { x, y } = (await edge.boundingBox())!
+  await page.mouse.move(x + 4, y + 300)
+  await page.mouse.down()
+  await page.mouse.move(x + 64, y + 300, { steps: 4 })
+  await expect.poll(async () => Math.round((await edge.boundingBox())!.x - x)).toBe(60)
+  await page.mouse.up()
 }, 300_000)

@@ -7,6 +7,7 @@ import {
   type CSSProperties,
   type ReactNode,
   type RefObject,
+  type SyntheticEvent,
 } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
@@ -183,6 +184,11 @@ function PreviewStripColumn(props: PreviewStripColumnProps) {
   const subscribe = (listener: () => void) => nearness.subscribe(id, listener)
   const isHidden = useSyncExternalStore(subscribe, () => nearness.isHidden(id, pinned)) || covered
   const isNear = useSyncExternalStore(subscribe, () => nearness.isNear(id)) && !covered
+  const enter = ({ currentTarget, target }: SyntheticEvent) => {
+    // Whoever sizes a column doesn't work in it yet, and it must not slide away from under the pointer.
+    const isEdge = target instanceof Element && target.role === 'separator' && target.parentElement === currentTarget
+    if (!isEdge) onActivate()
+  }
   return (
     <section
       {...{ [retained ? 'data-retained-column-id' : panelIdAttribute]: id }}
@@ -193,8 +199,8 @@ function PreviewStripColumn(props: PreviewStripColumnProps) {
       style={style}
       data-active={active}
       className={mergeClassNames(styles.column, !isNear && styles.far)}
-      onFocusCapture={onActivate}
-      onPointerDownCapture={onActivate}
+      onFocusCapture={enter}
+      onPointerDownCapture={enter}
     >
       <Activity mode={retained ? 'hidden' : 'visible'}>
         <HiddenScope hidden={isHidden || retained} reason="out-of-view" defersAttach allowsAutoFocus={pinned}>
