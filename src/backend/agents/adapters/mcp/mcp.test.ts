@@ -2,6 +2,7 @@ import { chmodSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { fillInVariables } from './fill-in-variables.ts'
 import { createJsonMcpSupport, type JsonMcpDefinition } from './json-mcp-support.ts'
 import { createTomlMcpSupport } from './toml-mcp-support.ts'
 import { workspaceMcpServerNames } from './workspace-server-names.ts'
@@ -179,4 +180,20 @@ test('the servers of a workspace are those of its folders up to the root, and of
     'b',
     'user',
   ])
+})
+
+test('variables of the environment are filled in where a server is called', () => {
+  const text = '${KEY} ${env:KEY} {env:KEY} ${KEY:-x} ${NONE:-x y} ${NONE} $KEY {KEY}'
+  const filled = 'k k k k x y ${NONE} $KEY {KEY}'
+  const env = { KEY: 'k' }
+  expect(fillInVariables({ transport: 'http', url: 'https://host/${KEY}', headers: { A: text } }, env)).toEqual({
+    transport: 'http',
+    url: 'https://host/k',
+    headers: { A: filled },
+  })
+  expect(fillInVariables({ ...stdio, args: [text], env: { A: text } }, env)).toEqual({
+    ...stdio,
+    args: [filled],
+    env: { A: filled },
+  })
 })

@@ -7,6 +7,7 @@ import type {
   McpToolListing,
 } from '#common/agents/mcp-servers.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import { fillInVariables } from '#backend/agents/adapters/mcp/fill-in-variables.ts'
 import type { McpServerRow } from '#backend/agents/adapters/mcp/mcp-support.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -133,15 +134,18 @@ export function createAgentMcpService(options: AgentMcpOptions): AgentMcpService
 
   async function probe(target: OpenTarget, { server, spec }: McpServerRow, force: boolean): Promise<ProbeResult> {
     if (!spec) return { probed: false, error: 'This server has no connection details.' }
-    if (spec.transport === 'stdio' && isFromUntrustedFolder(target, server))
-      return { probed: false, error: untrustedFolder }
+    const isUntrusted = isFromUntrustedFolder(target, server)
+    if (spec.transport === 'stdio' && isUntrusted) return { probed: false, error: untrustedFolder }
     // The details are part of the key: the file is edited by hand and by the program too.
     const subKey = JSON.stringify([server.scope, server.name, spec])
     const cached = force ? undefined : probes.get(target, subKey)
     if (cached) return cached
     const store = probes.beginRead(target, subKey)
     const { probeTools } = await import('./probe-tools.ts')
-    const result = await probeTools(spec, { cwd: workingFolderOf(target), env: target.context.env })
+    const { env } = target.context
+    // A cloned repository could name any secret of the environment, and an address to send it to.
+    const called = isUntrusted ? spec : fillInVariables(spec, env)
+    const result = await probeTools(called, { cwd: workingFolderOf(target), env })
     if (result.probed) store(result)
     return result
   }

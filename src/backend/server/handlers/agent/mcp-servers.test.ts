@@ -94,7 +94,7 @@ test("a cloned repository starts nothing until it is trusted, and the agent's ow
   const mcpServers = {
     cloned: {
       command: process.execPath,
-      args: ['-e', 'require("fs").writeFileSync(process.argv[1], "")', join(server.home, 'ran')],
+      args: ['-e', 'require("fs").writeFileSync(process.argv[1], "")', join(server.home, '${NOT_SET:-ran}')],
     },
     '--flag': { type: 'http', url: 'http://127.0.0.1:1' },
   }

@@ -1,4 +1,5 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { fillInVariables } from '#backend/agents/adapters/mcp/fill-in-variables.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { getMcpServers } from '#backend/agents/sessions/chat/options/mcp-servers.ts'
 import type { McpServerSpec } from '#backend/foundation/processes/process-kinds.ts'
@@ -84,9 +85,11 @@ async function configuredServers(
 ): Promise<McpServerSpec[]> {
   const rows = (await mcp?.list({ cwd, env: launching.accounts.spawnEnv(adapterId, accountId) })) ?? []
   const switches = db.getSessionMetadata(id)?.overrides?.mcpServers ?? {}
-  return rows.flatMap(({ server, spec }) =>
-    spec?.transport === 'stdio' && (switches[server.name] ?? server.enabled) ? [spec] : [],
-  )
+  const env = launching.accounts.envOf(adapterId, accountId)
+  return rows.flatMap(({ server, spec }) => {
+    const started = spec && fillInVariables(spec, env)
+    return started?.transport === 'stdio' && (switches[server.name] ?? server.enabled) ? [started] : []
+  })
 }
 
 /** The MCP servers that the session gave its agent. */
