@@ -139,6 +139,31 @@ test('what is open of a task comes back after a reload, however slow the back en
   }
 }, 400_000)
 
+test('an address is followed whenever somebody goes there, and a reload shows what they have left open', async () => {
+  await using opened = await openTask()
+  const { page, path, rail, secondId } = opened
+  await opened.show()
+  const second = rowOf(rail, 'Say Here is the second')
+  const answer = page.getByText('Here is the second', { exact: true })
+  const draft = page.getByRole('textbox', { name: 'First message' })
+  const goTo = (search: string) => page.evaluate((hash) => void (location.hash = hash), `${path}?${search}`)
+  const draftId = `draft:${path.split('/').at(-1)}`
+  for (const search of [`draft=${draftId}`, `draft=${draftId}`]) {
+    await second.click()
+    await answer.waitFor()
+    await goTo(search)
+    await draft.waitFor()
+  }
+  await goTo(`session=${secondId}`)
+  await answer.waitFor()
+  await rowOf(rail, 'New session').click()
+  await draft.waitFor()
+  await page.reload()
+  await second.waitFor()
+  await draft.waitFor()
+  expect(await answer.count()).toBe(0)
+}, 300_000)
+
 test('whoever leaves a session or terminal for another finds it as it was, and what came meanwhile is still unread', async () => {
   await using opened = await openTask()
   const { page, rail, requests, secondId } = opened

@@ -51,6 +51,7 @@ import styles from './page.module.css'
 interface TaskDetailViewProps {
   task: TaskSummary
   search: TaskPageSearch
+  onAddressShown: () => void
   onLeave: () => void
 }
 
@@ -78,7 +79,8 @@ export function TaskDetailView(props: TaskDetailViewProps) {
 /** Beside a narrower workspace, the rail lies over it. */
 const railNeedsPx = 900
 
-function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProps & { tabSettings: TabSettings }) {
+function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings }) {
+  const { task, search, onAddressShown, onLeave, tabSettings } = props
   const t = useTranslation()
   const { id: taskId, status, hasLaunchSession = false } = task
   // A phone shows one thing at a time.
@@ -102,6 +104,7 @@ function TaskPageView({ task, search, onLeave, tabSettings }: TaskDetailViewProp
     contents,
     sections,
     mayShowDraft,
+    onAddressShown,
   })
   usePaneRequests({ taskId, tabs, contents, claimEntry })
 

@@ -1,4 +1,4 @@
-import { useNavigate, useParams, useSearch } from '@tanstack/react-router'
+import { useNavigate, useParams, useRouter, useSearch } from '@tanstack/react-router'
 import { useEffect } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
@@ -19,6 +19,7 @@ import styles from './page.module.css'
 export default function TaskDetailPage() {
   const t = useTranslation()
   const { app } = useBackendClient()
+  const router = useRouter()
   const navigate = useNavigate()
   const { taskId } = useParams({ from: '/task-detail/$taskId' })
   const search = useSearch({ from: '/task-detail/$taskId' })
@@ -26,6 +27,14 @@ export default function TaskDetailPage() {
   const task = tasks?.find(({ id }) => id === taskId)
   const pending = usePendingLaunch(taskId)
   const goBack = () => void navigate({ to: '/dashboard' })
+
+  /** So that a reload or a step back shows what the person has left open, and the same address can be followed again. */
+  function nameTaskAlone() {
+    const { pathname, maskedLocation } = router.latestLocation
+    // The person is on the way elsewhere, or in the settings over the page.
+    if (maskedLocation || pathname !== router.state.location.pathname) return
+    void navigate({ to: '/task-detail/$taskId', params: { taskId }, search: {}, replace: true })
+  }
 
   const isThere = task !== undefined
   useEffect(() => {
@@ -40,7 +49,7 @@ export default function TaskDetailPage() {
   if (task) {
     return (
       <FileOverlayHost key={taskId}>
-        <TaskDetailView task={task} search={search} onLeave={goBack} />
+        <TaskDetailView task={task} search={search} onAddressShown={nameTaskAlone} onLeave={goBack} />
       </FileOverlayHost>
     )
   }

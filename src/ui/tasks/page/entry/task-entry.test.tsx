@@ -60,11 +60,12 @@ interface EnterOptions {
 async function open({ contents = loaded, search = {}, isNew = false, isLate = false }: EnterOptions) {
   const store = createLayoutStore(taskId)
   const tabs = createSlotTabs(store, (selection) => slotOfSelection(selection, contents.resources))
+  let address = search
   const { rerender } = await renderHook(
     (known: TaskContents = unread) =>
       useTaskEntry({
         taskId,
-        search,
+        search: address,
         store,
         tabs,
         tabsEnabled: false,
@@ -84,6 +85,9 @@ async function open({ contents = loaded, search = {}, isNew = false, isLate = fa
           { labelOf: () => '', repoNameOf: () => undefined },
         ),
         mayShowDraft: true,
+        onAddressShown() {
+          address = {}
+        },
       }),
     { initialProps: unread },
   )

@@ -35,6 +35,8 @@ interface EntryOptions {
   sections: readonly RailSection[]
   /** False while the task is being launched, and for one that is archived. */
   mayShowDraft: boolean
+  /** All that the address names is open. From now on the address names the task alone. */
+  onAddressShown: () => void
 }
 
 function hasStoredTabs(store: LayoutStore, tabsEnabled: boolean): boolean {
@@ -46,7 +48,7 @@ function hasStoredTabs(store: LayoutStore, tabsEnabled: boolean): boolean {
 
 /** Shows what the address names, else what the person has left open, else what they most likely came for. */
 export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } {
-  const { store, tabsEnabled, search, contents, sections, mayShowDraft } = options
+  const { store, tabsEnabled, search, contents, sections, mayShowDraft, onAddressShown } = options
   const state = useRef<{ tabsEnabled: boolean } & TaskPageEntryState>(undefined)
   const entryOf = (): TaskPageEntryState => {
     if (state.current?.tabsEnabled !== tabsEnabled) {
@@ -72,18 +74,18 @@ export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } 
     sessions?.some(({ id }) => id === session) || archivedSessions?.some(({ sessionId }) => sessionId === session)
   const isAddressKnown =
     sessions !== undefined && (session === undefined || archivedSessions !== undefined || isListed === true)
-  // A notification can be quicker than the list that has its session. One that is archived or restored later, and so is
-  // in no list for a moment, is not shown again.
-  const shownAddress = useRef<string>(undefined)
+  // A notification can be quicker than the list that has its session.
   useEffect(() => {
-    const address = JSON.stringify([session, request, approval])
-    if (shownAddress.current === address) return
-    shownAddress.current = isListed ? address : undefined
     if (isListed) showSession()
   }, [isListed, session, request, approval])
   useEffect(() => {
     if (isAddressKnown) showOthers()
   }, [isAddressKnown, session, draft, terminal, note, section, comment])
+  const leaveAddress = useEffectEvent(onAddressShown)
+  const isAddressShown = isAddressKnown && (session === undefined ? Object.keys(search).length > 0 : isListed === true)
+  useEffect(() => {
+    if (isAddressShown) leaveAddress()
+  }, [isAddressShown])
 
   const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
   const showAwaited = useEffectEvent(() => showAwaitedWorktree(options, entryOf()))
