@@ -12,7 +12,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { continuationPrompt, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAddFolderAsRepository, type AddedFolder } from '#ui/providers/data/add-folder.ts'
+import type { AddedFolder } from '#ui/providers/data/add-folder.ts'
 import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
@@ -29,6 +29,7 @@ import { useSessionPlaces, type SessionPlaceRow } from '#ui/session/workspace/so
 import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
 import { useCreateTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useFolderChoice } from '#ui/tasks/dialogs/add/locations/use-open-folder-pick.ts'
 import { useTaskLaunchPhase, useTaskSpawnFailure } from '#ui/tasks/launch/launch-progress.ts'
 import { useComposerAgent } from '../agent/use-composer-agent.ts'
 import { useRepoCommands } from '../commands/repo-commands.ts'
@@ -268,7 +269,7 @@ interface PlaceChoice {
 function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], choice: PlaceChoice) {
   const t = useTranslation()
   const { isBusy, selectRepo, selectWorkdir } = choice
-  const { addFromFolder, isPending } = useAddFolderAsRepository()
+  const { choose, isPending } = useFolderChoice()
   const { mutateAsync: bind } = useBindTaskFsResource({ failed: null })
   const { mutateAsync: createWorktree } = useCreateTaskWorktree({ failed: null })
   const isMounted = useRef(false)
@@ -319,9 +320,7 @@ function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], ch
     selectRepo,
     async chooseFolder(): Promise<void> {
       if (isBusy || isPending) return
-      const added = await addFromFolder().catch((err: unknown) => {
-        toast.error({ title: t('taskComposer.place.openFailed', { path: '' }), message: errorMessage(err), cause: err })
-      })
+      const added = await choose()
       if (added) await add(added, added.kind === 'folder')
     },
   }
