@@ -144,8 +144,9 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
         inherit={inherit && { ...inherit, onSelect: () => onChange(noLaunchOverrides, 'agent') }}
         // Each agent and account gets back what it was last used with.
         onPick={(pick) => {
-          const lastUsed = overridesFromSelection(pick, readStoredLaunchChoice())
-          onChange(withPresetAsSaved(lastUsed, parseAgentPresets(savedPresets)), 'agent')
+          const { mcpServers, ...lastUsed } = overridesFromSelection(pick, readStoredLaunchChoice())
+          const shown = onStrategyChange && mcpServers ? { ...lastUsed, mcpServers } : lastUsed
+          onChange(withPresetAsSaved(shown, parseAgentPresets(savedPresets)), 'agent')
         }}
       />
       {agent && (
