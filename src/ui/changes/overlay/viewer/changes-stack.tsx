@@ -43,7 +43,7 @@ import { useReadingWindow } from './use-reading-window.ts'
 import { StackKeptEdits } from './stack-kept-edits.tsx'
 import { useUnreadSearch } from './use-unread-search.ts'
 import { useScrollMemory } from './use-scroll-memory.ts'
-import { isLineless, useStackFiles } from './use-stack-files.ts'
+import { isLineless, shownDiffOf, useStackFiles } from './use-stack-files.ts'
 import styles from './viewer.module.css'
 
 /** What the view around a stack asks of it. */
@@ -153,7 +153,10 @@ export function ChangesStack({
     source,
     section,
     rows,
-    diffOf: (path) => fileOf(path)?.diff,
+    diffOf(path) {
+      const file = fileOf(path)
+      return file && shownDiffOf(file)
+    },
     surface,
     selection,
     onEdge,

@@ -203,15 +203,20 @@ function newTextOf({ diff, contents }: StackFile): string | undefined {
   return text !== '' && !contents?.oldContent && diff?.oldPath === undefined ? text : undefined
 }
 
+/** With the lines of a file that git doesn't compare. */
+export function shownDiffOf(file: StackFile): ChangedFileDiff | undefined {
+  const text = newTextOf(file)
+  return file.diff && text !== undefined ? withAddedLines(file.diff, text) : file.diff
+}
+
 /** There is nothing to show below its head, which says why. */
 export const isLineless = (file: StackFile): boolean =>
   file.phase === 'ready' && file.diff?.hunks.length === 0 && newTextOf(file) === undefined
 
 function buildDiff(file: StackFile, sourceKey: string) {
-  const { row, phase, diff } = file
-  if (phase !== 'ready' || !diff) return buildPlaceholderDiff(row, sourceKey)
-  const text = newTextOf(file)
-  const shown = text === undefined ? diff : withAddedLines(diff, text)
+  const { row, phase } = file
+  const shown = shownDiffOf(file)
+  if (phase !== 'ready' || !shown) return buildPlaceholderDiff(row, sourceKey)
   const empty = { ...row, additions: 0, deletions: 0, status: 'added' as const }
-  return buildFileDiff(shown, sourceKey, text) ?? buildPlaceholderDiff(empty, `lineless:${sourceKey}`)
+  return buildFileDiff(shown, sourceKey, newTextOf(file)) ?? buildPlaceholderDiff(empty, `lineless:${sourceKey}`)
 }
