@@ -35,6 +35,10 @@ export function createAzureAnswers(baseUrl: string) {
     `${baseUrl}/${encodeURIComponent(organization)}/${encodeURIComponent(name)}`
   const repositoryUrl = ({ project, name }: Repository) => `${projectUrl(project)}/_git/${encodeURIComponent(name)}`
 
+  /** The service writes the project's id, where its pages show the name. */
+  const workItemUrl = ({ project, id }: WorkItem) =>
+    `${baseUrl}/${encodeURIComponent(project.organization)}/${projectIdOf(project)}/_workitems/edit/${id}`
+
   const identity = (organization: string, person: AzurePerson) => ({
     id: identityIdOf(organization, person),
     displayName: person.name,
@@ -54,7 +58,7 @@ export function createAzureAnswers(baseUrl: string) {
     identity,
     repositoryUrl,
     pullRequestUrl: ({ repository, id }: PullRequest) => `${repositoryUrl(repository)}/pullrequest/${id}`,
-    workItemUrl: ({ project, id }: WorkItem) => `${projectUrl(project)}/_workitems/edit/${id}`,
+    workItemUrl,
 
     repository: (repository: Repository, includeParent = false) =>
       ({
@@ -112,7 +116,7 @@ export function createAzureAnswers(baseUrl: string) {
       return {
         id: item.id,
         fields: only ? Object.fromEntries(Object.entries(fields).filter(([field]) => only.includes(field))) : fields,
-        _links: only ? undefined : { html: { href: `${projectUrl(item.project)}/_workitems/edit/${item.id}` } },
+        _links: only ? undefined : { html: { href: workItemUrl(item) } },
       } satisfies Named<Wit.WorkItem>
     },
   }

@@ -108,7 +108,7 @@ export async function readWorkItemsEtagFields(
         if (found)
           results.set(key + id, {
             status: 'fulfilled',
-            value: toAzureWorkItemEtagFields(found.workItem, scope.project, found.category),
+            value: toAzureWorkItemEtagFields(found.workItem, found.project, found.category),
           })
       } catch (reason) {
         results.set(key + id, { status: 'rejected', reason })

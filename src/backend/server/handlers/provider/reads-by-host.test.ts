@@ -15,6 +15,7 @@ type Host = [standIn: StandIn, domain: string, pat: string]
 function azure(server?: string): Host {
   const host = createAzureDevOps({ server })
   host.addPullRequest('acme/Web/app', { title: 'Item' })
+  host.addWorkItem('acme/Web', { title: 'Item' })
   return [host, server ? host.baseUrl : `${host.baseUrl}/acme`, host.addToken('token')]
 }
 

@@ -1,15 +1,14 @@
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { ItemAccount, ItemProject } from '#common/providers/models/item-parts.ts'
-import { path } from '#backend/providers/clients/core/addresses.ts'
 import { mapProviderError } from '#backend/providers/clients/core/map-provider-error.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import type { AzureMetadataReader } from '../metadata/metadata-reader.ts'
 import { sameAzureName } from '../model/addresses.ts'
 import { findStateCategory } from '../model/state-categories.ts'
-import type { AzureProjectRef, AzureWorkItem } from '../model/wire.ts'
+import type { AzureWorkItem } from '../model/wire.ts'
 import { projectOfWorkItem, toAzureWorkItemIssue, typeAndStateOf } from '../model/work-items.ts'
 import type { AzureRestContext } from '../rest/rest-context.ts'
-import { type AzureProjectScope, readWorkItem } from '../rest/work-item-requests.ts'
+import { type AzureProjectScope, readProjectName, readWorkItem } from '../rest/work-item-requests.ts'
 import type { AzureCall, RestOfCall } from './call.ts'
 
 /** Null when the current user can't be told. */
@@ -18,9 +17,7 @@ export type ViewerLookup = () => Promise<ItemAccount | null>
 /** The requested project may be an id, which only the host can compare with the work item's project name. */
 async function requireWorkItemProject(rest: AzureRestContext, scope: AzureProjectScope, workItem: AzureWorkItem) {
   const actual = projectOfWorkItem(workItem)
-  if (sameAzureName(actual, scope.project)) return
-  const url = rest.collectionUrl(scope.namespace) + path`/_apis/projects/${scope.project}`
-  if (!sameAzureName(actual, (await rest.get<AzureProjectRef | null>(url))?.name)) {
+  if (!sameAzureName(actual, scope.project) && !sameAzureName(actual, await readProjectName(rest, scope))) {
     throw new Error(`Azure DevOps work item ${workItem.id} is outside the requested project`)
   }
 }

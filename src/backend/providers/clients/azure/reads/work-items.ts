@@ -1,3 +1,4 @@
+import { textOf } from '#common/json/read.ts'
 import type { IssueStateCategory, ProviderIssueRecord } from '#common/providers/provider-records.ts'
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
@@ -7,6 +8,7 @@ import type { CallOptions, OptionsOf, TokenRecord } from '#backend/providers/cli
 import { noCursor, type PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import { classifyAzureIssueStates, readStatesOfTypes, type StatesByType } from '../metadata/classification.ts'
+import { sameAzureName } from '../model/addresses.ts'
 import { chooseAzureDescription } from '../model/descriptions.ts'
 import type { AzureWorkItem } from '../model/wire.ts'
 import {
@@ -16,22 +18,37 @@ import {
   workItemEtagFieldNames,
 } from '../model/work-items.ts'
 import type { AzureStatesSelection } from '../provider/work-items.ts'
-import { type AzureProjectScope, readWorkItem, readWorkItems } from '../rest/work-item-requests.ts'
+import type { AzureRestContext } from '../rest/rest-context.ts'
+import { type AzureProjectScope, readProjectName, readWorkItem, readWorkItems } from '../rest/work-item-requests.ts'
 import { type AzureFacadeCall, withAzureCall } from './facade-call.ts'
+
+/**
+ * The scope with the name of its project: the addresses that Azure gives its work items hold the project's id, while the
+ * work items tell its name.
+ */
+async function nameProject(
+  rest: AzureRestContext,
+  scope: AzureProjectScope,
+  workItems: readonly AzureWorkItem[],
+): Promise<AzureProjectScope> {
+  const isNamed = workItems.every(({ fields }) => sameAzureName(textOf(fields?.['System.TeamProject']), scope.project))
+  return isNamed ? scope : { ...scope, project: (await readProjectName(rest, scope)) ?? scope.project }
+}
 
 /** Nothing only when the work item itself is missing: a 404 on the way to its state category is a failure. */
 export function getAzureWorkItem(
   api: ProvidersApi,
   token: TokenRecord,
-  scope: AzureProjectScope,
+  asked: AzureProjectScope,
   id: number,
   options: CallOptions,
 ): Promise<ProviderIssueRecord | undefined> {
   return withAzureCall(api, token, options, async (call) => {
-    const workItem = await readWorkItem(call.rest, scope, id).catch((err: unknown) => {
+    const workItem = await readWorkItem(call.rest, asked, id).catch((err: unknown) => {
       if (statusOfFailure(err) !== 404) throw err
     })
     if (!workItem) return undefined
+    const scope = await nameProject(call.rest, asked, [workItem])
     assertWorkItemInProject(workItem, scope.project)
     const record = toAzureWorkItemRecord(workItem, scope.namespace, scope.project)
     if (!record) throw new Error(`Azure DevOps returned no readable work item ${id}`)
@@ -46,22 +63,24 @@ export function getAzureWorkItem(
   })
 }
 
-/** Work items that are gone or hidden are left out. */
+/** Work items that are gone or hidden are left out. `project` is the name of the scope's. */
 export function getAzureWorkItemsEtagFields(
   api: ProvidersApi,
   token: TokenRecord,
-  scope: AzureProjectScope,
+  asked: AzureProjectScope,
   ids: readonly number[],
   options: CallOptions,
-): Promise<{ workItem: AzureWorkItem; category: IssueStateCategory | undefined }[]> {
+): Promise<{ workItem: AzureWorkItem; project: string; category: IssueStateCategory | undefined }[]> {
   return withAzureCall(api, token, options, async (call) => {
-    const rows = (await readWorkItems(call.rest, scope, ids, workItemEtagFieldNames)).map((workItem) => {
+    const workItems = await readWorkItems(call.rest, asked, ids, workItemEtagFieldNames)
+    const scope = await nameProject(call.rest, asked, workItems)
+    const rows = workItems.map((workItem) => {
       const { type = null, state: name } = typeAndStateOf(workItem)
       const state: ProviderIssueRecord['state'] = name ? { name, color: null } : null
       return { workItem, type, state }
     })
     await classifyAzureIssueStates(call, scope, rows)
-    return rows.map(({ workItem, state }) => ({ workItem, category: state?.category }))
+    return rows.map(({ workItem, state }) => ({ workItem, project: scope.project, category: state?.category }))
   })
 }
 

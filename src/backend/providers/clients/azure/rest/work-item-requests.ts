@@ -1,6 +1,7 @@
 import { chunk } from '#common/collections/iterators.ts'
 import { encodePathSegment, path, withQuery } from '#backend/providers/clients/core/addresses.ts'
-import type { AzureList, AzureWiqlAnswer, AzureWorkItem } from '../model/wire.ts'
+import { statusOfFailure } from '#backend/providers/clients/core/classify-failure.ts'
+import type { AzureList, AzureProjectRef, AzureWiqlAnswer, AzureWorkItem } from '../model/wire.ts'
 import type { WorkItemIdsResult } from '../wiql/partitions.ts'
 import { maxQueryLength, queryTooLongText } from '../wiql/work-item-query.ts'
 import type { AzureRestContext } from './rest-context.ts'
@@ -11,6 +12,18 @@ export const workItemsPerRequest = 200
 export interface AzureProjectScope {
   namespace: string
   project: string
+}
+
+/** Of a project that may be named by its id. Nothing when there is no such project. */
+export async function readProjectName(
+  rest: AzureRestContext,
+  { namespace, project }: AzureProjectScope,
+): Promise<string | undefined> {
+  const url = rest.collectionUrl(namespace) + path`/_apis/projects/${project}`
+  const found = await rest.get<AzureProjectRef | null>(url).catch((err: unknown) => {
+    if (statusOfFailure(err) !== 404) throw err
+  })
+  return found?.name
 }
 
 type WorkItemScope = { namespace: string; project?: string }
