@@ -58,14 +58,14 @@ export function TerminalModeSessionView({
   const terminal = terminals?.find(({ id }) => id === terminalId)
   const view = useRef<TerminalViewHandle>(null)
   const files = useTerminalFiles(sessionId, prompts.uploader)
-  const { isDragging, dropTarget } = useFileDrop(files.attachFiles)
+  const { isDragging, dropTarget } = useFileDrop(files.dropFiles)
   const overlay = useTerminalOverlay(session, { active, terminal, terminalsLoaded: terminals !== undefined })
   const link = linkPhase(session)
   const takesPrompts = useTakesPrompts(session)
   const showsComposer = useComposerShown(sessionId) && takesPrompts
   const paste = useMemo(
-    () => ({ onImagePaste: files.attachFiles, onNativeFilePaste: files.pasteClipboardFilesToTerminal }),
-    [files.attachFiles, files.pasteClipboardFilesToTerminal],
+    () => ({ onImagePaste: files.pasteImages, onNativeFilePaste: files.pasteClipboardFilesToTerminal }),
+    [files.pasteImages, files.pasteClipboardFilesToTerminal],
   )
 
   return (

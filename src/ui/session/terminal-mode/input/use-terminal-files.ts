@@ -20,10 +20,18 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
   const [activity, setActivity] = useState<UploadActivity | null>(null)
   const actions = useMemo(() => {
     const target = { kind: 'session', sessionId } as const
-    let isAttaching = false
+    let attaching = 0
+    let last = Promise.resolve()
 
-    async function attach(jobs: readonly ClipboardFileJob[]): Promise<void> {
-      isAttaching = true
+    /** One after another: on the input line, the files of several would stand among each other. */
+    function attach(jobs: readonly ClipboardFileJob[]): void {
+      attaching += 1
+      last = last.then(() => attachNow(jobs)).finally(() => (attaching -= 1))
+    }
+    const toJobs = (files: readonly File[]) =>
+      files.map((file) => ({ name: file.name, run: () => prepareFileAttachment(file, target, uploader) }))
+
+    async function attachNow(jobs: readonly ClipboardFileJob[]): Promise<void> {
       setActivity({ count: jobs.length, ...(jobs.length === 1 && { name: jobs[0]!.name }) })
       try {
         const outcomes = await Promise.allSettled(jobs.map((job) => job.run()))
@@ -47,22 +55,21 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
           ...(err instanceof Error && { message: err.message }),
         })
       } finally {
-        isAttaching = false
         setActivity(null)
       }
     }
 
     return {
-      attachFiles: (files: readonly File[]): void => {
-        if (isAttaching || files.length === 0) return
-        void attach(
-          files.map((file) => ({ name: file.name, run: () => prepareFileAttachment(file, target, uploader) })),
-        )
+      dropFiles: (files: readonly File[]): void => {
+        if (files.length > 0) attach(toJobs(files))
+      },
+      /** A key that is held pastes again and again. */
+      pasteImages: (images: readonly File[]): void => {
+        if (attaching === 0) attach(toJobs(images))
       },
       /** Answers whether it took the paste. */
       pasteClipboardFilesToTerminal: async (): Promise<boolean> => {
-        // While files are on their way, another paste would tear them apart.
-        if (isAttaching) return true
+        if (attaching > 0) return true
         try {
           const jobs = await findCopiedFiles({
             host: getHostBridge(),
@@ -70,7 +77,7 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
             uploadFile: (file) => uploadPromptFile(file, target, uploader),
           })
           if (!jobs) return false
-          void attach(jobs)
+          attach(jobs)
           return true
         } catch (err) {
           pageLog('terminal', 'reading copied files failed', { sessionId, err }, 'warn')
