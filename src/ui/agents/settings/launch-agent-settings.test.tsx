@@ -5,6 +5,8 @@ import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { SettingRow } from '#common/settings/welcome-state.ts'
+import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { LaunchAgentSettings } from './launch-agent-settings.tsx'
@@ -62,7 +64,7 @@ const accounts = ['cli', 'home', 'old'].map((id) => ({
   signedOut: id === 'old',
 })) as ListedAgentAccount[]
 
-async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: object = {}) {
+async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: object = {}, stored: SettingRow[] = []) {
   const onChange = vi.fn<(value: SessionLaunchOverrides, picked: string) => void>()
   const onCorrect = vi.fn<(value: SessionLaunchOverrides) => void>()
   const onStrategy = vi.fn<(strategy: string) => void>()
@@ -91,6 +93,7 @@ async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: obj
   await openTestWindow({
     pages: { dashboard: Composer },
     client: {
+      app: { getSettings: async () => stored } as never,
       agent: {
         listAdapters: async () => agents,
         listClaudeAccounts: async () => accounts,
@@ -147,6 +150,15 @@ test('an agent is picked with its account, and then with its model, mode and pla
   await screenshot('panel')
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('button', { name: 'Agent settings: Deep · High' })).toBeVisible()
+})
+
+test.each([
+  ['Terminal', 'was chosen for all', []],
+  ['Chat', 'was chosen for it', [{ key: agentSettingKey('one', 'strategy'), value: '"acp"' }]],
+])('an agent is shown to run in: %s, as %s', async (name, _why, own) => {
+  await openPicker({ adapterIdOverride: 'one' }, {}, [{ key: 'agents.defaultStrategy', value: '"terminal"' }, ...own])
+  await userEvent.click(page.getByRole('button', { name: 'Agent settings: Default' }))
+  await expect.element(panel.getByRole('button', { name: `Runs in: ${name}` })).toBeVisible()
 })
 
 test('the default effort is named with the level that the agent applies to the chosen model', async () => {

@@ -69,7 +69,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   const { accountId, adapterIdOverride, presetId } = value
   const adapterId = adapterIdOverride ?? ''
   const agent = agents.find(({ id }) => id === adapterId)
-  const strategy = props.strategy ?? strategyOf(adapterId) ?? agent?.terminal?.defaultStrategy ?? 'acp'
+  const strategy = props.strategy ?? strategyOf(adapterId)
   const { catalog, isProbing } = useLaunchCatalog({ adapterId, accountId })
   const applied = useAppliedEffort({ adapterId, accountId, repoId })
 

@@ -8,6 +8,7 @@ import { parseJson } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import { agentSettingKey, type AgentSettingName } from '#contract/settings/agent-keys.ts'
+import { settings } from '#contract/settings/values.ts'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { findSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
@@ -28,7 +29,7 @@ type NamedAccount = Pick<ListedAgentAccount, 'label' | 'login'> & {
 export const accountPlainName = ({ givenName, label, login }: NamedAccount): string => givenName ?? login ?? label
 
 const none: readonly never[] = []
-const strategies: readonly SessionStrategy[] = ['acp', 'terminal']
+const { key: modeForAllKey } = settings['agents.default-mode']
 
 /** An account that nobody has named or signed in goes by its agent's name. */
 const withLabels = (accounts: readonly ListedAgentAccount[], agents: readonly AgentListEntry[]) =>
@@ -45,9 +46,9 @@ export function useAgentAccounts() {
   const { data: listed = none } = useQuery(agentAccountsQuery(client))
   const { data: agents = none } = useQuery(agentsQuery(client))
   const accounts = useMemo(() => withLabels(listed, agents), [listed, agents])
-  const { data: settings = none } = useQuery(settingsQuery(client))
-  const settingOf = (adapterId: string, name: AgentSettingName) =>
-    parseJson(findSettingText(settings, agentSettingKey(adapterId, name)) ?? 'null')
+  const { data: stored = none } = useQuery(settingsQuery(client))
+  const valueOf = (key: string) => parseJson(findSettingText(stored, key) ?? 'null')
+  const settingOf = (adapterId: string, name: AgentSettingName) => valueOf(agentSettingKey(adapterId, name))
   const find = (adapterId: string, accountId: string | null) =>
     accounts.find((account) => account.baseAdapterId === adapterId && accountIdOf(account) === accountId)
   return {
@@ -55,14 +56,18 @@ export function useAgentAccounts() {
     agents,
     find,
     orderOf: (adapterId: string): readonly (string | null)[] => {
-      const stored = settingOf(adapterId, 'limitFallbackAccounts')
-      const listed = Array.isArray(stored) ? stored.filter(isTextOrNull) : none
+      const order = settingOf(adapterId, 'limitFallbackAccounts')
+      const wantedFirst = Array.isArray(order) ? order.filter(isTextOrNull) : none
       // The program's own login is stored by the id that it is listed with.
-      return listed.map((wanted) => (accounts.some(({ id, isCli }) => isCli && id === wanted) ? null : wanted))
+      return wantedFirst.map((wanted) => (accounts.some(({ id, isCli }) => isCli && id === wanted) ? null : wanted))
     },
-    /** How the person wants sessions of the agent to run; nothing where the agent has the say. */
-    strategyOf: (adapterId: string): SessionStrategy | undefined =>
-      strategies.find((strategy) => strategy === settingOf(adapterId, 'strategy')),
+    /** How new sessions of the agent run: as was chosen for it, else for all agents, else as suits it best. */
+    strategyOf: (adapterId: string): SessionStrategy => {
+      const terminal = agents.find(({ id }) => id === adapterId)?.terminal
+      const chosen = [settingOf(adapterId, 'strategy'), valueOf(modeForAllKey)]
+      const offered = chosen.flatMap((each) => terminal?.strategies.find((strategy) => strategy === each) ?? [])
+      return offered[0] ?? terminal?.defaultStrategy ?? 'acp'
+    },
     /** Nothing for an account that is gone. */
     nameOf: (adapterId: string, accountId: string | null): string | undefined => {
       const account = find(adapterId, accountId)
