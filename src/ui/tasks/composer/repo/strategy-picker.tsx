@@ -16,7 +16,7 @@ import { BranchList, type BranchListHandle } from './branch-list.tsx'
 import { BranchNameField } from './branch-name-field.tsx'
 import { branchNameState, useBranchNameSuggestion, usePrefixDroppedFor } from './branch-name.ts'
 import styles from './branch-picker.module.css'
-import { listPickableBranches, localBranchName, useBranchList, type PickableBranch } from './branch-reads.ts'
+import { listPickableBranches, useBranchList, type PickableBranch } from './branch-reads.ts'
 import { SlotPopover } from './occupancy-card.tsx'
 import { handlePickerKey, skippedByPickerKeys } from './picker-keys.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from './strategy-value.ts'
@@ -88,9 +88,8 @@ function PickerContent({
   function changeMode(next: Mode): void {
     // What is chosen already may hold more than its mode, such as the pull request that it came from.
     if (next === mode) return
-    // The head of a pull request may lie in a fork, and then there is no such branch here.
-    const known = (records ?? []).find(({ name }) => localBranchName(records ?? [], name) === value.branch)
-    const branch = value.strategy === 'pr-branch' ? (known?.name ?? null) : value.branch
+    // A branch of the same name would be another one here.
+    const branch = value.headRepo ? null : value.branch
     choose(next, next === 'branch' ? (branch ?? currentOf(branches)) : branch)
   }
   function pick({ name }: PickableBranch): void {

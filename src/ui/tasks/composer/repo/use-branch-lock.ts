@@ -34,12 +34,14 @@ export function useBranchLock(
   onChange: ChangeStrategyValue,
   enabled = true,
 ): { lock: BranchLock | undefined; ready: boolean } {
-  const isActive = enabled && Boolean(value.branch) && (value.strategy === 'branch' || value.strategy === 'pr-branch')
+  const { branch, headRepo, strategy } = value
+  // The branch of a fork gets another name here.
+  const isActive = enabled && Boolean(branch) && (strategy === 'branch' || (strategy === 'pr-branch' && !headRepo))
   const worktrees = useRepoWorktrees(isActive && repo.id ? repo : undefined)
   const branches = useBranchList(repo.path, isActive)
-  const lock = isActive ? findBranchLock(value.branch, worktrees.data ?? [], branches.data ?? []) : undefined
+  const lock = isActive ? findBranchLock(branch, worktrees.data ?? [], branches.data ?? []) : undefined
 
-  const worktree = lock && value.strategy === 'branch' ? requiredSwitch(lock) : value.worktree
+  const worktree = lock && strategy === 'branch' ? requiredSwitch(lock) : value.worktree
   const isMismatched = worktree !== value.worktree
   const follow = useEffectEvent(() => onChange({ ...value, worktree }, 'automatic'))
   useEffect(() => {
