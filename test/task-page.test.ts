@@ -343,4 +343,6 @@ test('a window that becomes narrow and wide again leaves the person where they w
   await openTerminal(page, rail)
   await page.keyboard.type('echo typed\n')
   await resize(page.locator('.xterm-helper-textarea:focus'))
+  await page.getByRole('button', { name: 'Hide terminals' }).click()
+  await page.locator('[role="textbox"][contenteditable]:focus').waitFor()
 }, 300_000)

@@ -98,10 +98,14 @@ export function createSlotTabs(store: LayoutStore, slotOf: (selection: TaskSelec
     prune: (isValid) => taskSlots.forEach((slot) => changeSlot(slot, (state) => pruneSlot(state, isValid))),
     activateSlot: focusSlot,
     showSlot,
-    hideSlot: (slot) =>
+    hideSlot(slot) {
+      const hadFocus = document.activeElement?.closest(`[data-slot-id="${slot}"]`) != null
       store.update((layout) =>
         layout.hidden.includes(slot) ? layout : leaveSlot({ ...layout, hidden: [...layout.hidden, slot] }, slot),
-      ),
+      )
+      const next = tabs.activeKey()
+      if (hadFocus && next !== null) focusTab(next)
+    },
     order: (slot, keys) => changeSlot(slot, (state) => orderSlot(state, keys)),
   }
   return tabs
