@@ -93,6 +93,9 @@ function readAzurePath(segments: string[]): Item {
 /** An item of an installation that may lie under a context path. `ownerAt` and `end` count the path's segments. */
 type Placed = (NonNullable<Item> & { ownerAt: number; end: number }) | undefined
 
+/** Azure DevOps names a project by a GUID or by its name. An owner may stand before either. */
+export const looksLikeProjectId = (text: string): boolean => /(^|\/)[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
+
 /** For Azure DevOps Server and Bitbucket Data Center. `baseUrl` tells a collection from a project where the path doesn't. */
 export function parseInstallationItemUrl(
   link: string,
@@ -138,7 +141,8 @@ function readAzureServerPath(segments: string[], isBase: (count: number) => bool
     return {
       kind: 'issue',
       owner,
-      repo: project,
+      // Shown to people, who know the project by its name.
+      repo: looksLikeProjectId(project ?? '') ? undefined : project,
       project,
       identifier: segments[item + 2],
       ownerAt: item - 2,

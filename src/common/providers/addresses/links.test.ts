@@ -15,6 +15,8 @@ import { canonicalTrackerIssueUrl } from './tracker-urls.ts'
 
 const [root, tools, plain] = ['https://h.test', 'https://h.test/tools', 'http://h.test']
 
+const projectId = '11111111-2222-3333-4444-555555555555'
+
 test.each([
   { remote: 'git@h.test:3d-team/app.git', bases: [root], found: [root] },
   { remote: 'ssh://git@h.test:2222/team/app.git', bases: [root, `${root}/`], found: [root, `${root}/`] },
@@ -74,6 +76,11 @@ test.each<[string, string | undefined, object]>([
     'https://h.test/tfs/Main/My%20Web/_git/app/pullrequest/9',
     'azureDevopsServer',
     { owner: 'Main', project: 'My Web', baseUrl: `${root}/tfs` },
+  ],
+  [
+    `https://h.test/tfs/Main/${projectId}/_workitems/edit/1`,
+    'azureDevopsServer',
+    { kind: 'issue', project: projectId, repo: undefined },
   ],
   ['https://h.test/tfs/Main/_git/app', 'azureDevopsServer', { kind: 'url', owner: 'Main', project: 'app' }],
   ['https://github.com/acme/a%2Fb/issues/1', undefined, { kind: 'url' }],

@@ -1,11 +1,10 @@
 import { startsWithPath, trimTrailingSlashes } from '../addresses/base-urls.ts'
-import { parseProviderItemUrl } from '../addresses/item-urls.ts'
+import { looksLikeProjectId, parseProviderItemUrl } from '../addresses/item-urls.ts'
 import { isHostBearingProvider, isProjectScopedProvider, type ProviderId } from '../provider-ids.ts'
 import { joinOwnerAndProject } from '../remotes/link-repos.ts'
 import {
   issueProjectIdentity,
   issueProjectProviderKey,
-  looksLikeProjectId,
   placeOf,
   type KnownProject,
   type VisibleIssueEntry,

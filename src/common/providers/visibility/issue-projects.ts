@@ -1,4 +1,5 @@
 /** Which project an issue belongs to, in the forms in which a hidden project can be stored. */
+import { looksLikeProjectId } from '../addresses/item-urls.ts'
 import { parseItemLink } from '../addresses/link-keys.ts'
 import { isJiraProvider, isProjectScopedProvider, type ProviderId } from '../provider-ids.ts'
 
@@ -22,9 +23,6 @@ export interface KnownProject {
   /** Of its installation, at a self-hosted provider. */
   baseUrl?: string
 }
-
-/** Azure DevOps names a project by a GUID or by its name. An owner may stand before either. */
-export const looksLikeProjectId = (text: string): boolean => /(^|\/)[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
 
 const same = (a: string | undefined, b: string | undefined) => a !== undefined && a.toLowerCase() === b?.toLowerCase()
 
