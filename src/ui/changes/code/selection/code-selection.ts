@@ -1,3 +1,4 @@
+import { copyWithHiddenTextarea, hasClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
@@ -218,6 +219,7 @@ export function createCodeSelection(): CodeSelectionController {
       return new Blob([whole], { type: 'text/plain' })
     })()
     try {
+      if (!hasClipboard()) return copyWithHiddenTextarea(await (await text).text()) ? undefined : failure
       // Given at once, the browser still counts it to the person's key press when the text comes.
       await navigator.clipboard.write([new ClipboardItem({ 'text/plain': text })])
       return undefined

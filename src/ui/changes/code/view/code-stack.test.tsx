@@ -165,6 +165,17 @@ test('lines that are not loaded are read for the copy', async () => {
   await expect.poll(() => written).toEqual([textOf('const fresh = 1')])
   expect(readContents).toHaveBeenCalledOnce()
   expect(await copy(surface.root)).toBe(textOf('const fresh = 1'))
+
+  // Over plain HTTP a page has no clipboard of its own.
+  vi.spyOn(navigator, 'clipboard', 'get').mockReturnValue(undefined as never)
+  const copied = vi.spyOn(document, 'execCommand').mockImplementation(() => {
+    written.push((document.activeElement as HTMLTextAreaElement).value)
+    return true
+  })
+  selection.copy()
+  await expect.poll(() => copied.mock.calls).toEqual([['copy']])
+  expect(written[1]).toBe(written[0])
+  vi.restoreAllMocks()
 })
 
 test('find counts, leads to each match, and to files that are not read', async () => {
