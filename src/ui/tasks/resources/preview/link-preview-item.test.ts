@@ -26,21 +26,29 @@ const items = {
 }
 const pullRequest = { linkKind: 'pr', url: 'https://github.com/acme/cart/pull/12' } as const
 
-test.each<{ name: string; link: Partial<ItemLink>; expected: [ref: string, title: string, status: string] | null }>([
-  { name: 'as its host tells it', link: {}, expected: ['#7', 'Moved', 'closed'] },
+test.each<{
+  name: string
+  link: Partial<ItemLink>
+  expected: [ref: string, title: string, status: string, repo: string] | null
+}>([
+  { name: 'as its host tells it', link: {}, expected: ['#7', 'Moved', 'closed', 'cart'] },
   {
     name: 'of two at one address, the linked one',
     link: { githubIssueNodeId: 'new' },
-    expected: ['#7', 'Wheels', 'closed'],
+    expected: ['#7', 'Wheels', 'closed', 'cart'],
   },
-  { name: 'as far as the link tells', link: { url: `${url}1`, identifier: '71' }, expected: ['#71', '#71', 'closed'] },
+  {
+    name: 'as far as the link tells',
+    link: { url: `${url}1`, identifier: '71' },
+    expected: ['#71', '#71', 'closed', 'cart'],
+  },
   { name: 'not at all on an unknown host', link: { url: 'https://example.com/1', provider: null }, expected: null },
   {
     name: 'as a draft that is open',
     link: { ...pullRequest, identifier: 'x', title: 'Wheels', status: 'open', draft: true },
-    expected: ['#0', 'Wheels', 'draft'],
+    expected: ['#0', 'Wheels', 'draft', 'cart'],
   },
 ])('a link shows its item $name', ({ link: changes, expected }) => {
   const item = linkPreviewItem(items, { ...link, ...changes })
-  expect(item && [item.ref, item.title, item.statusToken]).toEqual(expected)
+  expect(item && [item.ref, item.title, item.statusToken, item.repo]).toEqual(expected)
 })

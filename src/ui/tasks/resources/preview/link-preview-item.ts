@@ -1,4 +1,4 @@
-import { issueIdentity, linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { issueIdentity, linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderState } from '#common/providers/models/issue.ts'
 import { isProviderId, type ProviderId } from '#common/providers/provider-ids.ts'
 import type {
@@ -71,10 +71,13 @@ const unread = { capturedAt: 0 }
 /** Whether a host has told of the item; else only its link does. */
 export const isToldByHost = ({ id, url }: { id: string; url: string }): boolean => id !== url
 
+const repoOf = ({ provider, url }: ItemLink) => parseItemLink(url, provider ?? undefined)?.repo
+
 const titleOf = ({ identifier, title, url }: ItemLink) => title ?? (identifier ? shortReference(identifier) : url)
 
 export function fallbackIssueFromLink(link: ItemLink): ProviderIssue {
   const { identifier, providerState, status, url } = link
+  const repoName = repoOf(link)
   return {
     ...unread,
     id: url,
@@ -84,6 +87,7 @@ export function fallbackIssueFromLink(link: ItemLink): ProviderIssue {
     description: '',
     issueType: '',
     assignees: [],
+    ...(repoName && { repoName }),
     ...(status !== null && { state: status }),
     ...(typeof providerState?.name === 'string' && { providerState: providerState as unknown as ProviderState }),
   }
@@ -103,7 +107,7 @@ export function fallbackPullRequestFromLink(link: ItemLink): ProviderPullRequest
     state: status === 'draft' ? 'open' : status,
     merged: status === 'merged',
     draft: status === 'draft',
-    repoName: '',
+    repoName: repoOf(link) ?? '',
     ...(headBranch !== null && { headBranch }),
   }
 }
