@@ -15,7 +15,14 @@ export interface TokenForm {
 
 const githubScopes = ['repo', 'read:user', 'user:email', 'read:org']
 const gitlabScopes = ['api', 'read_user', 'read_repository']
-const azureScopes = ['Code (read & write)', 'Work items (read)', 'Project and team (read)', 'User profile (read)']
+const azureScopes = [
+  'Code (read & write)',
+  'Work items (read)',
+  'Project and team (read)',
+  'User profile (read)',
+  // Tells the person's teams, which reviews are asked of too.
+  'Identity (read)',
+]
 const atlassianTokens = () => 'https://id.atlassian.com/manage-profile/security/api-tokens'
 
 const githubPage = (address: string) =>
@@ -36,7 +43,7 @@ export const tokenForms: Partial<Record<ProviderId, TokenForm>> = {
     domain: 'https://bitbucket.org',
     prefix: 'email',
     tokenPage: atlassianTokens,
-    scopes: ['account:read', 'repository:read', 'pullrequest:read', 'issue:read'],
+    scopes: ['user', 'workspace', 'repository', 'pullrequest', 'issue'].map((what) => `read:${what}:bitbucket`),
   },
   bitbucketServer: {
     example: 'https://bitbucket.example.com',
