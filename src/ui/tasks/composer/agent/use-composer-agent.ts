@@ -18,6 +18,7 @@ import {
 } from '#ui/session/data/launch-choice.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import {
   launcherSurface,
   useDefaultAgentFor,
@@ -79,6 +80,7 @@ export function useComposerAgent({
   const agents = useEnabledAgents()
   const accounts = useQuery(agentAccountsQuery(client))
   const stored = useStoredLaunchChoice()
+  const { strategyOf } = useAgentAccounts()
   const [restorer] = useState(
     () => new LaunchAgentRestorer({ decided: draft.agentChosen === true, chosen: draft.agentChosen === true }),
   )
@@ -170,6 +172,8 @@ export function useComposerAgent({
     error: agents.error,
     /** False while an agent may still be found for the draft. */
     isSettled: agents.isError || (agents.isSuccess && (agent !== undefined || (decision !== 'wait' && !first))),
+    /** There, an agent can start with nothing to do yet. */
+    runsInTerminal: (strategy ?? strategyOf(agent?.adapterIdOverride ?? '')) === 'terminal',
     /** What a session is to start with now. */
     readSelection: () => restorer.userSelection(agent ?? noLaunchOverrides),
   }

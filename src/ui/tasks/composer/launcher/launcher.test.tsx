@@ -67,6 +67,32 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
+test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
+  await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
+  const terminal = { strategies: ['acp', 'terminal'], defaultStrategy: 'acp', pickers: {} }
+  const agents = [
+    { id: 'codex', name: 'Codex', enabled: true, installed: true, terminal },
+  ] as unknown as AgentListEntry[]
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: {
+        launchTask,
+        listTasks: async () => [],
+        getSettings: async () => [{ key: 'agents.defaultStrategy', value: '"terminal"' }],
+      },
+      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  launcherComposition().clear()
+  openLauncher()
+  await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  await page.getByRole('button', { name: 'Start task' }).click()
+  await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: '', adapterId: 'codex' }]])
+})
+
 test('what is written while the files of a task are uploaded belongs to the next one, whose launcher stays open', async () => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))

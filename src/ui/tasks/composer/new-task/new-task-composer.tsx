@@ -115,7 +115,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   const place = staged.repos[0]?.config ?? staged.folders[0]
   const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
   const repoId = staged.repos[0]?.config.repoId ?? ''
-  const { picker, agent, agents, error, isSettled, readSelection } = useComposerAgent({
+  const { picker, agent, agents, error, isSettled, runsInTerminal, readSelection } = useComposerAgent({
     draft: content.agent,
     onChange: (next) => change((before) => ({ ...before, agent: next })),
     worktreePath,
@@ -132,7 +132,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   const text = useDraft(draft, (written) => written.text)
   const launch = useLaunch(props)
   const trust = useTrustQuestion(staged)
-  const mayBeSilent = staged.links.length > 0 || picker.strategy === 'terminal'
+  const mayBeSilent = staged.links.length > 0 || runsInTerminal
   function start(): void {
     if (launch.isPending) return
     const selection = readSelection()

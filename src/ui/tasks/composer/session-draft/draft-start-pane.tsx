@@ -91,7 +91,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const worktreePath = targetRepo?.path ?? place?.worktreePath
   const repoId = targetRepo?.id ?? place?.repoId ?? ''
 
-  const { picker, agent, agents, readSelection } = useComposerAgent({
+  const { picker, agent, agents, runsInTerminal, readSelection } = useComposerAgent({
     draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
     onChange: (next) => change((draft) => withDraftAgent(draft, next)),
     taskId,
@@ -121,7 +121,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     if (composer.current?.isPreparing()) return
     const isSilent = text.trim() === '' && countAttachments(prompt.read().attachments) === 0
     const said = isSilent && source?.include ? (source.firstPrompt ?? continuationPrompt) : text
-    if (isSilent && said === text && picker.strategy !== 'terminal') return composer.current?.focus()
+    if (isSilent && said === text && !runsInTerminal) return composer.current?.focus()
     start.mutate({
       text: said,
       agent: { ...selection, adapterIdOverride },
@@ -131,7 +131,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     })
   }
   const menu = useSessionComposerActions({ taskId, readText: () => prompt.read().text, send: submit })
-  const maySend = !isEmpty || source?.include === true || picker.strategy === 'terminal'
+  const maySend = !isEmpty || source?.include === true || runsInTerminal
 
   const places = useDraftPlaces(taskId, workdirs, {
     isBusy,
