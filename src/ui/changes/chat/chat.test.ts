@@ -4,6 +4,7 @@ import { listDiffItems } from './diff-items.ts'
 import { createImageBudget } from './image-budget.ts'
 import { resolveLocalAddress } from './local-paths.ts'
 import { createPathProbe } from './path-probe.ts'
+import { commandsOfTranscript } from './transcript-commands.ts'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -89,6 +90,19 @@ test.each([
   ['/docs/a.md', '#part', undefined],
 ])('in %s, %s names the file %s', (document, address, path) => {
   expect(resolveLocalAddress(document, address)?.path).toBe(path)
+})
+
+test.each([
+  { name: 'output is none', transcript: '$ npm run build\n> app@1.0.0 build\n> tsc\ndone', commands: 'npm run build' },
+  { name: 'a comment is none', transcript: '# rm -rf dist\n$ make\n% make test', commands: 'make' },
+  {
+    name: 'root has a prompt, too',
+    transcript: '# apt update\n# apt upgrade\nok',
+    commands: 'apt update\napt upgrade',
+  },
+  { name: 'one goes on after a backslash', transcript: '$ ls \\\n>   -l \\\n  -a\nb', commands: 'ls \\\n-l \\\n  -a' },
+])('the commands of a transcript: $name', ({ transcript, commands }) => {
+  expect(commandsOfTranscript(transcript)).toBe(commands)
 })
 
 test('pictures wait until there is room, and each has its turn', () => {

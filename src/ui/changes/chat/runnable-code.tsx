@@ -5,6 +5,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { printTerminalText } from '#ui/session/transcript/requests/tools/call-output.ts'
 import { useChatCode } from './chat-code.tsx'
 import styles from './runnable-code.module.css'
+import { commandsOfTranscript } from './transcript-commands.ts'
 
 /** The languages of code that a shell understands. */
 const shellLanguages = {
@@ -12,21 +13,15 @@ const shellLanguages = {
   cmd: new Set(['cmd', 'bat', 'batch', 'dos']),
 }
 
-/** In a session's transcript each line of a console begins with its prompt. */
-const withoutPrompts = (code: string, language: string) =>
-  language.startsWith('console') || language === 'shell-session'
-    ? code
-        .split('\n')
-        .flatMap((line) => /^\s*[$%#>]\s+(.*)$/.exec(line)?.[1] ?? [])
-        .join('\n')
-    : code
+const commandsOf = (code: string, language: string) =>
+  language === 'console' || language === 'shell-session' ? commandsOfTranscript(code) : code
 
 /** A block of code in a conversation. A command can be run where the session works. */
 export function RunnableCode({ code, language }: { code: string; language: string | undefined }) {
   const t = useTranslation()
   const runner = useChatCode()?.snippetRunner
   const isCommand = runner && language !== undefined && shellLanguages[runner.shell].has(language)
-  const command = isCommand ? withoutPrompts(code, language).trim() : ''
+  const command = isCommand ? commandsOf(code, language).trim() : ''
   if (!runner || command === '') return <CodeBlock code={code} language={language} />
   const run = runner.latestRun(command)
   const isRunning = run !== undefined && !run.end
