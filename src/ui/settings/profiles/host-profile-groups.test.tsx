@@ -117,7 +117,7 @@ test('the menu of profiles and the palette lead to those on hosts', async () => 
   })
   await button('Profile Default').click()
   await expect.element(page.getByRole('group', { name: 'On Attic' })).toBeVisible()
-  await page.getByRole('menuitem', { name: 'Thesis' }).click()
+  await page.getByRole('menuitem', { name: 'Open Thesis on Attic' }).click()
   expect(openHostProfile.mock.calls).toEqual([['h1', thesis.id]])
   await page.getByRole('option', { name: 'Open profile Thesis on Attic' }).click()
   await expect.poll(() => openHostProfile.mock.calls).toHaveLength(2)

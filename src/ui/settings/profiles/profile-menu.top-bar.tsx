@@ -80,6 +80,7 @@ function ProfileMenu() {
                   return (
                     <DropdownMenuItem
                       key={id}
+                      aria-label={t('profiles.hosts.openLabel', { name: shown, machine })}
                       onSelect={() => void openThere({ hostId, serverId: id, name: shown, machine })}
                     >
                       <ProfileAvatar profile={{ color, initial: initialOf(shown) }} size="xs" />

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AuthState } from '#common/account/auth-state.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { BuildMismatchScreen } from './build-mismatch-screen.tsx'
@@ -39,7 +40,8 @@ test('a pasted code signs in, and a refused credential closes the gate until the
   const getAuthState = vi.fn<() => Promise<AuthState>>(async () => signedIn).mockResolvedValueOnce(signedOut)
   const exchangeAuthCode = vi
     .fn<() => Promise<AuthState>>(async () => signedIn)
-    .mockRejectedValueOnce(new Error('That code is old.'))
+    .mockRejectedValueOnce(new Error('The service is asleep.'))
+    .mockRejectedValueOnce(new CodedError('auth_code_expired', 'The server’s own words'))
   const app = {
     getAuthState,
     exchangeAuthCode,
@@ -52,7 +54,11 @@ test('a pasted code signs in, and a refused credential closes the gate until the
   expect(open.mock.calls[0]?.[0]).toBe('https://accounts.test/register')
   await page.getByRole('textbox').fill('123')
   await page.getByRole('button', { name: 'Continue' }).click()
-  await expect.element(page.getByRole('alert').getByText('That code is old.')).toBeVisible()
+  await expect.element(page.getByRole('alert').getByText('The service is asleep.')).toBeVisible()
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect.element(page.getByRole('alert').getByText('This code is no longer valid.')).toBeVisible()
+  await expect.element(page.getByRole('textbox')).toHaveValue('')
+  await page.getByRole('textbox').fill('456')
   await page.getByRole('button', { name: 'Continue' }).click()
   await expect.element(page.getByText('Dashboard')).toBeVisible()
 

@@ -1,6 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { CircleAlert } from 'lucide-react'
 import { useRef, useState } from 'react'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { AppIcon } from '#ui/components/primitives/icons/app-icon.tsx'
@@ -49,8 +51,17 @@ export function SignInScreen() {
   )
 }
 
-/** Refusals of a code that will never work. */
-const spentCodes = ['auth_code_expired', 'auth_no_pending_sign_in', 'auth_account_mismatch']
+/** Refusals of a code that will never work, so it needn't stay in the field. */
+const spentCodes = new Map<string | undefined, PlainMessageKey>([
+  ['auth_code_expired', 'auth.error.codeExpired'],
+  ['auth_no_pending_sign_in', 'auth.error.noPendingSignIn'],
+  ['auth_account_mismatch', 'auth.error.accountMismatch'],
+])
+
+function describeSignInExchangeFailure(error: Error, t: Translator): string {
+  const spent = spentCodes.get(errorCodeOf(error))
+  return spent ? t(spent) : error.message || t('auth.error.exchangeFailed')
+}
 
 function HandOff({ url }: { url: string }) {
   const t = useTranslation()
@@ -60,13 +71,13 @@ function HandOff({ url }: { url: string }) {
   const exchange = useMutation({
     mutationFn: () => app.exchangeAuthCode(code.trim()),
     onSuccess: (state) => applyAuthState(queryClient, state),
-    onError: (err) => spentCodes.includes(errorCodeOf(err) ?? '') && setCode(''),
+    onError: (err) => spentCodes.has(errorCodeOf(err)) && setCode(''),
   })
   const isEmpty = code.trim() === ''
   return (
     <>
       <SignInHandOffPanel />
-      {exchange.error && <Failure message={exchange.error.message} />}
+      {exchange.error && <Failure message={describeSignInExchangeFailure(exchange.error, t)} />}
       <form
         className={styles.code}
         onSubmit={(event) => {

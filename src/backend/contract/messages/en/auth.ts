@@ -2,6 +2,10 @@ import type { MessageCatalog } from '../catalog.ts'
 
 export const auth = {
   'auth.aiCredits.title': 'AI credits',
+  'auth.error.accountMismatch': 'Sign in with the account that this device was paired with.',
+  'auth.error.codeExpired': 'This code is no longer valid. Open the page again to get a new one.',
+  'auth.error.exchangeFailed': 'Orvane could not sign you in with this code. Try again.',
+  'auth.error.noPendingSignIn': 'No sign-in is waiting for this code. Cancel, then sign in again.',
   'auth.gate.error.buildMismatchDetail': 'The server runs Orvane {server}, and this is Orvane {app}.',
   'auth.gate.error.detail': 'Check your connection, then try again.',
   'auth.gate.error.differentVersionReplaceSubtitle':

@@ -23,6 +23,7 @@ export const profiles = {
     'Its servers on other machines go too, with their tasks and conversations, for all your computers.',
   'profiles.hosts.heading': 'On {machine}',
   'profiles.hosts.inUse': 'It is in use. Agents at work: {sessions}. Connected windows: {clients}.',
+  'profiles.hosts.openLabel': 'Open {name} on {machine}',
   'profiles.hosts.remove': 'Remove {name} from {machine}',
   'profiles.hosts.removeAnyway': 'Delete all the same',
   'profiles.hosts.removeNote': 'Its tasks, conversations and settings on {machine} go, for all your computers.',

@@ -3,6 +3,10 @@ import type { auth as english } from '../en/auth.ts'
 
 export const auth: TranslationOf<typeof english> = {
   'auth.aiCredits.title': 'Créditos de IA',
+  'auth.error.accountMismatch': 'Inicia sesión con la cuenta con la que se vinculó este dispositivo.',
+  'auth.error.codeExpired': 'Este código ya no es válido. Abre la página de nuevo para obtener otro.',
+  'auth.error.exchangeFailed': 'Orvane no pudo iniciar tu sesión con este código. Vuelve a intentarlo.',
+  'auth.error.noPendingSignIn': 'Ningún inicio de sesión espera este código. Cancela y vuelve a iniciar sesión.',
   'auth.gate.error.buildMismatchDetail': 'El servidor usa Orvane {server}, y esto es Orvane {app}.',
   'auth.gate.error.detail': 'Comprueba tu conexión y vuelve a intentarlo.',
   'auth.gate.error.differentVersionReplaceSubtitle':

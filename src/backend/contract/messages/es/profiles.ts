@@ -25,6 +25,7 @@ export const profiles: TranslationOf<typeof english> = {
     'También desaparecen sus servidores en otros equipos, con sus tareas y conversaciones, para todos tus equipos.',
   'profiles.hosts.heading': 'En {machine}',
   'profiles.hosts.inUse': 'Está en uso. Agentes trabajando: {sessions}. Ventanas conectadas: {clients}.',
+  'profiles.hosts.openLabel': 'Abrir {name} en {machine}',
   'profiles.hosts.remove': 'Quitar {name} de {machine}',
   'profiles.hosts.removeAnyway': 'Eliminar de todos modos',
   'profiles.hosts.removeNote': 'Sus tareas, conversaciones y ajustes en {machine} desaparecen para todos tus equipos.',
