@@ -150,7 +150,13 @@ function DrawnRow({
         ) : (
           <EditableCell isTitle editLabel={isLive && edited?.field === 'title' ? editLabel : undefined} onEdit={onEdit}>
             {onOpen ? (
-              <button type="button" tabIndex={-1} className={styles.open} onClick={onOpen}>
+              <button
+                type="button"
+                tabIndex={-1}
+                className={styles.open}
+                // With one of the keys, the click selects the row.
+                onClick={({ shiftKey, ctrlKey, metaKey }) => !(shiftKey || ctrlKey || metaKey) && onOpen()}
+              >
                 {name}
               </button>
             ) : (

@@ -14,6 +14,7 @@ const folderOf = (name: string) =>
 const resources = ['one', 'two', 'three', 'four'].map(folderOf)
 
 test('a click with Shift selects all rows from the last clicked one on', async () => {
+  const open = vi.fn<() => void>()
   function List() {
     const [current, setCurrent] = useState<string>()
     return (
@@ -27,14 +28,17 @@ test('a click with Shift selects all rows from the last clicked one on', async (
         announcer={{} as ResourceWriteAnnouncer}
         current={current}
         onCurrentChange={setCurrent}
-        openerOf={() => undefined}
+        openerOf={() => open}
       />
     )
   }
   await openTestWindow({ pages: { dashboard: List } })
   const row = (name: string) => page.getByRole('row', { name })
   await row('two').click()
-  await row('four').click({ modifiers: ['Shift'] })
+  await page.getByRole('button', { name: 'four', exact: true }).click({ modifiers: ['Shift'] })
   const selected = () => page.getByRole('row', { selected: true }).elements()
   await vi.waitFor(() => expect(selected().map((each) => each.dataset.resource)).toEqual(['two', 'three', 'four']))
+  expect(getSelection()?.toString()).toBe('')
+  await expect.element(row('four')).toHaveFocus()
+  expect(open).not.toHaveBeenCalled()
 })

@@ -129,9 +129,18 @@ export function ResourceList(props: ResourceListProps) {
     }
   }
 
+  /** The browser would select the text between the rows too. */
+  function onRowMouseDown(event: MouseEvent): void {
+    if (event.shiftKey && !isTextField(event.target)) event.preventDefault()
+  }
+
   function onRowClick(event: MouseEvent, id: string): void {
-    if (event.shiftKey && focusedId !== undefined) extendTo(focusedId, id)
-    else if (isMacPlatform() ? event.metaKey : event.ctrlKey) toggle(id)
+    if (event.shiftKey && !isTextField(event.target) && focusedId !== undefined) {
+      extendTo(focusedId, id)
+      focusRow(id)
+      return
+    }
+    if (isMacPlatform() ? event.metaKey : event.ctrlKey) toggle(id)
     else anchor.current = id
     onCurrentChange(id)
   }
@@ -225,6 +234,7 @@ export function ResourceList(props: ResourceListProps) {
                   onSelectedChange={() => toggle(id)}
                   onRestored={() => focusRow(id)}
                   onFocus={() => onCurrentChange(id)}
+                  onMouseDown={onRowMouseDown}
                   onClick={(event) => onRowClick(event, id)}
                   onKeyDown={(event) => onRowKeyDown(event, resource)}
                 />
