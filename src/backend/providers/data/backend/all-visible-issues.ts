@@ -10,10 +10,12 @@ import type { AllVisibleIssuePage, OrgList } from '#common/providers/read-answer
 import type { PagingRequest } from '#common/providers/read-requests.ts'
 import type { ProviderIssueRow } from '#common/providers/rows.ts'
 import type { VisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
+import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import { toIssueRows } from '../records/issue-rows.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { issueKind } from '../records/row-kinds.ts'
+import { createPatientReads, patienceMs } from '../search/patient-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
 import {
   buildRepositorySlots,
@@ -42,6 +44,8 @@ const isReadByRepositories = (id: ProviderId) => isGitHostProvider(id) && !isPro
 
 /** The person's own issues, with everybody's in their organizations and in their repositories. */
 export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neighbours: AllVisibleNeighbours) {
+  const patientReads = createPatientReads<ProviderIssueRow>()
+
   function readOrgs(manager: IntegrationService, target: ConnectionTarget, orgs: string[], position: SlotPosition) {
     const read = async () => {
       const found = await manager.readIssuesAcrossOrgs({
@@ -61,13 +65,17 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
     const stale = nameRows('issues', staleRowPage<ProviderIssueRow>(page))
     return core.guarded<AllVisibleIssuePage>(
       { reads: hasIssues, force: forceSync, stale },
-      async ({ manager, targets }) => {
+      async ({ manager, targets, isCurrent }) => {
+        if (page === 1) patientReads.reset()
         const discovered = [...new Set(targets.map(({ providerId }) => providerId))].filter(hasOrgDiscovery)
-        const [listings, groups, matcher] = await Promise.all([
-          Promise.all(discovered.map(neighbours.listOrgsOf)),
+        const [found, groups, matcher] = await Promise.all([
+          Promise.all(discovered.map((id) => waitWithTimeout(neighbours.listOrgsOf(id), patienceMs))),
           neighbours.listOrvaneRepoConnections(),
           neighbours.visibilityMatcher(),
         ])
+        const listings = found.filter((listing) => listing !== undefined)
+        /** Until their organizations are known, only the person's own issues are read there. */
+        const undiscovered = new Set<ProviderId>(discovered.filter((_, index) => !found[index]))
         const visibleOrgs = listings
           .flatMap(({ orgs }) => orgs)
           .filter((org) => !matcher.hidesOrg(org.providerId, org.name, org))
@@ -83,24 +91,28 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
             .map((target) => ({ slot: `orgs:${targetKey(target)}`, target, orgs: orgsOf(target) }))
             .filter(({ orgs }) => orgs.length > 0),
           ...buildRepositorySlots(
-            groups.filter(({ providerId }) => isReadByRepositories(providerId)),
+            groups.filter(({ providerId }) => isReadByRepositories(providerId) && !undiscovered.has(providerId)),
             isCovered,
           ),
         ]
+        const patiently = patientReads.forPage(isCurrent)
         const read = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position, isRetry) => {
           const { target, orgs, repos } = slot
           const includeAllAssignees = repos !== undefined || !isReadByRepositories(target.providerId)
-          return orgs
-            ? readOrgs(manager, target, orgs, position)
-            : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync }, isRetry)
+          return patiently(slot, position, () =>
+            orgs
+              ? readOrgs(manager, target, orgs, position)
+              : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync }, isRetry),
+          )
         })
         const { warnings, ...coverage } = joinAnswers([read, ...listings])
-        const answer = { ...withCoverage(read, coverage), warnings }
+        const hasMore = read.hasMore || undiscovered.size > 0
+        const answer = { ...withCoverage(read, coverage), warnings, hasMore }
         core.report('all-visible issue list', start, answer, {
           providers: targets.length,
           count: read.rows.length,
           page,
-          hasMore: read.hasMore,
+          hasMore,
         })
         return {
           ...nameRows('issues', answer),

@@ -8,6 +8,7 @@ import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import { createPacedPageReads } from '../cadence/paced-page-reads.ts'
 import { asCarried, issueKind, joinRows, pullRequestKind } from '../records/row-kinds.ts'
+import { createPatientReads } from '../search/patient-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
 import { readSlotPages, slotOfTarget, type Slot, type SlotPosition } from '../search/slot-pages.ts'
 import type { IssueCarryForward } from './carry-forward.ts'
@@ -37,6 +38,7 @@ const slotsOf = (targets: ConnectionTarget[], filter: ProviderFilter | undefined
 export function createItemPages(core: BackendCore, carryForward: IssueCarryForward) {
   const pacedIssues = createPacedReads<ProviderIssueRow>()
   const pacedPullRequests = createPacedReads<ProviderPullRequestRow>()
+  const patientIssues = createPatientReads<ProviderIssueRow>()
 
   /** The issues of the last good read of a page. With `andLater`, also those of the pages that only it leads to. */
   function recallIssues(keyOfPage: (page: number) => string, page: number, andLater: boolean): ProviderIssueRow[] {
@@ -99,7 +101,7 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
 
     /**
      * Without a filter: the person's open issues at every provider, or at those of `providerIds`. A host that hangs holds up
-     * the answer, so `onProgress` gets what the others have answered.
+     * the first page, so `onProgress` gets what the others have answered. Further pages go without it.
      */
     listIssuesPage: async (
       request: IssueListRequest & { providerIds?: readonly ProviderId[] },
@@ -117,13 +119,16 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
           const asked = new Set<ProviderId>()
           const progress = trackProgress(slots, (answered) => isCurrent() && onProgress(answered))
           const timer = page === 1 ? setInterval(() => progress.report(), progressIntervalMs) : undefined
+          if (page === 1 && !filter) patientIssues.reset()
+          const patiently = page > 1 && !filter ? patientIssues.forPage(isCurrent) : undefined
           const answer = await readSlotPages(
             slots,
             { page, cursor },
             issueKind.keyOf,
             async (slot, position, isRetry) => {
               asked.add(slot.target.providerId)
-              const own = await readIssues(manager, slot, position, filter ? request : { forceSync }, isRetry)
+              const read = () => readIssues(manager, slot, position, filter ? request : { forceSync }, isRetry)
+              const own = await (patiently ? patiently(slot, position, read) : read())
               progress.answers.set(slot, own)
               return own
             },

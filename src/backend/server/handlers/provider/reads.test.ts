@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { IssuePage } from '#common/providers/read-answers.ts'
 import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { startAccountService } from '#test/kit/account-service.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
@@ -226,6 +227,34 @@ test('a host that hangs holds up its own issues alone', async () => {
     { issues: { length: 2 } },
   ])
   expect(whole.publication!.seq).toBeGreaterThan(published[0]!.publication!.seq)
+})
+
+test("everybody's issues and further pages go without a host that hangs, whose issues follow", async () => {
+  const { provider, hosts, github, gitlab } = await start()
+  github.pageLimit = 1
+  for (const title of ['One', 'Two', 'Three']) github.addIssue('ada/app', { assignees: ['ada'], title })
+  gitlab.addIssue('acme/lab', { author: 'ada', title: 'Lab' })
+  gitlab.addIssue('acme/lab', { author: 'grace', title: 'Theirs' })
+  const readPages = async (list: typeof provider.listAllIssues, heldPage: number, path: string) => {
+    let release = () => {}
+    const pages: IssuePage[] = []
+    do {
+      const page = pages.length + 1
+      if (page === heldPage) release = hold(hosts, path).release
+      if (page === 3) release()
+      pages.push(await list({ page, cursor: pages.at(-1)?.cursor }))
+      mend()
+    } while (pages.at(-1)!.hasMore)
+    const [first, second, ...others] = pages.map(({ issues }) => issues.map(({ issue }) => issue.title))
+    return [first, second, [...new Set(others.flat())].sort()]
+  }
+  const mend = hosts.intercept('/api/v4/issues', { status: 500, json: {} })
+  expect(await readPages(provider.listAllIssues, 2, '/api/v4/issues')).toEqual([['Three'], ['Two'], ['Lab', 'One']])
+  expect(await readPages(provider.listAllVisibleIssues, 1, '/api/v4/groups')).toEqual([
+    ['Three', 'Lab'],
+    ['Two'],
+    ['Lab', 'One', 'Theirs'],
+  ])
 })
 
 test("the person's repositories give everybody's items, without those that are too busy", async () => {
