@@ -1,8 +1,9 @@
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { mergeReadCoverage } from '#common/providers/coverage/read-coverage.ts'
-import type { ProviderId } from '#common/providers/provider-ids.ts'
+import { isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { PullRequestCapabilities, PullRequestPage } from '#common/providers/read-answers.ts'
 import type { PullRequestListRequest, PullRequestVisibility } from '#common/providers/read-requests.ts'
+import { splitOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -47,7 +48,10 @@ export function firstReads(
     const criteria = fitPullRequestCriteria({ relationships, states: [...closedStates] }, capabilities)
     return [{ ...first, search: { providerId, ...(repos.length > 0 && { repos: [...repos] }), criteria } }]
   }
-  const filters = repos.map(({ owner: org, name: repo, ...place }) => ({ providerId, org, repo, ...place }))
+  const filters = repos.map(({ owner, name: repo, ...place }) => {
+    const within = isProjectScopedProvider(providerId) ? splitOwnerAndProject(owner) : { org: owner }
+    return { providerId, ...within, repo, ...place }
+  })
   return (filters.length > 0 ? filters : [{ providerId }]).flatMap((filter) =>
     closedStates.map((state) => ({ ...first, list: { filter, state, visibility } })),
   )

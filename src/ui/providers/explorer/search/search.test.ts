@@ -83,6 +83,13 @@ test('closed pull requests are searched for where a host can, and else listed fo
     { filter, state: 'closed', visibility: 'mine' },
     { filter, state: 'merged', visibility: 'mine' },
   ])
+  const inProject = { providerId: 'azure' as const, repos: [{ owner: 'acme/Web', name: 'app' }] }
+  expect(firstReads(inProject, 'repository', null)[0]?.list?.filter).toEqual({
+    providerId: 'azure',
+    org: 'acme',
+    project: 'Web',
+    repo: 'app',
+  })
 })
 
 test('a search that nobody waits for is cancelled by its own id', async () => {
