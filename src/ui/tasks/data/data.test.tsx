@@ -1,16 +1,20 @@
-import { QueryClient } from '@tanstack/react-query'
+import { QueryClient, QueryObserver } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useTaskLinkRefreshGroups, useTaskRelatedRefresh } from './link-refresh.ts'
 import { panelLinkedTaskHistoryQuery } from './linked-task-history.ts'
 import { distinctTaskPlaces } from './task-places.ts'
-import { applyTaskStageUpdates, type TaskStageUpdate } from './task-stages.ts'
+import followTaskStages from './task-stages.events.ts'
+import { applyTaskStageUpdates, taskStagesQuery, type TaskStageUpdate } from './task-stages.ts'
 
 const explicit: StoredTaskStage['explicit'] = {
   stage: 'review',
@@ -32,6 +36,23 @@ test.each<{ name: string; update: Omit<TaskStageUpdate, 'taskId'>; after: Stored
   applyTaskStageUpdates(queryClient, [{ taskId: 't', ...update }])
   const now = queryClient.getQueryData(queryKeys.taskStages())
   expect(now === before ? 'the same list' : now).toEqual(after)
+})
+
+test('a stage that changes while the list is on its way stays changed', async () => {
+  const queryClient = createPageQueryClient()
+  const { events, emit } = createEventHub()
+  const answers: ((stages: StoredTaskStage[]) => void)[] = []
+  const listTaskStages = () => new Promise<StoredTaskStage[]>((answer) => answers.push(answer))
+  const client = fakeClient({ events, app: { listTaskStages } })
+  startEventBridge({ client, queryClient, slots: [followTaskStages] })
+  new QueryObserver(queryClient, taskStagesQuery(client)).subscribe(() => {})
+
+  const changed: StoredTaskStage = { ...row, stage: 'done' }
+  emit('task-stages-changed', [changed])
+  answers[0]!([row])
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  answers[1]!([changed])
+  await vi.waitFor(() => expect(queryClient.getQueryData(queryKeys.taskStages())).toEqual([changed]))
 })
 
 test('a task works once in each folder that is on the disk', () => {
