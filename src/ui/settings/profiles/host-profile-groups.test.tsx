@@ -46,7 +46,7 @@ test('a profile of another computer is opened here, and deleted only knowingly w
   })
   await expect.element(page.getByRole('list', { name: 'On Attic' })).toHaveTextContent(/ada@example.com · Used 2 hours/)
   await expect.element(page.getByText('On Cellar')).not.toBeInTheDocument()
-  await button('Open Thesis').click()
+  await button('Open Thesis on Attic').click()
   expect(openHostProfile.mock.calls).toEqual([['h1', thesis.id]])
 
   await button('Remove Thesis from Attic').click()
@@ -82,7 +82,7 @@ test('where there are accounts, the person chooses the one with which a profile 
       profiles: { state: async () => state, openHostProfile, localAccounts: async () => accounts },
     },
   })
-  await button('Open Thesis').click()
+  await button('Open Thesis on Attic').click()
   const dialog = page.getByRole('dialog', { name: 'Open Thesis of Attic' })
   await expect.element(dialog.getByRole('radio', { name: 'ada@example.com' })).toBeChecked()
   await expect.element(dialog.getByText('Signed in with it here: Work.')).toBeVisible()

@@ -39,7 +39,7 @@ function HostProfileGroup({ host }: { host: HostProfiles }) {
               {open && (
                 <IconButton
                   size="xs"
-                  label={t('profiles.menu.open', { name })}
+                  label={t('profiles.hosts.openLabel', { name, machine })}
                   loading={opened === profile.id}
                   onClick={() => {
                     setOpened(profile.id)
