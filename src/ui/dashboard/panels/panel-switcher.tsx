@@ -14,7 +14,7 @@ interface PanelSwitcherProps {
   onPick: (id: string) => void
 }
 
-/** While Control is held, Tab leads through the panels in the order in which they were used. */
+/** While its modifier is held, the shortcut leads through the panels in the order in which they were used. */
 export function PanelSwitcher({ panels, open, active, onPick }: PanelSwitcherProps) {
   const t = useTranslation()
   const [recency, setRecency] = useState(noPanelRecency)
@@ -35,8 +35,8 @@ export function PanelSwitcher({ panels, open, active, onPick }: PanelSwitcherPro
     onPick(panel.id)
     focusPanel(panel.id)
   }
-  const release = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Control') return
+  const release = useEffectEvent(({ altKey, ctrlKey, metaKey }: KeyboardEvent) => {
+    if (altKey || ctrlKey || metaKey) return
     dispatch({ type: 'controlKeyUp' })
     pick(state.index)
   })
