@@ -151,6 +151,23 @@ test('the session list follows each session, and a running session ends what its
   expect(queryClient.getQueryData(queryKeys.taskLaunchPhase('t'))).toBeNull()
 })
 
+test.each([
+  ['tunnel-state-changed', queryKeys.tunnelState(), { status: 'connected' }],
+  ['ai-triggers-changed', queryKeys.aiTriggers(), { triggers: ['new'] }],
+  ['transcript-search-changed', queryKeys.transcriptSearchStatus(), { backfill: { running: false } }],
+] as const)('what %s brings is not replaced by an older read', async (name, queryKey, payload) => {
+  const { queryClient, emit } = startPage()
+  const reads: ((answer: unknown) => void)[] = []
+  const queryFn = () => new Promise((answer) => reads.push(answer))
+  new QueryObserver(queryClient, { queryKey, queryFn }).subscribe(() => {})
+  emit(name, payload as never)
+  const pushed = queryClient.getQueryData(queryKey)
+  reads[0]!('older')
+  await settle()
+  expect(pushed).toBeDefined()
+  expect(queryClient.getQueryData(queryKey)).toBe(pushed)
+})
+
 test('searches are read again each time that the index has grown by a step, and when it is complete', async () => {
   const { queryClient, emit } = startPage()
   const results = await observe(queryClient, queryKeys.sessionTranscriptMatches('s', 'text'))

@@ -48,10 +48,9 @@ function joinHandlers(slots: readonly EventSlot[], parts: BridgeParts): Handlers
 
 /** The events that bring a new value along, or concern less than what the catalogue names for them. */
 function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handlers {
-  const write = (queryKey: CacheKey) => (data: unknown) => void queryClient.setQueryData(queryKey, data)
   const invalidate = (queryKey: CacheKey, exact = false) => void queryClient.invalidateQueries({ queryKey, exact })
   /** A read that is under way would bring an older value than the one that was just written. */
-  const writeAndCancel = (queryKey: CacheKey) => (data: unknown) => {
+  const write = (queryKey: CacheKey) => (data: unknown) => {
     queryClient.setQueryData(queryKey, data)
     void cancelRead(queryClient, queryKey)
   }
@@ -70,7 +69,7 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
       invalidate(queryKeys.defaultRoot('repositories').slice(0, 1))
     },
     'sessions-changed'(sessions) {
-      writeAndCancel(queryKeys.agentSessions())(sessions)
+      write(queryKeys.agentSessions())(sessions)
       invalidateOrDefer(queryKeys.taskSessions('').slice(0, 1))
       clearTaskLaunchFailures(queryClient, sessions)
     },
@@ -85,7 +84,7 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
       invalidate(queryKeys.insightsMetrics())
       invalidate(queryKeys.insightsStatus(), true)
     },
-    'sleep-blocking-status-changed': writeAndCancel(queryKeys.sleepBlockingStatus()),
+    'sleep-blocking-status-changed': write(queryKeys.sleepBlockingStatus()),
     'user-themes-changed': () =>
       getHostBridge()?.themes ? invalidate(queryKeys.boundHostThemesAll()) : invalidate(queryKeys.userThemes(), true),
     'provider-warnings-observed': (announced) => observeProviderWarnings(queryClient, announced),
@@ -93,7 +92,7 @@ function createHandlers({ queryClient, invalidateOrDefer }: BridgeParts): Handle
       forgetProviderWarnings(queryClient)
       applyAuthState(queryClient, state)
     },
-    'auth-credential-rejected': writeAndCancel(queryKeys.authState()),
+    'auth-credential-rejected': write(queryKeys.authState()),
     'account-changed': () => logFailure('event-bridge.accountChanged', refreshAccountQueries(queryClient)),
     'experiment-arms-changed': () => invalidate(queryKeys.experimentArms(), true),
     'ai-credits-changed': () => invalidate(queryKeys.aiCreditsRoot()),

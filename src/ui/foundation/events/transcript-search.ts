@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { SessionMatches, TranscriptSearchStatus } from '#common/transcript-search/records.ts'
+import { cancelRead } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import type { InvalidateOrDefer } from './refetch-when-visible.ts'
 
@@ -13,9 +14,11 @@ export function followTranscriptSearch(queryClient: QueryClient, invalidateOrDef
   let doneAtLastStep = 0
 
   return (status: TranscriptSearchStatus): void => {
-    const before = queryClient.getQueryData<TranscriptSearchStatus>(queryKeys.transcriptSearchStatus())
+    const statusKey = queryKeys.transcriptSearchStatus()
+    const before = queryClient.getQueryData<TranscriptSearchStatus>(statusKey)
     const ranBefore = wasRunning || before?.backfill.running === true
-    queryClient.setQueryData(queryKeys.transcriptSearchStatus(), status)
+    queryClient.setQueryData(statusKey, status)
+    void cancelRead(queryClient, statusKey)
 
     const { running, sessionsDone, sessionsTotal } = status.backfill
     const step = Math.max(minStep, Math.ceil(sessionsTotal / steps))
