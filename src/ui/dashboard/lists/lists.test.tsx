@@ -7,6 +7,7 @@ import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provi
 import '#ui/shell/theme/base.css'
 import type { DashboardSection } from '../model/grouping/sections.ts'
 import type { DashboardTaskRow } from '../model/task-rows.ts'
+import { useStoredFlags } from '../panels/stored-flags.ts'
 import { TaskBoard } from './board/task-board.tsx'
 import { DashboardVirtualList } from './navigation/dashboard-virtual-list.tsx'
 import { createKeyboardLease } from './navigation/keyboard-lease.ts'
@@ -120,13 +121,14 @@ test('a person walks through 2,000 rows by keyboard', async () => {
 
 function Board({ sections }: { sections: Sections }) {
   const [lease] = useState(createKeyboardLease)
+  const folds = useStoredFlags('lists.test', 'board')
   return (
     <div style={{ height: 400 }}>
       <TaskBoard
         aria-label="Tasks"
         sections={sections as readonly DashboardSection<DashboardTaskRow>[]}
         groupBy="progress"
-        folds={{ isCollapsed: () => false, toggle: () => {} }}
+        folds={folds}
         labelOf={(key) => key}
         lease={lease}
         renderCard={({ id }, { isTabStop }) => <Row name={id} isTabStop={isTabStop} />}
@@ -180,7 +182,7 @@ test('the arrow keys lead from the heading of a lane into its rows, and on to th
       <Board sections={[...lane('Shop', range(0, 2)), ...lane('Tools', range(2, 3))]} />
     </Around>,
   )
-  await page.getByRole('button', { name: 'Shop 2', exact: true }).click()
+  page.getByRole('button', { name: 'Shop 2', exact: true }).element().focus()
   for (const [key, name] of [
     ['ArrowDown', 'Task 0'],
     ['ArrowDown', 'Task 1'],
@@ -192,4 +194,16 @@ test('the arrow keys lead from the heading of a lane into its rows, and on to th
     await userEvent.keyboard(`{${key}}`)
     await expect.poll(focused).toBe(name)
   }
+})
+
+test('who folds a column by keyboard can unfold it again with the same key', async () => {
+  await render(
+    <Around>
+      <Board sections={[{ key: 'Review', items: range(0, 2) }]} />
+    </Around>,
+  )
+  await page.getByRole('button', { name: 'Review 2', exact: true }).click()
+  await expect.element(page.getByRole('button', { name: 'Show Review (2 tasks)' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Review 2', exact: true })).toHaveFocus()
 })

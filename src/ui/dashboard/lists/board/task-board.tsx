@@ -1,6 +1,7 @@
 import { ChevronsLeftRight } from 'lucide-react'
 import {
   useImperativeHandle,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -11,6 +12,7 @@ import {
 } from 'react'
 import { useStoredWidth, type StoredWidth } from '#ui/components/panes/stored-width.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
@@ -237,14 +239,25 @@ interface BoardColumnHeadProps {
 function BoardColumnHead({ column, groupBy, label, isFolded, onToggle, width, children }: BoardColumnHeadProps) {
   const t = useTranslation()
   const { bucketKey, count } = column
+  const head = useRef<HTMLDivElement>(null)
+  const isToggled = useRef(false)
+  const toggle = () => {
+    isToggled.current = true
+    onToggle()
+  }
+  useLayoutEffect(() => {
+    // The button that was pressed has gone, and the other one stands for it.
+    if (isToggled.current && isFocusLost()) head.current?.querySelector('button')?.focus()
+    isToggled.current = false
+  }, [isFolded])
   if (isFolded) {
     return (
-      <div data-column-rail={bucketKey} data-group-heading={bucketKey} className={styles.rail}>
+      <div ref={head} data-column-rail={bucketKey} data-group-heading={bucketKey} className={styles.rail}>
         <IconButton
           size="xs"
           aria-expanded={false}
           label={t('dashboard.column.expand', { label, count })}
-          onClick={onToggle}
+          onClick={toggle}
         >
           <ChevronsLeftRight aria-hidden />
         </IconButton>
@@ -255,14 +268,14 @@ function BoardColumnHead({ column, groupBy, label, isFolded, onToggle, width, ch
     )
   }
   return (
-    <div className={styles.head}>
+    <div ref={head} className={styles.head}>
       <GroupHeader
         groupKey={bucketKey}
         groupBy={groupBy}
         label={label}
         count={count}
         collapsed={false}
-        onToggle={onToggle}
+        onToggle={toggle}
       >
         {children}
       </GroupHeader>
