@@ -265,6 +265,11 @@ test('a search hides no task that is asked for, and the next start finds the das
   await tasks.getByRole('button', { name: /^Done\s*2$/ }).hover()
   await tasks.getByRole('button', { name: 'Clean up Done' }).click()
   const cleanup = page.getByRole('region', { name: '2 of 2 in “Done” selected' })
+  // The list of another tab is as ever meanwhile.
+  await cleanup.waitFor()
+  await tabs.getByRole('tab', { name: /^Tasks/ }).click()
+  await cleanup.waitFor({ state: 'detached' })
+  await tabs.getByRole('tab', { name: /^Stages/ }).click()
   await cleanup.getByRole('button', { name: 'Archive…' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Archive', exact: true }).click()
   await cleanup.waitFor({ state: 'detached' })

@@ -97,7 +97,10 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
     isColumnFolded: (bucketKey) => isBoard && isCollapsed(columnFoldKey(bucketKey)),
   })
   const rowsById = new Map(listed.map((row) => [row.id, row]))
-  const picks = usePicks(listed.flatMap(({ id, pendingLaunch }) => (pendingLaunch ? [] : [id])))
+  const picks = usePicks(
+    listed.flatMap(({ id, pendingLaunch }) => (pendingLaunch ? [] : [id])),
+    `${props.order.viewId} ${props.memoryKey} ${groupBy}`,
+  )
   const picked = listed.filter(({ id }) => picks.ids.has(id))
   const isPicking = picks.ids.size > 0 || picks.sectionKey !== null
 

@@ -16,16 +16,20 @@ export interface Picks {
 interface PickState {
   ids: ReadonlySet<string>
   lastId: string | null
-  cleanup: { sectionKey: string; candidates: ReadonlySet<string> } | null
+  cleanup: { scope: string; sectionKey: string; candidates: ReadonlySet<string> } | null
 }
 
 const nothing: PickState = { ids: new Set(), lastId: null, cleanup: null }
 /** A look at another page leaves them as they are. */
 const pickState = createPageValue(nothing)
 
-/** Which of the listed rows the person has picked. `listed`: in the order on screen. */
-export function usePicks(listed: readonly string[]): Picks {
-  const state = usePageValue(pickState)
+/**
+ * Which of the listed rows the person has picked. `listed`: in the order on screen. `scope`: another one for every list
+ * with other sections, in which a clean-up rests until the person comes back.
+ */
+export function usePicks(listed: readonly string[], scope: string): Picks {
+  const stored = usePageValue(pickState)
+  const state = stored.cleanup && stored.cleanup.scope !== scope ? nothing : stored
   const isListed = new Set(listed)
   const ids = new Set([...state.ids].filter((id) => isListed.has(id)))
   const { cleanup } = state
@@ -47,7 +51,11 @@ export function usePicks(listed: readonly string[]): Picks {
       pickState.set({ ids: new Set([...ids, ...range.filter(mayPick)]), lastId: id, cleanup })
     },
     startCleanup: (sectionKey, candidates, picked) =>
-      pickState.set({ ids: new Set(picked), lastId: null, cleanup: { sectionKey, candidates: new Set(candidates) } }),
+      pickState.set({
+        ids: new Set(picked),
+        lastId: null,
+        cleanup: { scope, sectionKey, candidates: new Set(candidates) },
+      }),
     clear: () => pickState.set(nothing),
   }
 }
