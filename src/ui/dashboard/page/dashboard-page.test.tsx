@@ -1,8 +1,10 @@
 import { useSearch } from '@tanstack/react-router'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import windowContext from '#ui/shell/window/window-context.host.tsx'
 import { useDashboardTabs, useTabActions, type TabActions } from '../tabs/use-dashboard-tabs.ts'
 import { useDashboardPage } from './use-dashboard-page.ts'
 import { useOpenPanels, type OpenPanels } from './use-open-panels.ts'
@@ -78,4 +80,39 @@ test('tabs of two kinds that are asked for at once both come, and the latter is 
   actions!.add('todo')
   await expect.element(screen.getByText('a,new tasks,new todo')).toBeVisible()
   await expect.poll(() => router.latestLocation.search).toMatchObject({ tab: 'new todo' })
+})
+
+test('the window is named after what the dashboard shows', async () => {
+  const tabs = ['tasks', 'todo'].map((type) => ({ id: type, type, name: type, state: {} }) as unknown as DashboardView)
+  const Dashboard = () => {
+    useOpenPanels(useDashboardPage(useSearch({ from: '/dashboard' })))
+    return null
+  }
+  const reportContext = vi.fn<(context: unknown) => void>()
+  const { router } = await openTestWindow({
+    pages: { dashboard: Dashboard },
+    flows: { 'settings-overlay': () => null },
+    hosts: [windowContext],
+    native: { window: { reportContext } },
+    client: {
+      app: {
+        listDashboardViews: async () => tabs,
+        listTasks: async () => ['one', 'two'].map((id) => ({ id, name: `Task ${id}` }) as never),
+      },
+      agent: { listSessions: async () => [] },
+    },
+  })
+  for (const [href, context] of [
+    [
+      '/dashboard?tab=tasks&seg=tasks&item=one&items=["one","two"]',
+      { kind: 'preview', title: 'Task one', additional: 1 },
+    ],
+    ['/dashboard?tab=todo&seg=todo', { kind: 'dashboard', segment: 'todo' }],
+    ['/dashboard?tab=tasks&seg=tasks', { kind: 'dashboard', segment: 'tasks' }],
+  ] as const) {
+    await router.navigate({ href })
+    await expect.poll(() => reportContext.mock.lastCall).toEqual([context])
+  }
+  await openSettingsPlace(router, { href: '/settings/voice' })
+  await expect.poll(() => reportContext.mock.lastCall).toEqual([{ kind: 'settings', page: 'voice' }])
 })

@@ -20,6 +20,7 @@ import {
 import { leftPanels, maximizedTab } from './panel-view.ts'
 import { notePanelUse, openItemsState, panelSearch } from './tab-panels.ts'
 import type { useDashboardPage } from './use-dashboard-page.ts'
+import { useWindowPreview } from './use-window-preview.ts'
 
 /** The items beside the list, and what the person does with them. */
 export interface OpenPanels extends OpenItemsState {
@@ -72,6 +73,7 @@ export function useOpenPanels(page: DashboardPage): OpenPanels {
   const formation = usePanelFormation(tabId)
   const isMaximized = usePageValue(maximizedTab) === tabId
   const { open, active } = state
+  useWindowPreview(state)
   useEffect(() => {
     if (active !== null) notePanelUse(active)
   }, [active])
