@@ -11,11 +11,13 @@ const toldOnly = { queryFn: skipToken, staleTime: Infinity, gcTime: Infinity } a
 
 const openPhases = ['preparing', 'starting', 'awaiting-sign-in'] as const
 export type OpenLaunchPhase = (typeof openPhases)[number]
+export const openPhaseOf = (told: TaskLaunchPhaseEvent | null | undefined): OpenLaunchPhase | undefined =>
+  openPhases.find((phase) => phase === told?.phase)
 
 /** How far the back end is with the task's launch. Nothing while there is none. */
 export function useTaskLaunchPhase(taskId: string): OpenLaunchPhase | undefined {
   const { data } = useQuery<TaskLaunchPhaseEvent | null>({ queryKey: queryKeys.taskLaunchPhase(taskId), ...toldOnly })
-  return openPhases.find((phase) => phase === data?.phase)
+  return openPhaseOf(data)
 }
 
 /** Why the task's agent did not start. With `awaitingSignIn` it starts once somebody has signed in. */

@@ -7,8 +7,10 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
+import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
 import { noLaunchOverrides, restoreLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import { readStoredLaunchChoice, rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
@@ -17,7 +19,9 @@ import { keepInLauncher, launcherComposition } from '../composer/new-task/compos
 import { forgetLaunch, recoverKeptLaunches } from './kept-launches.ts'
 import type { LaunchDeps } from './launch-deps.ts'
 import { launchOnce } from './launch-once.ts'
+import { tasksBeingNamed } from './launch-progress.ts'
 import { launchTaskWithRetry } from './launch-task.ts'
+import followLaunches from './launch.events.ts'
 import launches from './launches.host.tsx'
 import { pendingLaunchStore } from './pending-launches.ts'
 import { PendingLaunchPane } from './stage/pending-launch-view.tsx'
@@ -73,6 +77,23 @@ test.each([
     (err: Error) => err.message,
   )
   expect([outcome, backEnd.tasks.length]).toEqual([says, tasks])
+})
+
+test('a launch that ended while the connection was lost is not shown for ever', async () => {
+  const queryClient = new QueryClient()
+  const { events, emit } = createEventHub()
+  const running: TaskSummary = { ...taskOf('running'), hasLaunchSession: true }
+  const getTask = async (id: string) => [running, taskOf('ended')].find((task) => task.id === id) ?? null
+  const client = fakeClient({ events, app: { getTask }, agent: { listSessions: async () => [] } })
+  startEventBridge({ client, queryClient, slots: [followLaunches] })
+  const ids = ['running', 'ended', 'gone']
+  for (const taskId of ids) emit('task-launch-phase', { taskId, phase: 'starting', launchKey: 'k' })
+  emit('task-name-generating', { taskId: 'ended', active: true })
+
+  emit('reconnect')
+  const shown = () => ids.filter((id) => queryClient.getQueryData(queryKeys.taskLaunchPhase(id)) !== null)
+  await vi.waitFor(() => expect(shown()).toEqual(['running']))
+  expect(tasksBeingNamed.read()).toEqual(new Set())
 })
 
 test('a launch whose answer was lost, and whose task goes again, is a failure', async () => {
