@@ -42,20 +42,11 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   const linkedTasks = useMemo(() => linkedTasksByAddress(tasks), [tasks])
 
   const [ofRepoPulls, ofRepoIssues] = readsRepositories ? [repoPullRequests.data, repoIssues.data] : []
-  const listed = useMemo(
-    () =>
-      ofRepoPulls || ofRepoIssues
-        ? [
-            ...new Map(
-              [...(ofRepoPulls?.listedRepos ?? []), ...(ofRepoIssues?.listedRepos ?? [])].map((each) => [
-                `${each.providerId} ${each.key}`,
-                each,
-              ]),
-            ).values(),
-          ]
-        : noRepositories,
-    [ofRepoPulls, ofRepoIssues],
-  )
+  // Hosts can have repositories of one name, which are chosen together.
+  const listed = useMemo(() => {
+    const all = [...(ofRepoPulls?.listedRepos ?? []), ...(ofRepoIssues?.listedRepos ?? [])]
+    return all.length > 0 ? [...new Map(all.map((each) => [each.key, each])).values()] : noRepositories
+  }, [ofRepoPulls, ofRepoIssues])
   const [issuePages, pullRequestPages] = [issues.data?.pages, pullRequests.data?.pages]
   const items = useMemo(() => {
     const own = {
