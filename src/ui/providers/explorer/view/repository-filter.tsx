@@ -4,19 +4,12 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useProviderOrgs, useProviderRepos } from '#ui/providers/data/lists/catalogues.ts'
-import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import type { ExplorerCandidate } from '../candidate.ts'
 import { namedRepository } from '../criteria/issue-criteria.ts'
 import { repositoriesOfItems } from '../scope/list-repositories.ts'
-import {
-  anyRepository,
-  localRepositories,
-  repoScopeLabel,
-  repositoriesOfScope,
-  repositoryLabel,
-} from '../scope/repo-scope.ts'
+import { anyRepository, repoScopeLabel, repositoriesOfScope, repositoryLabel } from '../scope/repo-scope.ts'
 import { repositoryKey } from '../scope/repository-key.ts'
-import type { RepoScopeState } from '../scope/use-repo-scope.ts'
+import { scopeOfMachine, type RepoScopeState } from '../scope/use-repo-scope.ts'
 import styles from './explorer.module.css'
 import { FilterChip, SearchableMenu, type SearchableOption } from './filter-menu.tsx'
 
@@ -32,7 +25,7 @@ interface RepositoryFilterProps {
 /** The repositories in which a provider is searched. */
 export function RepositoryFilter({
   provider,
-  scope: { repoScope, needsConfirmation, setRepoScope },
+  scope: { repoScope, local, needsConfirmation, setRepoScope },
   candidates,
   offersOrganizations = false,
 }: RepositoryFilterProps) {
@@ -41,12 +34,12 @@ export function RepositoryFilter({
   // Hosts take long to list all of them, and most people never ask.
   const { data, isError, isLoading } = useProviderRepos(provider.id, { enabled: isOpen })
   const orgs = useProviderOrgs(provider.id, { enabled: isOpen && offersOrganizations }).data?.orgs ?? []
-  const local = useRepositoryHostMatches().data.flatMap(({ remotes }) => localRepositories(remotes, provider))
 
   const listed = (data?.repos ?? []).map(namedRepository)
   const ofItems = repositoriesOfItems(candidates, listed)
-  const all = new Map(
-    [...repositoriesOfScope(repoScope), ...local, ...ofItems, ...listed].map((each) => [repositoryKey(each), each]),
+  // A clone's address may write the name in another way than the host does.
+  const all = Map.groupBy([...repositoriesOfScope(repoScope), ...local, ...ofItems, ...listed], (each) =>
+    repositoryKey(each).toLowerCase(),
   )
   const chosen = repoScope.mode === 'custom' ? repoScope.repos : new Set<string>()
   const options: SearchableOption[] = [
@@ -62,7 +55,7 @@ export function RepositoryFilter({
             key: 'orvane',
             label: t('launcher.explorer.repos.orvane'),
             checked: repoScope.mode === 'orvane',
-            onSelect: () => setRepoScope({ mode: 'orvane', repos: new Set(local.map(repositoryKey)) }),
+            onSelect: () => setRepoScope(scopeOfMachine(local)),
           },
         ]
       : []),
@@ -72,16 +65,19 @@ export function RepositoryFilter({
       checked: repoScope.org === name,
       onSelect: () => setRepoScope({ ...anyRepository, org: name }),
     })),
-    ...[...all].map(([key, repository]) => ({
-      key,
-      label: repositoryLabel(repository),
-      checked: chosen.has(key),
-      capped: true,
-      onSelect() {
-        const repos = chosen.symmetricDifference(new Set([key]))
-        setRepoScope(repos.size > 0 ? { mode: 'custom', repos } : anyRepository)
-      },
-    })),
+    ...[...all.values()].map(([repository]) => {
+      const key = repositoryKey(repository!)
+      return {
+        key,
+        label: repositoryLabel(repository!),
+        checked: chosen.has(key),
+        capped: true,
+        onSelect() {
+          const repos = chosen.symmetricDifference(new Set([key]))
+          setRepoScope(repos.size > 0 ? { mode: 'custom', repos } : anyRepository)
+        },
+      }
+    }),
   ]
   return (
     <FilterChip
