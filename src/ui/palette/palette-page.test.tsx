@@ -140,6 +140,33 @@ test('a row that is being pressed becomes no other one when the tasks change', a
   expect(close).not.toHaveBeenCalled()
 })
 
+test('no second task is offered for a pasted issue, however its task spells the address', async () => {
+  const url = 'https://linear.app/acme/issue/ENG-5'
+  const issue = { id: 'I5', identifier: 'ENG-5', title: 'Leaking hull', assignees: [], labels: [], url, state: 'open' }
+  const task = {
+    id: 'boat',
+    name: 'Mend the boat',
+    status: 'active',
+    prompt: '',
+    updatedAt: '2026-01-01',
+    issueLinks: [{ providerId: 'linear', url: `${url}/leaking-hull`, identifier: 'ENG-5' }],
+    prLinks: [],
+    worktreeEntries: [],
+  } as unknown as TaskSummary
+  await openPalette(`${url}/a-newer-title`, {
+    isRemote: false,
+    app: { listTasks: async () => [task] },
+    provider: {
+      getIssue: async () => issue,
+      getProviderVisibility: async () => ({ instanceId: 'a', generation: 1, revision: 1, status: 'ready', hidden: {} }),
+      listProviders: async () => [{ id: 'linear', name: 'Linear', connected: true, connections: [] }],
+    } as object,
+  })
+  await expect.element(page.getByRole('option', { name: 'Leaking hull' })).toBeVisible()
+  await expect.element(page.getByRole('option', { name: 'Mend the boat' })).toBeVisible()
+  await expect.element(page.getByRole('option', { name: 'Start a task' })).not.toBeInTheDocument()
+})
+
 test('a repository that is added is named so that it is told from its namesake', async () => {
   const [known, added] = ['/old/shop', '/new/shop'].map((path) => ({ id: path, path, name: 'shop', customName: null }))
   const succeeded = vi.spyOn(toast, 'success')

@@ -58,6 +58,7 @@ const item = (
     lastActivityAt: '2026-01-01',
     sessionIds: [],
     references: [],
+    linkKeys: [],
     searchTexts: [name.toLowerCase()],
     ...rest,
   }

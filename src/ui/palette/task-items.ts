@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -27,6 +28,10 @@ export function paletteTaskItem(
     ...(repos.length > 0 && { repoText: repos.join(', ') }),
     sessionIds: sessions.map((session) => session.id),
     references: links.flatMap(({ identifier }) => (identifier ? [bare(identifier)] : [])),
+    linkKeys: [
+      ...issueLinks.map(({ url }) => linkUrlKey(url, 'issue')),
+      ...prLinks.map(({ url }) => linkUrlKey(url, 'pr')),
+    ],
     searchTexts: [name, prompt, ...repos, ...branches, ...links.flatMap(({ title, url }) => [title ?? '', url])]
       .filter(Boolean)
       .map((text) => text.toLowerCase()),

@@ -13,8 +13,8 @@ import { classifyPaletteLink, type PaletteLinkTarget } from './classify-link.ts'
 import { paletteLinkRows, type PaletteLinkRows, type ResolvedLinkTarget } from './link-rows.ts'
 
 export interface PaletteLink extends PaletteLinkRows {
-  /** The address of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
-  linkedUrl: string | undefined
+  /** Of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
+  linkedKey: string | undefined
   target: PaletteLinkTarget | undefined
   /** Where it leads is still looked up. */
   pending: boolean
@@ -32,7 +32,7 @@ export function usePaletteLink(
   const lookup = useItemLookup(target?.kind === 'provider' && !cached ? target : undefined)
   const { location, error: locateError } = useLocatePath(target?.kind === 'path' ? target.path : undefined)
 
-  const linkedUrl = target?.kind === 'provider' ? target.url : undefined
+  const linkedKey = target?.kind === 'provider' ? linkUrlKey(target.url, target.pasted.kind) : undefined
   const resolve = (): ResolvedLinkTarget | undefined => {
     if (target?.kind === 'provider') return { ...target, ...(cached && { cached }), ...(lookup && { lookup }) }
     if (target?.kind !== 'path') return target
@@ -44,13 +44,12 @@ export function usePaletteLink(
       insideKnownRoot: location?.container !== undefined,
     }
   }
-  const isLinked = (url: string) => tasks.some(({ searchTexts }) => searchTexts.includes(url.toLowerCase()))
   return {
     ...paletteLinkRows(resolve(), {
       hasLocalTask: target?.kind === 'orvane' && rankPaletteTasks(target.url, tasks).length > 0,
-      linkedTask: linkedUrl !== undefined && isLinked(linkedUrl),
+      linkedTask: linkedKey !== undefined && tasks.some(({ linkKeys }) => linkKeys.includes(linkedKey)),
     }),
-    linkedUrl,
+    linkedKey,
     target,
     pending: target?.kind === 'path' ? location === undefined && !locateError : lookup?.status === 'loading',
   }

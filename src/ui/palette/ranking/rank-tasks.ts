@@ -16,6 +16,8 @@ export interface PaletteTaskItem {
   sessionIds: readonly string[]
   /** `12` and `ABC-12`, in lower case. */
   references: readonly string[]
+  /** The `linkUrlKey` of each linked issue and pull request. */
+  linkKeys: readonly string[]
   /** In lower case. */
   searchTexts: readonly string[]
 }

@@ -96,19 +96,19 @@ interface QueryContext {
   live: readonly PaletteTaskItem[]
   archived: readonly PaletteTaskItem[]
   uses: UseCounts
-  /** The address of an issue or pull request that was pasted. */
-  linkedUrl?: string | undefined
+  /** The `linkUrlKey` of an issue or pull request whose address was pasted. */
+  linkedKey?: string | undefined
   linkedSessionId?: string | undefined
   todos: readonly TodoEntry[]
 }
 
 export function paletteQuerySections(
   query: string,
-  { live, archived, uses, linkedUrl, linkedSessionId, todos }: QueryContext,
+  { live, archived, uses, linkedKey, linkedSessionId, todos }: QueryContext,
 ): PaletteSection<FoundRow>[] {
   if (query.trim() === '') return []
   const all = [...live, ...archived]
-  const linked = linkedUrl ? all.filter(({ searchTexts }) => searchTexts.includes(linkedUrl.toLowerCase())) : []
+  const linked = linkedKey ? all.filter(({ linkKeys }) => linkKeys.includes(linkedKey)) : []
   const matches = [
     ...linked.map((item) => ({ item, indices: [] as readonly number[] })),
     ...[...rankPaletteTasks(query, live, uses), ...rankPaletteTasks(query, archived, uses)].filter(
@@ -125,7 +125,7 @@ export function paletteQuerySections(
     }))
     sections.push({ id: 'tasks', rows, more: matches.length - rows.length })
   }
-  const found = linkedUrl ? [] : rankPaletteTodos(query, todos)
+  const found = linkedKey ? [] : rankPaletteTodos(query, todos)
   if (found.length > 0) {
     const rows = found
       .slice(0, shownTodos)

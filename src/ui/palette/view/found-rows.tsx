@@ -46,7 +46,7 @@ export function FoundRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
   useResultsKey(frame, link.pending ? 'stale' : link.rows.map(({ id }) => id).join())
   const [appLink] = findAppLinks(query)
   const linkedSessionId = appLink?.kind === 'session' ? appLink.id : undefined
-  const sections = paletteQuerySections(query, { ...tasks, uses, linkedUrl: link.linkedUrl, linkedSessionId, todos })
+  const sections = paletteQuerySections(query, { ...tasks, uses, linkedKey: link.linkedKey, linkedSessionId, todos })
   const [found] = rankPaletteCommands(query, commands, uses, { ofGroup: () => '', recent: '' })
   const foundCommands = found?.commands ?? []
   const keyOf = useReusedKeys(query, [
