@@ -10,6 +10,7 @@ import {
   readChildAgentEvent,
   readTurnFailure,
   touchedPathsOf,
+  turnFactsOf,
 } from './event-facts.ts'
 import { copilotHome, copilotId as id, eventsPath, hasOwnProvider, sessionStateDir } from './home.ts'
 import { mcp } from './mcp.ts'
@@ -98,6 +99,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
       },
       translateLine,
       observe: observationOf,
+      observeTurnFacts: turnFactsOf,
       observeTouchedPaths: touchedPathsOf,
       replay: replayTranscript,
       readTurnFailure,

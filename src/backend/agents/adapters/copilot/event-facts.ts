@@ -4,10 +4,12 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { SubagentLinkSignal } from '#backend/agents/sessions/acp/session-announcement.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { HostBeat } from '../members/chat.ts'
 import type { ExternalTranscripts, FeedObservation, LastTurn } from '../members/transcripts.ts'
 import { scanLinesBackwards } from '../shared/reverse-lines.ts'
 import { isSafeId } from '../shared/stored-files.ts'
+import { usageOfWholeInput } from '../shared/token-usage.ts'
 import { eventsPath } from './home.ts'
 
 /** What the program's events tell beside the conversation. */
@@ -26,6 +28,25 @@ export function observationOf(record: unknown): FeedObservation | null {
   const modelId = textOf(type === 'session.start' ? data.selectedModel : data.newModel)
   const effortId = textOf(data.reasoningEffort)
   return modelId || effortId ? withoutUndefined({ modelId, effortId, settingsObservedAt: at }) : null
+}
+
+export function turnFactsOf(record: unknown): TurnFacts | null {
+  const { event, data } = partsOf(record)
+  if (event.type === 'session.compaction_complete' && data.success === true) {
+    return { compaction: withoutUndefined({ contextBefore: finiteNumberOf(data.preCompactionTokens) }) }
+  }
+  const usage = event.type === 'session.usage_record' ? recordOf(data.usage) : undefined
+  const [id, model] = [textOf(event.id), textOf(usage?.model)]
+  if (!usage || !id) return null
+  const tokens = usageOfWholeInput({
+    input: usage.inputTokens,
+    output: usage.outputTokens,
+    cacheRead: usage.cacheReadTokens,
+    cacheWrite: usage.cacheWriteTokens,
+    thought: usage.reasoningTokens,
+  })
+  const isMain = event.agentId === undefined
+  return { request: { id, ...tokens }, ...(model && isMain && { model: { id: model, declared: 'response' } }) }
 }
 
 export const touchedPathsOf = (record: unknown) =>

@@ -15,7 +15,7 @@ import {
   listExternalSessionsShallow,
   locateSession,
 } from './stored-conversations.ts'
-import { replayTranscript, stopReasonOf, timeOf, touchedPathsOf, translateLine } from './translate-line.ts'
+import { replayTranscript, stopReasonOf, timeOf, touchedPathsOf, translateLine, turnFactsOf } from './translate-line.ts'
 
 const terminalModes = [
   { id: 'default', name: 'Ask', level: 'ask' },
@@ -58,6 +58,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
       translateLine,
       stopReasonOf,
       timeOf,
+      observeTurnFacts: turnFactsOf,
       observeTouchedPaths: touchedPathsOf,
       replay: replayTranscript,
     },

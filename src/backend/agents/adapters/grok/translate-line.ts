@@ -6,8 +6,10 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { ToolCallContent, ToolCallStatus, ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { ExternalTranscripts } from '../members/transcripts.ts'
 import { createLineReplay } from '../shared/replay-lines.ts'
+import { usageOfWholeInput } from '../shared/token-usage.ts'
 import { diffItem, fromAgent, messageChunk, textItems, userChunk } from '../shared/transcript-updates.ts'
 import { summaryFile } from './home.ts'
 
@@ -84,6 +86,22 @@ const locationsOf = ({ locations }: JsonRecord) =>
 export function stopReasonOf(record: unknown): string | undefined {
   const update = updateIn(record)
   return update?.sessionUpdate === 'turn_completed' ? textOf(update.stop_reason) : undefined
+}
+
+export function turnFactsOf(record: unknown): TurnFacts | null {
+  const update = updateIn(record)
+  const usage = update?.sessionUpdate === 'turn_completed' ? recordOf(update.usage) : undefined
+  if (!usage) return null
+  const turnUsage = usageOfWholeInput({
+    input: usage.inputTokens,
+    output: usage.outputTokens,
+    cacheRead: usage.cachedReadTokens,
+    cacheWrite: usage.cacheCreationTokens,
+    thought: usage.reasoningTokens,
+  })
+  // Sub-agents count as well, and may have worked with other models.
+  const [id, ...others] = Object.keys(recordOf(usage.modelUsage) ?? {})
+  return { turnUsage, ...(id && others.length === 0 && { model: { id, declared: 'response' } }) }
 }
 
 /** Grok counts in seconds. */

@@ -44,8 +44,9 @@ export interface ExternalTranscripts {
     path: string,
     conversationId: string,
     logger: ScopedLogger,
-    emit: (update: SessionUpdate) => void,
-    options?: { capBytes?: number; tailBytes?: number },
+    /** `at` is an ISO time. */
+    emit: (update: SessionUpdate, at?: string) => void,
+    options?: ReplayOptions,
   ) => Promise<ReplayResult>
   /** How far a transcript has grown and, unless `positionOnly`, why its last turn failed. Null when it cannot be read. */
   readTurnFailure?: (conversation: {
@@ -94,6 +95,13 @@ export interface FoldFactory<Value> {
   fromState(state: unknown): TranscriptFold<Value> | null
   /** False spares parsing a last line that isn't finished. */
   mayContainTitle?(partialLine: string): boolean
+}
+
+export interface ReplayOptions {
+  capBytes?: number
+  tailBytes?: number
+  /** Gets what a message says beside the conversation, before its updates. Files of lines leave it to `observeTurnFacts`. */
+  onFacts?: (facts: TurnFacts, at: string | null) => void
 }
 
 export interface ReplayResult {

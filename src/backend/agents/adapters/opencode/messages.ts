@@ -1,7 +1,10 @@
-import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { isText } from '#common/json/checks.ts'
+import { finiteNumberOf, parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { ExternalTranscripts, ReplayResult } from '../members/transcripts.ts'
 import { largestMessageBytes, replayWindow } from '../shared/agent-database.ts'
+import { tokensOf } from '../shared/token-usage.ts'
 import { readStore, type Store } from './store.ts'
 import { translateMessage, translatePart } from './translate.ts'
 
@@ -15,6 +18,8 @@ const layouts = [
     isIn: (store: Store) => store.has('session_message', 'session_id', 'seq', 'type', 'data'),
     type: 'type',
     data: 'data',
+    id: 'seq',
+    message: 'data',
     rows: 'FROM session_message WHERE session_id = ? ORDER BY seq',
     translate: translateMessage,
   },
@@ -23,6 +28,8 @@ const layouts = [
       store.has('message', 'id', 'session_id', 'time_created', 'data') && store.has('part', 'id', 'message_id', 'data'),
     type: `CASE WHEN json_valid(message.data) THEN message.data ->> '$.role' END`,
     data: 'part.data',
+    id: 'message.id',
+    message: 'message.data',
     rows: `FROM message JOIN part ON part.message_id = message.id WHERE message.session_id = ?
       ORDER BY message.time_created, message.id, part.id`,
     translate: translatePart,
@@ -31,30 +38,70 @@ const layouts = [
 
 const dataOf = (row: JsonRecord | undefined) => recordOf(parseJson(textOf(row?.data) ?? '')) ?? {}
 
-type Replay = Omit<ReplayResult, 'count'> & { updates: SessionUpdate[] }
+interface Item {
+  updates: SessionUpdate[]
+  at: string | undefined
+  /** Only with the first part of a message. */
+  facts: TurnFacts | undefined
+}
+
+type Replay = Omit<ReplayResult, 'count'> & { items: Item[] }
+
+/** What a message tells beside its content, without the content. */
+const describeMessage = (data: string) => `CASE WHEN json_valid(${data}) THEN json_object('time', ${data} -> '$.time',
+  'tokens', ${data} -> '$.tokens', 'provider', coalesce(${data} ->> '$.providerID', ${data} ->> '$.model.providerID'),
+  'model', coalesce(${data} ->> '$.modelID', ${data} ->> '$.model.id')) END`
+
+function turnFactsOf(id: string, { tokens, provider, model }: JsonRecord): TurnFacts | undefined {
+  const usage = recordOf(tokens)
+  if (!usage) return undefined
+  const cache = recordOf(usage.cache)
+  const thought = tokensOf(usage.reasoning)
+  return {
+    request: {
+      id,
+      input: tokensOf(usage.input),
+      output: tokensOf(usage.output) + thought,
+      cacheRead: tokensOf(cache?.read),
+      cacheWrite: tokensOf(cache?.write),
+      thought,
+    },
+    ...(isText(provider) && isText(model) && { model: { id: `${provider}/${model}`, declared: 'response' } }),
+  }
+}
 
 function readConversation(store: Store, sessionId: string, capBytes: number | undefined): Replay | undefined {
   const present = layouts.filter(({ isIn }) => isIn(store))
   if (present.length === 0) return undefined
   let nothing: Replay | undefined
-  for (const { type, data, rows, translate } of present) {
+  for (const { type, data, id, message, rows, translate } of present) {
     const sizes = store.all(`SELECT octet_length(${data}) AS size ${rows}`, sessionId).map(({ size }) => Number(size))
     if (sizes.length === 0) continue
     const { start, truncated } = replayWindow(sizes, capBytes)
-    const read = `SELECT ${type} AS type, CASE WHEN octet_length(${data}) <= ? THEN ${data} END AS data ${rows} LIMIT -1 OFFSET ?`
-    const updates = store
-      .all(read, largestMessageBytes, sessionId, start)
-      .flatMap((row) => translate(row.type, dataOf(row)))
+    const read = `SELECT ${type} AS type, CASE WHEN octet_length(${data}) <= ? THEN ${data} END AS data,
+      ${id} AS id, ${describeMessage(message)} AS message ${rows} LIMIT -1 OFFSET ?`
+    let lastId: unknown
+    const items = store.all(read, largestMessageBytes, sessionId, start).map((row): Item => {
+      const told = recordOf(parseJson(textOf(row.message) ?? '')) ?? {}
+      const { created, completed } = recordOf(told.time) ?? {}
+      const isFirst = row.id !== lastId
+      lastId = row.id
+      return {
+        updates: translate(row.type, dataOf(row)),
+        at: new Date(finiteNumberOf(completed) ?? finiteNumberOf(created) ?? NaN).toJSON() ?? undefined,
+        facts: isFirst && row.type === 'assistant' ? turnFactsOf(String(row.id), told) : undefined,
+      }
+    })
     // `session_message` may hold only notes, such as a change of the model, while the other tables hold the messages.
-    if (updates.length > 0) return { status: 'ok', updates, truncated }
-    nothing = { status: 'ok', updates, truncated }
+    if (items.some(({ updates }) => updates.length > 0)) return { status: 'ok', items, truncated }
+    nothing = { status: 'ok', items: [], truncated }
   }
   const isListedIn = (table: string) =>
     store.has(table, 'id') && store.all(`SELECT 1 FROM ${table} WHERE id = ?`, sessionId).length > 0
   return (
     nothing ?? {
       status: ['session_v2', 'session'].some(isListedIn) ? 'ok' : 'not-found',
-      updates: [],
+      items: [],
       truncated: false,
     }
   )
@@ -65,15 +112,20 @@ export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = asyn
   sessionId,
   logger,
   emit,
-  options,
+  { capBytes, onFacts } = {},
 ) => {
-  const replay = readStore(path, (store) => readConversation(store, sessionId, options?.capBytes))
+  const replay = readStore(path, (store) => readConversation(store, sessionId, capBytes))
   if (!replay) {
     logger.warn('opencode session replay unreadable', { sessionId })
     return { status: 'unreadable', count: 0, truncated: false }
   }
-  for (const update of replay.updates) emit(update)
-  return { status: replay.status, count: replay.updates.length, truncated: replay.truncated }
+  let count = 0
+  for (const { updates, at, facts } of replay.items) {
+    if (facts) onFacts?.(facts, at ?? null)
+    for (const update of updates) emit(update, at)
+    count += updates.length
+  }
+  return { status: replay.status, count, truncated: replay.truncated }
 }
 
 /** What the provider said when it refused the session's last turn, if that ended at `sinceMs` or later. */

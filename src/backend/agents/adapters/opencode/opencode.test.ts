@@ -110,6 +110,26 @@ test('a replay follows what is written, sees a changed schema, and leaves the lo
   expect(existsSync(`${opencode.path}-wal`)).toBe(true)
 })
 
+test('a message tells its tokens once, its model, and when it was finished', async () => {
+  using opencode = openOpenCode()
+  const tokens = { input: 40, output: 13, reasoning: 7, cache: { read: 60, write: 0 } }
+  const text = { type: 'text', text: 'Hi' }
+  opencode.addMessage('s1', { role: 'user', time: { created: 1000 } }, text)
+  const time = { created: 2000, completed: 3000 }
+  opencode.addMessage('s1', { role: 'assistant', providerID: 'p', modelID: 'm', tokens, time }, text, text)
+  const facts: unknown[] = []
+  const times: (string | undefined)[] = []
+  const { logger } = createRecordingLogger()
+  const { replay } = opencode.adapter.externalTranscripts!
+  await replay!(opencode.path, 's1', logger, (_, at) => times.push(at), {
+    onFacts: (...told) => facts.push(told),
+  })
+  const [prompted, finished] = ['1970-01-01T00:00:01.000Z', '1970-01-01T00:00:03.000Z']
+  expect(times).toEqual([prompted, finished, finished])
+  const request = { input: 40, output: 20, cacheRead: 60, cacheWrite: 0, thought: 7 }
+  expect(facts).toMatchObject([[{ request, model: { id: 'p/m' } }, finished]])
+})
+
 test('of a long conversation only the end is read, and an oversized message never', async () => {
   using opencode = openOpenCode()
   for (const size of [4e6, 4e6, 1e6, 9e6, 1e6]) opencode.addWhole('s1', 'user', { text: 'x'.repeat(size) })

@@ -1,5 +1,8 @@
 import { finiteNumberOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { FeedObservation, PromptCacheEvent, SpendEntry } from '../members/transcripts.ts'
+import { textsOf } from '../shared/transcript-updates.ts'
 
 /** What the entries of a session file tell beside the conversation. */
 
@@ -33,6 +36,31 @@ export function promptCacheEventOf(record: unknown): PromptCacheEvent | undefine
     cacheWrite: countOf(usage.cacheWrite),
   }
   return Object.values(counts).some(Boolean) ? { kind: 'request', id: `pi:${id}`, at, ...counts } : undefined
+}
+
+export function turnFactsOf(record: unknown): TurnFacts | null {
+  const { entry, message } = partsOf(record)
+  if (entry.type === 'compaction') {
+    return { compaction: withoutUndefined({ contextBefore: finiteNumberOf(entry.tokensBefore) }) }
+  }
+  const callId = textOf(message.toolCallId)
+  if (message.role === 'toolResult' && callId) {
+    return { toolResults: [{ callId, chars: textsOf(message.content).join('').length }] }
+  }
+  const [usage, id] = [recordOf(message.usage), textOf(entry.id)]
+  if (message.role !== 'assistant' || !usage || !id) return null
+  const [provider, model] = [textOf(message.provider), textOf(message.model)]
+  return {
+    request: {
+      id,
+      input: countOf(usage.input),
+      output: countOf(usage.output),
+      cacheRead: countOf(usage.cacheRead),
+      cacheWrite: countOf(usage.cacheWrite),
+    },
+    toolCalls: recordsOf(message.content).flatMap((part) => (part.type === 'toolCall' && textOf(part.id)) || []),
+    ...(provider && model && { model: { id: `${provider}/${model}`, declared: 'response' } }),
+  }
 }
 
 const paidEntries: unknown[] = ['usage', 'compaction', 'branch_summary']

@@ -3,7 +3,7 @@ import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { askProgram } from '../shared/ask-program.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
-import { observationOf, promptCacheEventOf, spendOf, touchedPathsOf } from './entry-facts.ts'
+import { observationOf, promptCacheEventOf, spendOf, touchedPathsOf, turnFactsOf } from './entry-facts.ts'
 import { piAgentDir, piId as id } from './home.ts'
 import { hooks } from './hooks.ts'
 import { mcp } from './mcp.ts'
@@ -75,6 +75,7 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
       translateLine,
       title: titleFold,
       observe: observationOf,
+      observeTurnFacts: turnFactsOf,
       observePromptCache: promptCacheEventOf,
       observeSpend: spendOf,
       observeTouchedPaths: touchedPathsOf,

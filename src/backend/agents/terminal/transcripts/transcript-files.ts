@@ -32,13 +32,8 @@ export async function replayTranscript(
     return replayTimedTranscript(path, transcripts, conversationId, logger, emit, options)
   }
   const turns = new TurnBoundaries(emit)
-  return replay(
-    path,
-    conversationId,
-    logger,
-    (update) => turns.pass([update], null),
-    options.limits ?? { capBytes: Infinity },
-  )
+  const { onFacts, limits = { capBytes: Infinity } } = options
+  return replay(path, conversationId, logger, (update, at) => turns.pass([update], at ?? null), { ...limits, onFacts })
 }
 
 const unread = (transcriptStatus: string): TranscriptRead => ({

@@ -43,6 +43,7 @@ interface OpenTurn {
   start: TurnStartEvent
   lastActivityAt: number | null
   modelId?: string
+  usage?: TokenUsage
   /** Nothing has happened in it yet. */
   isBare: boolean
   /** The prompt is known as it was sent. The agent may then repeat it. */
@@ -77,7 +78,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
 
   function closeTurn(at: number | null, how: Pick<TurnEndEvent, 'stopReason' | 'implicit'>) {
     if (!open) return
-    const { modelId } = open
+    const { modelId, usage } = open
     const end: TurnEndEvent = {
       ...base,
       type: 'turn',
@@ -88,6 +89,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       contextUsed: context.used,
       contextSize: context.size,
       modelId,
+      usage,
     }
     events.push(end)
     ends.push(end)
@@ -277,6 +279,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
         if (open?.start.at === at) open.start.modeId = modeId
       }
       if (facts.model && open) open.modelId = facts.model.id
+      if (facts.turnUsage && open) open.usage = facts.turnUsage
       if (facts.interrupted) closeTurn(at, { stopReason: 'cancelled' })
       if (facts.command) events.push({ ...base, type: 'event', kind: 'command', at, name: facts.command })
       if (facts.compaction) {

@@ -20,6 +20,8 @@ export interface TurnFacts {
   toolFailure?: { callId: string; kind: string }
   /** A request to the model. The same id comes again when more of the answer was written. */
   request?: TokenUsage & { id: string }
+  /** What the turn has used, from an agent that doesn't tell its single requests. */
+  turnUsage?: TokenUsage
   /** Names the request to come, by the id under which its provider knows it. */
   responseId?: string
   toolCalls?: string[]

@@ -4,8 +4,10 @@ import type { ToolCallContent, ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import { patchedPaths } from '#backend/agents/adapters/shared/patch-text.ts'
+import { tokensOf } from '#backend/agents/adapters/shared/token-usage.ts'
 import { diffItem, endedCall, fromAgent, messageChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { thoughtChunks, titleWith, userChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 
 /** Of one replay. */
 export interface LegacyState {
@@ -14,7 +16,7 @@ export interface LegacyState {
   open: Set<string>
 }
 
-const nodeTypes = { text: 0, toolResult: 1, toolUse: 5, thinking: 8 }
+const nodeTypes = { text: 0, toolResult: 1, toolUse: 5, thinking: 8, billing: 9, tokenUsage: 10 }
 
 export function translateLegacyEntry(entry: unknown, state: LegacyState): SessionUpdate[] {
   const exchange = recordOf(entry)?.isHistorySummary === true ? undefined : recordOf(recordOf(entry)?.exchange)
@@ -33,6 +35,26 @@ export function translateLegacyEntry(entry: unknown, state: LegacyState): Sessio
     ...response.flatMap((node) => translateResponse(node, state)),
     ...(response.length === 0 ? messageChunk(exchange.response_text) : []),
   ]
+}
+
+export function legacyTurnFactsOf(entry: unknown): TurnFacts | null {
+  const exchange = recordOf(entry)?.isHistorySummary === true ? undefined : recordOf(recordOf(entry)?.exchange)
+  const nodes = recordsOf(exchange?.response_nodes)
+  const usage = recordOf(nodes.find(({ type }) => type === nodeTypes.tokenUsage)?.token_usage)
+  const id = textOf(exchange?.request_id)
+  if (!usage || !id) return null
+  const billing = recordOf(nodes.find(({ type }) => type === nodeTypes.billing)?.billing_metadata)
+  const model = textOf(billing?.effective_model_name)
+  return {
+    request: {
+      id,
+      input: tokensOf(usage.input_tokens),
+      output: tokensOf(usage.output_tokens),
+      cacheRead: tokensOf(usage.cache_read_input_tokens),
+      cacheWrite: tokensOf(usage.cache_creation_input_tokens),
+    },
+    ...(model && { model: { id: model, declared: 'response' } }),
+  }
 }
 
 function translateResponse(node: JsonRecord, state: LegacyState): SessionUpdate[] {

@@ -4,6 +4,7 @@ import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { ObservedSettings } from '#common/session/observed-settings.ts'
 import type { PromptCacheEvent } from '#backend/agents/adapters/members/transcripts.ts'
+import { tokensOf } from '#backend/agents/adapters/shared/token-usage.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import { readCodexRateLimits } from '../usage/windows.ts'
 import { completedItemOf, eventOf, outputTextsOf, payloadOf, timeOf, toolOutputOf } from './records.ts'
@@ -61,8 +62,6 @@ export function touchedPathsOf(record: unknown): string[] | undefined {
   const paths = Object.entries(changes).flatMap(([path, change]) => [path, textOf(recordOf(change)?.move_path) ?? ''])
   return paths.some(Boolean) ? paths.filter(Boolean) : undefined
 }
-
-const tokensOf = (value: unknown) => Math.max(0, finiteNumberOf(value) ?? 0)
 
 export function promptCacheEventOf(record: unknown): PromptCacheEvent | undefined {
   const { type, timestamp: at } = recordOf(record) ?? {}
