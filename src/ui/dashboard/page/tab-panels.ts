@@ -47,7 +47,8 @@ export function keepTabPanels(tabId: string, panels: PanelSearch): void {
 
 /** An address that names one item leads to it beside what the tab had open. */
 export function panelsFor(tabId: string, asked: PanelSearch): PanelSearch {
-  if (asked.items) return asked
+  // An address says more than that, which is another tab's perhaps.
+  if (asked.items) return panelSearch(openItemsState(asked))
   const kept = readTabPanels(tabId)
   return asked.item === undefined ? kept : panelSearch(showOpenItem(openItemsState(kept), asked.item))
 }
