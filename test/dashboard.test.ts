@@ -313,4 +313,11 @@ test('a search hides no task that is asked for, and the next start finds the das
   await page.mouse.move(x + 64, y + 300, { steps: 4 })
   await expect.poll(async () => Math.round((await edge.boundingBox())!.x - x)).toBe(60)
   await page.mouse.up()
+
+  // Who deletes a tab goes on at the one beside it.
+  await tabs.getByRole('tab', { name: /^Stages/ }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete tab' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete tab' }).click()
+  const graph = tabs.getByRole('tab', { name: /^Agent graph/, selected: true })
+  await expect.poll(() => graph.evaluate((tab) => tab === document.activeElement)).toBe(true)
 }, 300_000)

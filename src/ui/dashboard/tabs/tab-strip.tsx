@@ -62,6 +62,8 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const addTab = useRef<HTMLButtonElement>(null)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [deleted, setDeleted] = useState<DashboardView | null>(null)
+  /** Of a tab that was just deleted: there the person goes on. */
+  const neighbourId = useRef<string>(undefined)
   const actions = useTabActions(tabs)
   const selection = useDashboardTabSelection(tabs)
   useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
@@ -178,10 +180,21 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
         description={t('dashboard.tabs.deleteDescription')}
         confirmLabel={t('dashboard.tabs.delete')}
         onConfirm={() => {
-          if (deleted) actions.remove(deleted)
+          if (deleted) {
+            const index = tabs.findIndex(({ id }) => id === deleted.id)
+            neighbourId.current = (tabs[index + 1] ?? tabs[index - 1])?.id
+            actions.remove(deleted)
+          }
           setDeleted(null)
         }}
         onClose={() => setDeleted(null)}
+        onCloseAutoFocus={(event) => {
+          const neighbour = neighbourId.current && findTab(neighbourId.current)
+          neighbourId.current = undefined
+          if (!neighbour) return
+          event.preventDefault()
+          neighbour.focus()
+        }}
       />
     </>
   )

@@ -12,7 +12,7 @@ import {
   type DialogContentProps,
 } from './dialog.tsx'
 
-export interface ConfirmDialogProps extends Pick<DialogContentProps, 'showsOverCovers'> {
+export interface ConfirmDialogProps extends Pick<DialogContentProps, 'showsOverCovers' | 'onCloseAutoFocus'> {
   open: boolean
   title: string
   description?: ReactNode
@@ -43,6 +43,7 @@ export function ConfirmDialog({
   destructive = false,
   pending = false,
   showsOverCovers = false,
+  onCloseAutoFocus,
   onConfirm,
   onClose,
 }: ConfirmDialogProps) {
@@ -52,6 +53,7 @@ export function ConfirmDialog({
       <DialogContent
         showCloseButton={false}
         showsOverCovers={showsOverCovers}
+        onCloseAutoFocus={onCloseAutoFocus}
         role="alertdialog"
         {...(!description && { 'aria-describedby': undefined })}
       >
