@@ -55,6 +55,27 @@ test('reasoning opens each time that the agent begins to think, and stays open a
   await expect.element(trigger).toHaveTextContent('Reasoning')
 })
 
+test('a thought that was closed again is not drawn while it grows, and opens with its latest words', async () => {
+  const drawn: string[] = []
+  const Words = ({ text }: { text: string }) => {
+    drawn.push(text)
+    return text
+  }
+  const page = (text: string, open: boolean) => (
+    <Reasoning open={open}>
+      <ReasoningContent>
+        <Words text={text} />
+      </ReasoningContent>
+    </Reasoning>
+  )
+  const screen = await render(page('One', true))
+  await screen.rerender(page('One, two', false))
+  await screen.rerender(page('One, two, three', false))
+  expect(new Set(drawn)).toEqual(new Set(['One']))
+  await screen.rerender(page('One, two, three', true))
+  await expect.element(screen.getByText('One, two, three')).toBeVisible()
+})
+
 test('a tool shows its command apart from its other input, and an error in place of its output', async () => {
   const screen = await render(
     <>

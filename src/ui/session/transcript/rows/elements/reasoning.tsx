@@ -1,5 +1,5 @@
 import { Brain } from 'lucide-react'
-import { createContext, use, useMemo, useState, type ComponentProps, type ReactNode } from 'react'
+import { createContext, memo, use, useMemo, useState, type ComponentProps, type ReactNode } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { CollapsibleContent } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -72,6 +72,14 @@ export function ReasoningTrigger({ getThinkingMessage, ...props }: ReasoningTrig
 
 export const ReasoningContent = ({ className, children, ...props }: ComponentProps<typeof CollapsibleContent>) => (
   <CollapsibleContent data-slot="reasoning-content" {...props}>
-    <div className={mergeClassNames(styles.content, className)}>{children}</div>
+    <DrawnWhileOpen isOpen={useReasoning().isOpen}>
+      <div className={mergeClassNames(styles.content, className)}>{children}</div>
+    </DrawnWhileOpen>
   </CollapsibleContent>
+)
+
+/** A closed section keeps what it last showed: to draw a long thought with each new word would hold up the page for nothing. */
+const DrawnWhileOpen = memo(
+  ({ children }: { isOpen: boolean; children: ReactNode }) => children,
+  (_before, { isOpen }) => !isOpen,
 )
