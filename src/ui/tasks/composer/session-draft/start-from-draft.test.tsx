@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { startFromDraft, type DraftStart } from './start-from-draft.ts'
+import { useStartDraft } from './use-start-draft.ts'
 
 type StartClient = Parameters<typeof startFromDraft>[0]
 
@@ -43,4 +48,32 @@ test('another attempt to start a draft asks for the same session, in the worktre
   const [[first], [second]] = startSession.mock.calls as [[object], [object]]
   expect(second).toEqual(first)
   expect(second).toMatchObject({ ...startIds, ...place, initialPrompt: 'Mend it', adapterId: 'codex' })
+})
+
+test('a window that has not heard of the wait for a sign-in ends it too, so that only one agent starts', async () => {
+  const task = { id: 'waiting', name: 'Cart', hasLaunchSession: true } as TaskSummary
+  const prompt = { read: () => ({ text: 'Mend it', attachments: [] }), setAttachments() {} } as unknown as PromptDraft
+  const calls: string[] = []
+  function Start() {
+    const ref = { taskId: task.id, draftId: 'draft' }
+    const start = useStartDraft({ ref, prompt, startedFrom: { surface: 'task' }, awaitsSignIn: false, onLanded() {} })
+    const agent = { adapterIdOverride: 'codex' } as DraftStart['agent']
+    const place = { worktreeId: 'tree', worktreePath: '/trees/cart', repoId: 'repo' }
+    const request = { text: 'Mend it', agent, strategy: undefined, place, repo: undefined }
+    return <button onClick={() => start.mutate(request)}>Start</button>
+  }
+  await openTestWindow({
+    pages: { dashboard: Start },
+    client: {
+      app: { listTasks: async () => [task], cancelTaskSignInWait: async () => void calls.push('end the wait') },
+      agent: {
+        startSession: async ({ sessionId = '' }) => {
+          calls.push('start')
+          return { sessionId } as Awaited<ReturnType<BackendClient['agent']['startSession']>>
+        },
+      },
+    },
+  })
+  await page.getByRole('button', { name: 'Start' }).click()
+  await vi.waitFor(() => expect(calls).toEqual(['end the wait', 'start']))
 })

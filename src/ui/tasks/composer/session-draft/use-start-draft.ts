@@ -83,7 +83,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     const { attachments, updated } = uploaded
     // They are not uploaded again when the start fails.
     prompt.setAttachments(updated)
-    if (awaitsSignIn) await client.app.cancelTaskSignInWait(ref.taskId).catch(() => {})
+    // A page that was opened later has not heard of the wait, but the task tells that a launch is under way.
+    if (awaitsSignIn || task?.hasLaunchSession) await client.app.cancelTaskSignInWait(ref.taskId).catch(() => {})
 
     const ids = readDraft(ref).reviewItemIds ?? []
     const items = ids.length > 0 ? await queryClient.fetchQuery(reviewItemsQuery(client, ref.taskId)) : []
