@@ -108,8 +108,11 @@ export function createPronunciation(findInDictionary: FindSounds): Pronunciation
   }
 
   function readToken(token: string): SpokenEntry[] {
-    if (/^\d+s$/i.test(token)) return readWords(readDecade(token.slice(0, -1)))
-    if (/^-?\d/.test(token)) return readWords(readNumber(token))
+    if (/^-?\d/.test(token)) {
+      const digits = token.replace(/s$/i, '')
+      const plural = digits === token ? digits : readDecade(digits)
+      return readWords(plural === digits ? readNumber(digits) : plural)
+    }
     if (/^[a-z]/i.test(token)) return readWords(token.replaceAll('.', ' ').toUpperCase())
     return [{ phonemes: token }]
   }

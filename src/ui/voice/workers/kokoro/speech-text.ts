@@ -20,6 +20,9 @@ const rules: readonly (readonly [RegExp, string])[] = [
   [/#(?=\d)/g, 'number '],
   [/(\w)\(\)/g, '$1'],
   [/\$(\d[\d.,]*)/g, '$1 dollars'],
+  // `12s` is a time, but `the 80s` and `1990s` are not.
+  [/(?<![\w.]|\bthe )(\d{1,3}|\d+\.\d+)s\b/gi, '$1 seconds'],
+  [/(?<![\w.])(\d+(?:\.\d+)?)(?=(?:ms|[kmg]b)\b)/gi, '$1 '],
   // Groups of thousands are one number.
   [/(?<=\d),(?=\d{3}\b)/g, ''],
 ]

@@ -38,6 +38,9 @@ export const alwaysSpelled: ReadonlySet<string> = new Set(
 
 /** What is written short and read whole. */
 export const abbreviations: Readonly<Record<string, string>> = {
+  '1ST': 'first',
+  '2ND': 'second',
+  '3RD': 'third',
   APPROX: 'approximately',
   ETC: 'et cetera',
   GB: 'gigabytes',

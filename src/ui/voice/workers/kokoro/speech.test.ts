@@ -45,6 +45,8 @@ test.each([
   ['A&B, 50%, A+B', 'A and B, 50 percent, A plus B'],
   ['pages 3-5 on 2024-12-28', 'pages 3 to 5 on 2024-12-28'],
   ['snake_case_name', 'snake case name'],
+  ['12s, 1.5s and 1,250ms', '12 seconds, 1.5 seconds and 1250 milliseconds'],
+  ['the 80s and 1990s', 'the 80s and 1990s'],
   ['TODOs, the CACHE and PRs', "TODO's, the CACHE and pee ar's"],
 ])('%s reads %s', (text, words) => expect(normalizeSpeechText(text, (word) => lexicon.has(word))).toBe(words))
 
@@ -63,6 +65,7 @@ test('technical text becomes sounds, and no word is left out', () => {
     return Object.hasOwn(dictionary, key) ? dictionary[key]!.split(' #', 1)[0] : undefined
   })
   expect(pronunciation.phonemize('Hello, the worktree has 2 commits.')).toBe('həlˈO, ðə wˈɜɹktɹˌi hæz tˈu kəmˈɪts.')
+  expect(pronunciation.phonemize('3500s')).toBe(pronunciation.phonemize('3500'))
   expect(pronunciation.phonemize('constructor xqz')).toBe('kənstɹˈʌktəɹ ˈɛks kjˈu zˈi')
 })
 
