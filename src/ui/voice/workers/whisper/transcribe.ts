@@ -1,6 +1,6 @@
 import type { Tensor } from '@huggingface/transformers'
 import type { Samples, WhisperResult } from '../messages.ts'
-import { encodeSpeech, type EncodedSpeech, type LanguageDetector } from './language.ts'
+import { encodeSpeech, type EncodedSpeech, type HeardSpeech, type LanguageDetector } from './language.ts'
 import type { Recognizer } from './library.ts'
 import type { LoadedModel } from './model.ts'
 import { buildWhisperPrompt } from './prompt.ts'
@@ -33,7 +33,7 @@ export const cleanText = (text: string): string => text.replace(/^\s*(\[[^\]]*\]
 
 export async function transcribeRecording(
   { recognizer, backend }: LoadedModel,
-  { audio, sampleRate, language: asked, forceLanguage, promptContext }: Recording,
+  { audio: recorded, sampleRate, language: asked, forceLanguage, promptContext }: Recording,
   detector: LanguageDetector,
   onPartial?: (text: string) => void,
 ): Promise<WhisperResult> {
@@ -43,10 +43,10 @@ export async function transcribeRecording(
     runtimeBackend: backend,
     elapsedMs: Math.round(performance.now() - start),
   })
+  const found = await findSpeech(recognizer, recorded, sampleRate, detector)
+  if (!found) return answer('')
+  const { audio, first, heard } = found
   const windowLength = windowSeconds * sampleRate
-  const first = await encodeSpeech(recognizer, audio.subarray(0, windowLength))
-  const heard = await detector.detectSpokenLanguage(recognizer, first)
-  if (heard.noSpeechProbability !== undefined && heard.noSpeechProbability > silenceProbability) return answer('')
 
   const language = forceLanguage && asked ? asked : (heard.language ?? asked)
   const budget = tokenBudget(audio.length / sampleRate)
@@ -80,6 +80,21 @@ export async function transcribeRecording(
     })
   }
   return answer(mergeWindows(recognizer, outputs))
+}
+
+/** The rest of a recording from the first window in which somebody speaks; nothing where all are silent. */
+async function findSpeech(
+  recognizer: Recognizer,
+  audio: Samples,
+  sampleRate: number,
+  detector: LanguageDetector,
+): Promise<{ audio: Samples; first: EncodedSpeech; heard: HeardSpeech } | undefined> {
+  const windowLength = windowSeconds * sampleRate
+  const first = await encodeSpeech(recognizer, audio.subarray(0, windowLength))
+  const heard = await detector.detectSpokenLanguage(recognizer, first)
+  if ((heard.noSpeechProbability ?? 0) <= silenceProbability) return { audio, first, heard }
+  if (audio.length <= windowLength) return undefined
+  return findSpeech(recognizer, audio.subarray(windowLength - overlapSeconds * sampleRate), sampleRate, detector)
 }
 
 /** Windows overlap, because a word at the edge of one is only half heard. */

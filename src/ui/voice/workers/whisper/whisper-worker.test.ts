@@ -53,6 +53,8 @@ test('Whisper is installed from the hub, and hears who speaks without it from th
     [sentence, {}, 'read the fine manual'],
     [sentence, { promptContext: 'The manual', language: 'es', forceLanguage: true }, 'read the fine manual'],
     [recordSound({ silence: 2 }), {}, ''],
+    // The model hears 30 seconds at a time.
+    [recordSound({ silence: 40 }, { say: 'Read the fine manual, please.' }), {}, 'read the fine manual'],
     // Two windows overlap.
     [
       recordSound({ silence: 20 }, { say: 'Read the fine manual, please.' }, { silence: 12 }),
