@@ -15,11 +15,13 @@ import type { IntegrationService } from '#backend/providers/integrations/frame/i
 import { toIssueRows } from '../records/issue-rows.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { issueKind } from '../records/row-kinds.ts'
-import { createPatientReads, patienceMs } from '../search/patient-reads.ts'
+import { createPatientReads } from '../search/patient-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
 import {
   buildRepositorySlots,
+  pagePatienceMs,
   readSlotPages,
+  readSlotPatiently,
   slotOfTarget,
   type Slot,
   type SlotPosition,
@@ -28,7 +30,7 @@ import { findViewer, type BackendCore } from './core.ts'
 import type { ItemPages } from './item-pages.ts'
 import { scopeOf, targetKey, type ConnectionTarget } from './read-targets.ts'
 import type { ConnectionGroup } from './repo-connections.ts'
-import { failedRowPage, joinAnswers, nameRows, staleRowPage, toRowPage } from './row-pages.ts'
+import { failedRowPage, joinAnswers, nameRows, staleRowPage, toRowPage, type RowPage } from './row-pages.ts'
 
 export interface AllVisibleNeighbours {
   /** Cached, so that every page of the list is read with the same organizations. */
@@ -44,7 +46,7 @@ const isReadByRepositories = (id: ProviderId) => isGitHostProvider(id) && !isPro
 
 /** The person's own issues, with everybody's in their organizations and in their repositories. */
 export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neighbours: AllVisibleNeighbours) {
-  const patientReads = createPatientReads<ProviderIssueRow>()
+  const startReading = createPatientReads<RowPage<ProviderIssueRow>>({ patienceMs: pagePatienceMs })
 
   function readOrgs(manager: IntegrationService, target: ConnectionTarget, orgs: string[], position: SlotPosition) {
     const read = async () => {
@@ -66,10 +68,9 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
     return core.guarded<AllVisibleIssuePage>(
       { reads: hasIssues, force: forceSync, stale },
       async ({ manager, targets, isCurrent }) => {
-        if (page === 1) patientReads.reset()
         const discovered = [...new Set(targets.map(({ providerId }) => providerId))].filter(hasOrgDiscovery)
         const [found, groups, matcher] = await Promise.all([
-          Promise.all(discovered.map((id) => waitWithTimeout(neighbours.listOrgsOf(id), patienceMs))),
+          Promise.all(discovered.map((id) => waitWithTimeout(neighbours.listOrgsOf(id), pagePatienceMs))),
           neighbours.listOrvaneRepoConnections(),
           neighbours.visibilityMatcher(),
         ])
@@ -95,11 +96,11 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
             isCovered,
           ),
         ]
-        const patiently = patientReads.forPage(isCurrent)
+        const patiently = startReading({ isCurrent, force: forceSync ?? false })
         const read = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position, isRetry) => {
           const { target, orgs, repos } = slot
           const includeAllAssignees = repos !== undefined || !isReadByRepositories(target.providerId)
-          return patiently(slot, position, () =>
+          return readSlotPatiently(patiently, slot, position, () =>
             orgs
               ? readOrgs(manager, target, orgs, position)
               : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync }, isRetry),

@@ -16,7 +16,13 @@ import { nameRows } from './row-pages.ts'
 
 /** Reads through the integrations of every connected provider, and answers rows. The provider service caches them. */
 export function createProviderBackend(
-  options: CoreOptions & SweepNeighbours & AllVisibleNeighbours & { issueCarryForward: IssueCarryForward },
+  options: CoreOptions &
+    SweepNeighbours &
+    AllVisibleNeighbours & {
+      issueCarryForward: IssueCarryForward
+      /** A host that was left out of a list of repositories has answered. */
+      onLateRepositories: (list: 'issues' | 'pullRequests') => void
+    },
 ) {
   const core = createBackendCore(options)
   const pages = createItemPages(core, options.issueCarryForward)
@@ -25,11 +31,13 @@ export function createProviderBackend(
     core,
     { ...repositoryIssues, ...issueKind },
     options.listOrvaneRepoConnections,
+    () => options.onLateRepositories('issues'),
   )
   const repoPullRequests = createRepositoryList(
     core,
     { ...repositoryPullRequests, ...pullRequestKind },
     options.listOrvaneRepoConnections,
+    () => options.onLateRepositories('pullRequests'),
   )
 
   function forgetPullRequests(): void {

@@ -3,36 +3,62 @@ import { mergeReadCoverage } from '#common/providers/coverage/read-coverage.ts'
 import type { RepositoryListOutcome } from '#common/providers/read-answers.ts'
 import type { RecentListOptions } from '#common/providers/recent-list-options.ts'
 import type { ProviderRow } from '#common/providers/rows.ts'
+import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import type { DatedItem } from '../cadence/repository-cadence.ts'
 import { asCarried, joinRows, type RowKind } from '../records/row-kinds.ts'
 import { appendReadGapWarnings, distinctWarnings } from '../records/warnings.ts'
+import { createPatientReads } from '../search/patient-reads.ts'
 import { createMultiRepositorySearch, toListed, type ConnectionAnswer } from '../search/multi-repository-search.ts'
 import type { RepositoryKind } from '../search/repository-kinds.ts'
 import { findViewer, readEach, type BackendCore } from './core.ts'
-import { coverageOfTarget } from './read-targets.ts'
+import { coverageOfTarget, targetKey } from './read-targets.ts'
 import type { ConnectionGroup } from './repo-connections.ts'
 import { emptyRowPage, staleRowPage, type RowPage } from './row-pages.ts'
 
 const noRepositories: RepositoryListOutcome = { skippedRepos: [], cappedRepos: [], pendingRepos: [], listedRepos: [] }
 
-/** The open issues, or the open pull requests, of the repositories that the person has added. */
+/** The list is read anew for a host that comes later, so only one that hangs is worth it. */
+const patienceMs = 5000
+
+/**
+ * The open issues, or the open pull requests, of the repositories that the person has added. A host that hangs doesn't hold
+ * up the others: `onLate` tells when it has answered after all.
+ */
 export function createRepositoryList<Item extends DatedItem, Row extends ProviderRow>(
   core: BackendCore,
   kind: RepositoryKind<Item> & RowKind<Item, Row>,
   listGroups: () => Promise<ConnectionGroup[]>,
+  onLate: () => void,
 ) {
   const search = createMultiRepositorySearch(kind, core)
   const feature = `repo ${kind.kind} list`
+
+  async function toRows(manager: IntegrationService, group: ConnectionGroup, answer: ConnectionAnswer<Item>) {
+    const { providerId } = group
+    const viewer = kind.kind === 'issue' && answer.items.length > 0 ? await findViewer(manager, group) : undefined
+    const [fresh, carried] = await Promise.all([
+      kind.toRows(answer.items, providerId, { viewer }),
+      kind.toRows(answer.carried, providerId, { viewer }),
+    ])
+    const hasDroppedItems = fresh.dropped + carried.dropped > 0
+    const warnings = appendReadGapWarnings(answer.warnings, providerId, {
+      readFailed: false,
+      unexpectedGap: false,
+      hasDroppedItems,
+    })
+    const coverage = coverageOfTarget(group, hasDroppedItems && answer.outcome === 'ok' ? 'incomplete' : answer.outcome)
+    return { ...answer, providerId, warnings, coverage, fresh: fresh.rows, kept: carried.rows.map(asCarried) }
+  }
+  const startReading = createPatientReads<Awaited<ReturnType<typeof toRows>>>({ patienceMs })
 
   function list(force: boolean, params: RecentListOptions): Promise<RowPage<Row> & RepositoryListOutcome> {
     const start = performance.now()
     return core.guarded(
       { reads: kind.reads, force, stale: { ...staleRowPage<Row>(), ...noRepositories } },
-      async ({ manager }) => {
+      async ({ manager, isCurrent }) => {
         const groups = (await listGroups()).filter(({ providerId }) => kind.reads(providerId))
         let held = 0
-        const answers = await readEach(groups, async (group) => {
-          const { providerId } = group
+        const read = async (group: ConnectionGroup) => {
           const covered = (answer: ConnectionAnswer<Item>) => ({
             ...answer,
             ...coverageOfTarget(group, answer.outcome),
@@ -48,23 +74,24 @@ export function createRepositoryList<Item extends DatedItem, Row extends Provide
             async () => covered(await search.read({ manager, group, params, force })),
             unread,
           )
-          const viewer = kind.kind === 'issue' && answer.items.length > 0 ? await findViewer(manager, group) : undefined
-          const [fresh, carried] = await Promise.all([
-            kind.toRows(answer.items, providerId, { viewer }),
-            kind.toRows(answer.carried, providerId, { viewer }),
-          ])
-          const hasDroppedItems = fresh.dropped + carried.dropped > 0
-          const warnings = appendReadGapWarnings(answer.warnings, providerId, {
-            readFailed: false,
-            unexpectedGap: false,
-            hasDroppedItems,
-          })
-          const coverage = coverageOfTarget(
-            group,
-            hasDroppedItems && answer.outcome === 'ok' ? 'incomplete' : answer.outcome,
-          )
-          return { ...answer, providerId, warnings, coverage, fresh: fresh.rows, kept: carried.rows.map(asCarried) }
-        })
+          return toRows(manager, group, answer)
+        }
+        const patiently = startReading({ isCurrent, force })
+        const answers = await readEach(groups, (group) =>
+          patiently(
+            JSON.stringify([targetKey(group), params]),
+            () => read(group),
+            (reading) => {
+              const tell = () => isCurrent() && onLate()
+              reading.then(tell, tell)
+              return toRows(manager, group, {
+                ...search.kept(group, params),
+                outcome: 'ok',
+                pending: group.repos.length,
+              })
+            },
+          ),
+        )
 
         const rows = joinRows(kind.keyOf, ...answers.map(({ fresh }) => fresh), ...answers.map(({ kept }) => kept))
         const waiting = Map.groupBy(

@@ -124,6 +124,10 @@ export function createProviderReads({
     listOrgsOf: (providerId) => listings.listOrgs({ providerId }),
     listReviewRepos: () => listings.listBitbucketWorkspaceReviewRepos(),
     onTrackedPullRequests: (update) => open.mergeTrackedPullRequests(update),
+    onLateRepositories(list) {
+      repoLists[list].forget()
+      repoLists[list].announce()
+    },
   })
   const parts = {
     backend,

@@ -257,14 +257,8 @@ test("everybody's issues and further pages go without a host that hangs, whose i
   ])
 })
 
-test("the person's repositories give everybody's items, without those that are too busy", async () => {
-  const { provider, github, root, record } = await start()
-  for (const remote of [
-    'git@github.com:ada/app.git',
-    'https://github.com/ADA/App',
-    'https://github.com/big/busy.git',
-    'https://gitlab.com/ada/lab.git',
-  ]) {
+async function addRepositories({ root }: Pick<Awaited<ReturnType<typeof start>>, 'root'>, remotes: string[]) {
+  for (const remote of remotes) {
     const repository = await createRepository()
     onTestFinished(() => repository[Symbol.dispose]())
     await repository.git('remote', 'add', 'origin', remote)
@@ -273,6 +267,31 @@ test("the person's repositories give everybody's items, without those that are t
       { path: repository.path, trusted: true } as never,
     ])
   }
+}
+
+test('the items of repositories on a host that hangs follow those of the others', async () => {
+  const page = await start()
+  await addRepositories(page, ['https://github.com/ada/app.git', 'https://gitlab.com/ada/lab.git'])
+  const { provider, hosts, record } = page
+  const { release } = hold(hosts, 'gitlab.com')
+  const early = await provider.listRepoPullRequests()
+  expect([titlesOf(early), early.pendingRepos]).toEqual([['Hub'], [{ providerId: 'gitlab', count: 1 }]])
+  const changes = record('repo-pull-requests-changed')
+  release()
+  await expect.poll(() => changes).toHaveLength(1)
+  const whole = await provider.listRepoPullRequests()
+  expect([titlesOf(whole), whole.pendingRepos]).toEqual([['Hub', 'Lab'], []])
+})
+
+test("the person's repositories give everybody's items, without those that are too busy", async () => {
+  const page = await start()
+  await addRepositories(page, [
+    'git@github.com:ada/app.git',
+    'https://github.com/ADA/App',
+    'https://github.com/big/busy.git',
+    'https://gitlab.com/ada/lab.git',
+  ])
+  const { provider, github, record } = page
   const updatedAt = new Date().toISOString()
   github.addPullRequest('ada/app', { author: 'grace', title: 'Theirs', updatedAt })
   github.addIssue('ada/app', { author: 'grace', title: 'Bug', updatedAt })
