@@ -27,6 +27,7 @@ const privateCalls = new Set<RequestName>([
   'app.putTaskDraft',
   'app.setAccessToken',
   'app.setEditorDraft',
+  'app.setModelKey',
   'app.setSetting',
   'git.provideGpgPassphrase',
   'git.writeWorktreeFile',

@@ -108,10 +108,11 @@ test('a span keeps neither what was written nor where exactly it went', () => {
 })
 
 test('the arguments of a failed call are named before they are judged', () => {
-  const { git, agent } = RequestContract
+  const { app, git, agent } = RequestContract
   expect(
     reportableArguments('git', 'provideGpgPassphrase', git.provideGpgPassphrase, ['s1', 'hunter2']),
   ).toBeUndefined()
+  expect(reportableArguments('app', 'setModelKey', app.setModelKey, ['hunter2'])).toBeUndefined()
   expect(reportableArguments('agent', 'renameSession', agent.renameSession, ['s1', 'Bearer abc', 3])).toEqual({
     sessionId: 's1',
     name: 'Bearer [redacted]',
