@@ -3,6 +3,7 @@ import { skipWithout } from '#test/kit/system-programs.ts'
 import { startModelHub } from '#test/kit/voice/model-hub.ts'
 import { recordSound } from '#test/kit/voice/speech.ts'
 import { openVoicePage } from '#test/kit/voice/voice-page.ts'
+import { cutSpeech } from './cut-speech.ts'
 import { decodeGreedily } from './decode.ts'
 import { computeFeatures } from './features.ts'
 import { parseVocabulary } from './vocabulary.ts'
@@ -34,6 +35,14 @@ test.each([
   ['The vocab has no <blk> token', 'a 0\n'],
 ])('%s', (message, text) => expect(() => parseVocabulary(text)).toThrow(message))
 
+test('long speech is cut in its pauses, and nothing of it is lost', () => {
+  const speech = new Float32Array(300 * 16_000).fill(0.1)
+  for (const pause of [101, 219]) speech.fill(0, pause * 16_000, (pause + 0.2) * 16_000)
+  const parts = cutSpeech(speech).map(({ length }) => length / 16_000)
+  expect(parts).toEqual([expect.closeTo(101.1, 1), expect.closeTo(118, 0), expect.closeTo(80.9, 0)])
+  expect(parts.reduce((sum, seconds) => sum + seconds)).toBe(300)
+})
+
 test('a model that never moves on is moved after ten tokens', async () => {
   const run = async () => ({ scores: Float32Array.of(1, 0, 1, 0), state: null })
   const options = { frames: 2, vocabularySize: 2, blankId: 1, initialState: null }
@@ -61,6 +70,11 @@ test('Parakeet hears who speaks, one request after the other', async ({ skip }) 
     { type: 'transcribe:done', result: { text: 'read the manual', audioMs: expect.any(Number) } },
   ])
   expect(await last({ type: 'transcribe' }, recordSound({ silence: 1 }))).toMatchObject({ result: { text: '' } })
+  // The model writes its three words once each time it listens.
+  const long = recordSound({ say: 'Read the manual' }, { silence: 130 }, { say: 'Read the manual' })
+  expect(await last({ type: 'transcribe' }, long)).toMatchObject({
+    result: { text: 'read the manual read the manual', audioMs: expect.closeTo(132_000, -4) },
+  })
 
   await voice.send('parakeet', { type: 'transcribe', requestId: 'first' }, sentence)
   await voice.send('parakeet', { type: 'transcribe', requestId: 'second' }, sentence)

@@ -2,6 +2,7 @@ import type { ParakeetResult, Samples } from '../messages.ts'
 import { readFloats } from '../model-outputs.ts'
 import type { InferenceSession, Tensor } from '../runtime.ts'
 import { createFloatTensor, createIntegerTensor, describeInput } from '../tensors.ts'
+import { cutSpeech } from './cut-speech.ts'
 import { decodeGreedily } from './decode.ts'
 import { computeFeatures, melBands, sampleRate } from './features.ts'
 import type { ParakeetVocabulary } from './vocabulary.ts'
@@ -15,12 +16,37 @@ export interface ParakeetModel {
 
 type States = Record<'input_states_1' | 'input_states_2', Tensor>
 
+type Transcription = Omit<ParakeetResult, 'queueMs'>
+
 export async function transcribeSpeech(
   model: ParakeetModel,
   audio: Samples,
   signal: AbortSignal,
   onEncoded: () => void,
-): Promise<Omit<ParakeetResult, 'queueMs'>> {
+): Promise<Transcription> {
+  const parts: Transcription[] = []
+  for (const part of cutSpeech(audio)) parts.push(await transcribePart(model, part, signal, onEncoded))
+  const sumOf = (time: Exclude<keyof Transcription, 'text'>) => parts.reduce((sum, part) => sum + part[time], 0)
+  return {
+    text: parts
+      .map(({ text }) => text)
+      .filter(Boolean)
+      .join(' '),
+    melMs: sumOf('melMs'),
+    encoderMs: sumOf('encoderMs'),
+    decoderMs: sumOf('decoderMs'),
+    decoderSteps: sumOf('decoderSteps'),
+    audioMs: sumOf('audioMs'),
+    totalMs: sumOf('totalMs'),
+  }
+}
+
+async function transcribePart(
+  model: ParakeetModel,
+  audio: Samples,
+  signal: AbortSignal,
+  onEncoded: () => void,
+): Promise<Transcription> {
   const start = performance.now()
   const features = computeFeatures(audio)
   const melMs = performance.now() - start
