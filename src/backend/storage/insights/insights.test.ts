@@ -84,6 +84,29 @@ test('a transcript gives the turns, tokens and cost that one counts by hand', as
   expect(complaints).toEqual([])
 })
 
+test('of a transcript that has grown only the last turn is written anew', async () => {
+  await using fixture = openTestInsights()
+  fixture.addSession('terminal', { strategy: 'terminal' })
+  const transcript = createTranscript(start)
+  const grow = async (after: number, words: string) => {
+    transcript.answer(after, [1, 10, 0, 0], [use(`c${after}`, 'Bash', { command: words })])
+    fixture.writeTranscript('terminal', transcript.toString())
+    await fixture.insights.refresh()
+    return fixture.stored.all(
+      "SELECT id, output_tokens AS output, tool_calls AS calls FROM turns WHERE session_id = 'terminal' ORDER BY turn_key",
+    )
+  }
+  transcript.prompt(0, 'One')
+  await grow(1, 'git status')
+  transcript.prompt(60, 'Two')
+  const [first] = await grow(61, 'git log')
+  // Its rows come between, so that one written anew gets another id.
+  writeConversation(fixture, 'other')
+  await fixture.insights.refresh()
+  expect(await grow(62, 'git diff')).toEqual([first, { id: expect.any(Number), output: 20, calls: 2 }])
+  expect(ask(fixture, 'tool_calls').value).toBe(3 + 2)
+})
+
 test('a session that goes on as a chat keeps the tokens and models of its turns in a terminal', async () => {
   await using fixture = openTestInsights()
   writeConversation(fixture)

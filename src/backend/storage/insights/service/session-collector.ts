@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { isDeepStrictEqual } from 'node:util'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { CommandStep } from '../commands/command-steps.ts'
 import { commandSubject } from '../commands/command-steps.ts'
@@ -151,7 +152,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
 
   /** What only the whole session tells of its first turn that was read. */
   function carryTailValues(sessionId: string, summary: SessionSummary, fromTurnKey: number) {
-    const stored = store.readSummaryRows(sessionId)
+    const stored = store.readTurnRows(sessionId)
     if (!stored) return
     summary.session.started_at = stored.session.started_at
     const [first] = summary.turns
@@ -165,11 +166,28 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     }
   }
 
+  /**
+   * The last stored turn, when nothing before it has changed. A transcript is read whole after each turn, and to write all
+   * of a long session would hold the event loop for longer each time.
+   */
+  function findGrowth(sessionId: string, { session, turns }: SessionSummary): number | undefined {
+    const stored = store.readTurnRows(sessionId)
+    const before = stored?.turns.filter((turn) => turn.turn_key > 0) ?? []
+    const last = before.pop()
+    const next = turns[before.length]
+    const goesOn =
+      stored?.session.source === session.source &&
+      last?.turn_key === next?.turn_key &&
+      last?.started_at === next?.started_at &&
+      before.every((turn, index) => isDeepStrictEqual(turn, turns[index]))
+    return goesOn ? last?.turn_key : undefined
+  }
+
   /** A log tells neither tokens nor model of turns in a terminal. They were noted while the session ran there. */
   function keepTranscriptUsage(sessionId: string, { turns }: SessionSummary) {
     const unknown = turns.filter((turn) => turn.usage_source === null && turn.started_at !== null)
     if (unknown.length === 0) return
-    const counted = store.readSummaryRows(sessionId)?.turns.filter((turn) => turn.usage_source === 'transcript')
+    const counted = store.readTurnRows(sessionId)?.turns.filter((turn) => turn.usage_source === 'transcript')
     for (const turn of unknown) {
       const before = counted?.find((one) => one.started_at === turn.started_at)
       if (!before) continue
@@ -231,7 +249,10 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
         dropExpired(summary, cutoff())
         if (source === 'log') keepTranscriptUsage(sessionId, summary)
         if (!tail) {
-          store.replaceSession(summary, { fileEvents, rewoundAt })
+          // The first count of a session also names its commands anew.
+          const from = isNoting ? undefined : findGrowth(sessionId, summary)
+          const isWritten = from !== undefined && store.replaceSessionTail(sessionId, from, summary, { fileEvents })
+          if (!isWritten) store.replaceSession(summary, { fileEvents, rewoundAt })
           return true
         }
         carryTailValues(sessionId, summary, tail.turnKey)

@@ -1,6 +1,14 @@
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import { changeAround, type InsightsChangeListener } from './changes.ts'
-import { identityColumns, insertion, type EventRow, type SessionRow, type SessionSummary } from './rows.ts'
+import {
+  identityColumns,
+  insertion,
+  type EventRow,
+  type SessionRow,
+  type SessionSummary,
+  type SubagentRunRow,
+  type TurnRow,
+} from './rows.ts'
 import { sessionRowTimes, summaryRowTimes, turnTables, type RowTimes } from './session-times.ts'
 
 export interface SessionWriteOptions {
@@ -28,6 +36,8 @@ export interface SessionRowStore {
     options?: SessionWriteOptions,
   ): boolean
   readSummaryRows(sessionId: string): SessionSummary | undefined
+  /** The part of the summary that stays small however much a session does. */
+  readTurnRows(sessionId: string): Pick<SessionSummary, 'session' | 'turns'> | undefined
   relabelSubjects(entries: SubjectRelabelling[]): void
 }
 
@@ -38,12 +48,16 @@ export interface SubjectRelabelling {
   blocks: [blockKey: string, subject: string | null][]
 }
 
+/** Members that only the stored rows have. */
 interface StoredMembers {
   id?: unknown
   session_id?: unknown
   turn_id?: unknown
   from_file?: unknown
 }
+
+const withoutStored = <Row>(rows: StoredMembers[]): Row[] =>
+  rows.map(({ id: _id, session_id: _session, turn_id: _turn, from_file: _file, ...row }) => row as Row)
 
 export function createSessionRowStore(database: InsightsDatabase, onChange: InsightsChangeListener): SessionRowStore {
   const insert = (table: string, row: object, verb?: string) => database.run(...insertion(table, row, verb))
@@ -91,12 +105,24 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     )
     let lowest = Math.min(0, ...stored.map(({ key }) => key))
     for (const { id, key, promptId, startedAt } of stored) {
-      if (key < 0 || starts.has(startedAt) || (promptId !== null && prompts.has(promptId))) continue
+      if (key < 0 || startedAt === null || starts.has(startedAt) || (promptId !== null && prompts.has(promptId)))
+        continue
       lowest -= 1
       database.run('UPDATE turns SET turn_key = ?, rewound_at = ? WHERE id = ?', [lowest, rewoundAt, id])
       const ofRuns = [lowest, sessionId, key]
       database.run('UPDATE subagent_runs SET turn_key = ? WHERE session_id = ? AND turn_key = ?', ofRuns)
     }
+  }
+
+  /** The turn of a run that began before the tail is only known from before. */
+  function placeRuns(sessionId: string, runs: SubagentRunRow[]): SubagentRunRow[] {
+    if (runs.every((run) => run.turn_key !== null)) return runs
+    const stored = database.all<Pick<SubagentRunRow, 'run_key' | 'turn_key' | 'approx'>>(
+      'SELECT run_key, turn_key, approx FROM subagent_runs WHERE session_id = ?',
+      [sessionId],
+    )
+    const places = new Map(stored.map(({ run_key: key, ...place }) => [key, place]))
+    return runs.map((run) => (run.turn_key === null ? { ...run, ...places.get(run.run_key) } : run))
   }
 
   function deleteRows(sessionId: string) {
@@ -135,7 +161,8 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     for (const block of blocks) insertOfTurn('blocks', block, block.asked_at)
     for (const request of requests) insertOfTurn('model_requests', request, request.at)
     for (const event of events) insertOfTurn('events', event, event.at)
-    for (const run of runs) insert('subagent_runs', { session_id: sessionId, ...run }, 'INSERT OR REPLACE')
+    for (const run of placeRuns(sessionId, runs))
+      insert('subagent_runs', { session_id: sessionId, ...run }, 'INSERT OR REPLACE')
 
     if (options.fileEvents) {
       database.run('DELETE FROM events WHERE session_id = ? AND from_file = 1', [sessionId])
@@ -153,6 +180,18 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
          AND (ended_at IS NULL OR ended_at >= events.at) ORDER BY started_at DESC, turn_key DESC LIMIT 1
        ) WHERE session_id = ? AND from_file = 1 AND turn_id IS NULL`,
       [sessionId],
+    )
+  }
+
+  function readTurnRows(sessionId: string) {
+    const session = findSession(sessionId)
+    return (
+      session && {
+        session,
+        turns: withoutStored<TurnRow>(
+          database.all('SELECT * FROM turns WHERE session_id = ? ORDER BY turn_key', [sessionId]),
+        ),
+      }
     )
   }
 
@@ -193,12 +232,10 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
       return true
     },
 
+    readTurnRows,
     readSummaryRows(sessionId) {
-      const session = findSession(sessionId)
-      if (!session) return undefined
-      /** Members that only the stored rows have. */
-      const withoutStored = <Row>(rows: StoredMembers[]): Row[] =>
-        rows.map(({ id: _id, session_id: _session, turn_id: _turn, from_file: _file, ...row }) => row as Row)
+      const ofSession = readTurnRows(sessionId)
+      if (!ofSession) return undefined
       const ofTurns = <Row>(table: string, condition = '') =>
         withoutStored<Row>(
           database.all(
@@ -208,8 +245,7 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
           ),
         )
       return {
-        session,
-        turns: withoutStored(database.all('SELECT * FROM turns WHERE session_id = ? ORDER BY turn_key', [sessionId])),
+        ...ofSession,
         toolCalls: ofTurns('tool_calls'),
         blocks: ofTurns('blocks'),
         requests: ofTurns('model_requests'),

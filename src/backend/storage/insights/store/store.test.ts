@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { openInsightsDatabase } from '../database/insights-database.ts'
+import { subagentRunRows } from '../folding/row-builders.ts'
 import { newTurnRow } from '../folding/turns.ts'
 import type { InsightsChange } from './changes.ts'
 import { createInsightsStore } from './insights-store.ts'
@@ -69,6 +70,30 @@ function summary(
   }
   return { session, turns, toolCalls, blocks: [], requests: [], events: [], runs: [] }
 }
+
+test('a sub-agent that an earlier turn started stays with that turn', () => {
+  using fixture = openStore()
+  const turns = [turn(1, 100, 200), turn(2, 300, 400)]
+  const [run] = subagentRunRows(
+    [
+      {
+        type: 'subagent_run',
+        sessionId: 's',
+        runKey: 'r',
+        startedAt: 150,
+        endedAt: 180,
+        activeMs: 30,
+        parentCallKey: 'c',
+      },
+    ],
+    new Map([['c', 1]]),
+    turns,
+  )
+  fixture.store.replaceSession({ ...summary(turns), runs: [run!] })
+  const later = { ...run!, turn_key: null, approx: 1 as const, requests: 7 }
+  fixture.store.replaceSessionTail('s', 2, { ...summary(turns.slice(1)), runs: [later] })
+  expect(fixture.store.readSummaryRows('s')!.runs).toMatchObject([{ turn_key: 1, approx: 0, requests: 7 }])
+})
 
 test('a tail takes the place of the turns it begins with, and says which times changed', () => {
   using fixture = openStore()
