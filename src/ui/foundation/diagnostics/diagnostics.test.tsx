@@ -1,4 +1,4 @@
-import { QueryObserver, type QueryCacheNotifyEvent } from '@tanstack/react-query'
+import { CancelledError, QueryObserver, type QueryCacheNotifyEvent } from '@tanstack/react-query'
 import { Component, useLayoutEffect, useState, type ReactNode } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
@@ -49,6 +49,7 @@ test('the stacks of an error and its causes stand below each other, once each', 
 test.each([
   { reason: 'a plain text', expected: { level: 'error', message: 'a plain text' } },
   { reason: new DOMException('stopped', 'AbortError'), expected: { level: 'warn', message: 'stopped' } },
+  { reason: new CancelledError(), expected: { level: 'warn', message: 'CancelledError' } },
 ])('a rejection that nobody handles is recorded: $expected.message', async ({ reason, expected }) => {
   // oxlint-disable-next-line prefer-promise-reject-errors -- that is the point
   void Promise.reject(reason)

@@ -1,3 +1,4 @@
+import { CancelledError } from '@tanstack/react-query'
 import type { BackendClient } from '../client/backend-client.ts'
 import { describeCauseChain, describeValue } from './error-chain.ts'
 
@@ -41,7 +42,8 @@ export function sendErrorRecordsTo(target: Pick<BackendClient, 'app'>): void {
 
 /** Browsers report these although nothing is lost by them. */
 const benignMessage = /ResizeObserver loop/
-const expectedNames = new Set(['AbortError', 'CancelledError', 'ConnectionLostError'])
+const expectedNames = new Set(['AbortError', 'ConnectionLostError'])
+const isExpected = (error: Error) => error instanceof CancelledError || expectedNames.has(error.name)
 
 let isInstalled = false
 
@@ -62,7 +64,7 @@ export function installWindowErrorLogging(): void {
     const error =
       reason instanceof Error ? reason : new Error(typeof reason === 'string' ? reason : describeValue(reason))
     record(error, {
-      level: expectedNames.has(error.name) ? 'warn' : 'error',
+      level: isExpected(error) ? 'warn' : 'error',
       message: error.message,
       source: 'unhandledrejection',
     })
