@@ -88,12 +88,16 @@ test.each([
   { query: 'https://github.com/a/b/issues/7?x=1', found: ['Wheel'] },
   { query: '#7', found: ['Wheel'] },
   { query: 'ab-3', found: ['Axle'] },
+  { query: 'my_boat-4', found: ['Mast'] },
+  { query: '!9', found: ['Sail'] },
   { query: 'whl', found: ['Wheel'] },
 ])('of all to-dos, $query finds $found', ({ query, found }) => {
   const issue = { kind: 'issue' } as DashboardItem
   const entries: TodoEntry[] = [
     { title: 'Axle', ref: 'AB-3', item: issue },
     { title: 'Wheel', ref: '#7', url: 'https://github.com/a/b/issues/7', item: issue },
+    { title: 'Mast', ref: 'MY_BOAT-4', item: issue },
+    { title: 'Sail', ref: '!9', item: issue },
   ]
   expect(rankPaletteTodos(query, entries).map((match) => match.item.title)).toEqual(found)
 })

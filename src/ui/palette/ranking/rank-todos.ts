@@ -34,7 +34,7 @@ export function rankPaletteTodos(query: string, entries: readonly TodoEntry[]): 
       .filter(({ url, item }) => url !== undefined && linkUrlKey(url, item.kind) === linkUrlKey(text, item.kind))
       .map((item) => ({ item, score: 1, indices: [] }))
   }
-  if (/^#./.test(text)) return matchReference(text.slice(1), entries)
+  if (/^[#!]./.test(text)) return matchReference(text.slice(1), entries)
   const byTitle = fuzzyRankTyped(text, entries, ({ title }) => title, { limit: mostTodos })
   if (!readReference(text)) return byTitle
   const byReference = matchReference(text, entries)

@@ -1,8 +1,8 @@
 import { createTypedFilter } from '#common/text/typed-filter.ts'
 
-const referenceForm = /^(#?)(\d+|[a-z][a-z\d]*-\d+)$/i
+const referenceForm = /^([#!]?)(\d+|[a-z][a-z\d_]*-\d+)$/i
 
-/** What is typed as `#12`, `12` or `ABC-12`; with its mark it can't be a word. */
+/** What is typed as `#12`, `!12`, `12` or `ABC-12`; with its mark it can't be a word. */
 export function readReference(query: string): { reference: string; isMarked: boolean } | null {
   const [, mark, reference] = referenceForm.exec(query.trim()) ?? []
   return reference ? { reference: reference.toLowerCase(), isMarked: mark !== '' } : null
