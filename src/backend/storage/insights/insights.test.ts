@@ -120,6 +120,13 @@ test('a session that goes on as a chat keeps the tokens and models of its turns 
   await fixture.insights.refresh()
   expect(fixture.stored.get('SELECT source FROM collect_state')).toEqual({ source: 'log' })
   expect(ask(fixture, 'tokens', { groupBy: ['model'] })).toMatchObject({ value, groups })
+
+  // What the agent says after a turn makes the log be read again for the task.
+  fixture.log('terminal', [[start + 130_000, spending(2)]])
+  fixture.database.createTask({ id: 'task', name: 'Task', prompt: '' })
+  fixture.database.archiveTask('task')
+  await fixture.insights.syncTasks()
+  expect(ask(fixture, 'task_tokens', { aggregation: 'sum' }).value).toBe(value)
 })
 
 const chat = (promptId: string, text: string): SessionUpdate => ({ type: 'user_prompt', promptId, text })

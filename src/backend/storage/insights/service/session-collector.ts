@@ -221,7 +221,9 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
   function fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string) {
     const facts = parseSessionFacts(store.readFacts(reference.sessionId))
     const fields = () => ({ events: events.length, for: reason })
-    return timing.time('fold', () => foldSession({ reference, events, facts, vocabulary }), fields)
+    const folded = timing.time('fold', () => foldSession({ reference, events, facts, vocabulary }), fields)
+    if (folded.summary.session.source === 'log') keepTranscriptUsage(reference.sessionId, folded.summary)
+    return folded
   }
 
   return {
@@ -247,7 +249,6 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
       const write = () => {
         const { summary, fileEvents } = fold(reference, events, 'session')
         dropExpired(summary, cutoff())
-        if (source === 'log') keepTranscriptUsage(sessionId, summary)
         if (!tail) {
           // The first count of a session also names its commands anew.
           const from = isNoting ? undefined : findGrowth(sessionId, summary)
