@@ -15,13 +15,11 @@ import type { IntegrationService } from '#backend/providers/integrations/frame/i
 import { toIssueRows } from '../records/issue-rows.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { issueKind } from '../records/row-kinds.ts'
-import { createPatientReads } from '../search/patient-reads.ts'
+import { createPatientReads, pagePatienceMs } from '../search/patient-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
 import {
   buildRepositorySlots,
-  pagePatienceMs,
   readSlotPages,
-  readSlotPatiently,
   slotOfTarget,
   type Slot,
   type SlotPosition,
@@ -30,7 +28,7 @@ import { findViewer, type BackendCore } from './core.ts'
 import type { ItemPages } from './item-pages.ts'
 import { scopeOf, targetKey, type ConnectionTarget } from './read-targets.ts'
 import type { ConnectionGroup } from './repo-connections.ts'
-import { failedRowPage, joinAnswers, nameRows, staleRowPage, toRowPage, type RowPage } from './row-pages.ts'
+import { failedRowPage, joinAnswers, nameRows, staleRowPage, toRowPage } from './row-pages.ts'
 
 export interface AllVisibleNeighbours {
   /** Cached, so that every page of the list is read with the same organizations. */
@@ -46,7 +44,7 @@ const isReadByRepositories = (id: ProviderId) => isGitHostProvider(id) && !isPro
 
 /** The person's own issues, with everybody's in their organizations and in their repositories. */
 export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neighbours: AllVisibleNeighbours) {
-  const startReading = createPatientReads<RowPage<ProviderIssueRow>>({ patienceMs: pagePatienceMs })
+  const patientReads = createPatientReads<ProviderIssueRow>()
 
   function readOrgs(manager: IntegrationService, target: ConnectionTarget, orgs: string[], position: SlotPosition) {
     const read = async () => {
@@ -68,6 +66,7 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
     return core.guarded<AllVisibleIssuePage>(
       { reads: hasIssues, force: forceSync, stale },
       async ({ manager, targets, isCurrent }) => {
+        if (page === 1) patientReads.reset()
         const discovered = [...new Set(targets.map(({ providerId }) => providerId))].filter(hasOrgDiscovery)
         const [found, groups, matcher] = await Promise.all([
           Promise.all(discovered.map((id) => waitWithTimeout(neighbours.listOrgsOf(id), pagePatienceMs))),
@@ -96,11 +95,11 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
             isCovered,
           ),
         ]
-        const patiently = startReading({ isCurrent, force: forceSync ?? false })
+        const patiently = patientReads.forPage(isCurrent)
         const read = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position, isRetry) => {
           const { target, orgs, repos } = slot
           const includeAllAssignees = repos !== undefined || !isReadByRepositories(target.providerId)
-          return readSlotPatiently(patiently, slot, position, () =>
+          return patiently(slot, position, () =>
             orgs
               ? readOrgs(manager, target, orgs, position)
               : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync }, isRetry),

@@ -10,14 +10,7 @@ import { createPacedPageReads } from '../cadence/paced-page-reads.ts'
 import { asCarried, issueKind, joinRows, pullRequestKind } from '../records/row-kinds.ts'
 import { createPatientReads } from '../search/patient-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
-import {
-  pagePatienceMs,
-  readSlotPages,
-  readSlotPatiently,
-  slotOfTarget,
-  type Slot,
-  type SlotPosition,
-} from '../search/slot-pages.ts'
+import { readSlotPages, slotOfTarget, type Slot, type SlotPosition } from '../search/slot-pages.ts'
 import type { IssueCarryForward } from './carry-forward.ts'
 import type { BackendCore } from './core.ts'
 import { matchesFilter, readIssueSlot, readPullRequestSlot, repositoriesOfFilter } from './filtered-lists.ts'
@@ -45,7 +38,7 @@ const slotsOf = (targets: ConnectionTarget[], filter: ProviderFilter | undefined
 export function createItemPages(core: BackendCore, carryForward: IssueCarryForward) {
   const pacedIssues = createPacedReads<ProviderIssueRow>()
   const pacedPullRequests = createPacedReads<ProviderPullRequestRow>()
-  const startReading = createPatientReads<RowPage<ProviderIssueRow>>({ patienceMs: pagePatienceMs })
+  const patientIssues = createPatientReads<ProviderIssueRow>()
 
   /** The issues of the last good read of a page. With `andLater`, also those of the pages that only it leads to. */
   function recallIssues(keyOfPage: (page: number) => string, page: number, andLater: boolean): ProviderIssueRow[] {
@@ -126,7 +119,8 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
           const asked = new Set<ProviderId>()
           const progress = trackProgress(slots, (answered) => isCurrent() && onProgress(answered))
           const timer = page === 1 ? setInterval(() => progress.report(), progressIntervalMs) : undefined
-          const patiently = page > 1 && !filter ? startReading({ isCurrent, force: forceSync ?? false }) : undefined
+          if (page === 1 && !filter) patientIssues.reset()
+          const patiently = page > 1 && !filter ? patientIssues.forPage(isCurrent) : undefined
           const answer = await readSlotPages(
             slots,
             { page, cursor },
@@ -134,7 +128,7 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
             async (slot, position, isRetry) => {
               asked.add(slot.target.providerId)
               const read = () => readIssues(manager, slot, position, filter ? request : { forceSync }, isRetry)
-              const own = await (patiently ? readSlotPatiently(patiently, slot, position, read) : read())
+              const own = await (patiently ? patiently(slot, position, read) : read())
               progress.answers.set(slot, own)
               return own
             },

@@ -1,3 +1,4 @@
+import { wait } from '#common/async/wait.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import { mergeReadCoverage } from '#common/providers/coverage/read-coverage.ts'
 import type { RepositoryListOutcome } from '#common/providers/read-answers.ts'
@@ -7,22 +8,23 @@ import type { IntegrationService } from '#backend/providers/integrations/frame/i
 import type { DatedItem } from '../cadence/repository-cadence.ts'
 import { asCarried, joinRows, type RowKind } from '../records/row-kinds.ts'
 import { appendReadGapWarnings, distinctWarnings } from '../records/warnings.ts'
-import { createPatientReads } from '../search/patient-reads.ts'
 import { createMultiRepositorySearch, toListed, type ConnectionAnswer } from '../search/multi-repository-search.ts'
 import type { RepositoryKind } from '../search/repository-kinds.ts'
 import { findViewer, readEach, type BackendCore } from './core.ts'
-import { coverageOfTarget, targetKey } from './read-targets.ts'
+import { coverageOfTarget } from './read-targets.ts'
 import type { ConnectionGroup } from './repo-connections.ts'
 import { emptyRowPage, staleRowPage, type RowPage } from './row-pages.ts'
 
 const noRepositories: RepositoryListOutcome = { skippedRepos: [], cappedRepos: [], pendingRepos: [], listedRepos: [] }
 
-/** The list is read anew for a host that comes later, so only one that hangs is worth it. */
+/** How long the list waits for a slow host when another one has answered. */
 const patienceMs = 5000
+/** How long the whole list waits for somebody to ask for it. */
+const wholeListMs = 30_000
 
 /**
  * The open issues, or the open pull requests, of the repositories that the person has added. A host that hangs doesn't hold
- * up the others: `onLate` tells when it has answered after all.
+ * up the others: `onLate` tells when the whole list is there, which the next reading answers.
  */
 export function createRepositoryList<Item extends DatedItem, Row extends ProviderRow>(
   core: BackendCore,
@@ -49,7 +51,9 @@ export function createRepositoryList<Item extends DatedItem, Row extends Provide
     const coverage = coverageOfTarget(group, hasDroppedItems && answer.outcome === 'ok' ? 'incomplete' : answer.outcome)
     return { ...answer, providerId, warnings, coverage, fresh: fresh.rows, kept: carried.rows.map(asCarried) }
   }
-  const startReading = createPatientReads<Awaited<ReturnType<typeof toRows>>>({ patienceMs })
+  type GroupAnswer = Awaited<ReturnType<typeof toRows>>
+  /** By the list's parameters. */
+  const whole = new Map<string, { answers: GroupAnswer[]; readAt: number; isCurrent: () => boolean }>()
 
   function list(force: boolean, params: RecentListOptions): Promise<RowPage<Row> & RepositoryListOutcome> {
     const start = performance.now()
@@ -76,22 +80,20 @@ export function createRepositoryList<Item extends DatedItem, Row extends Provide
           )
           return toRows(manager, group, answer)
         }
-        const patiently = startReading({ isCurrent, force })
-        const answers = await readEach(groups, (group) =>
-          patiently(
-            JSON.stringify([targetKey(group), params]),
-            () => read(group),
-            (reading) => {
-              const tell = () => isCurrent() && onLate()
-              reading.then(tell, tell)
-              return toRows(manager, group, {
-                ...search.kept(group, params),
-                outcome: 'ok',
-                pending: group.repos.length,
-              })
+        const key = JSON.stringify([params, groups])
+        const late = whole.get(key)
+        whole.delete(key)
+        const known = late?.isCurrent() && !force && Date.now() - late.readAt < wholeListMs ? late.answers : undefined
+        const answers =
+          known ??
+          (await readPatiently(groups, read, {
+            standIn: (group) =>
+              toRows(manager, group, { ...search.kept(group, params), outcome: 'ok', pending: group.repos.length }),
+            onLate(all) {
+              if (all) whole.set(key, { answers: all, readAt: Date.now(), isCurrent })
+              if (isCurrent()) onLate()
             },
-          ),
-        )
+          }))
 
         const rows = joinRows(kind.keyOf, ...answers.map(({ fresh }) => fresh), ...answers.map(({ kept }) => kept))
         const waiting = Map.groupBy(
@@ -119,4 +121,25 @@ export function createRepositoryList<Item extends DatedItem, Row extends Provide
   }
 
   return { list, reset: search.reset }
+}
+
+/** Leaves out who hangs. `onLate` gets all answers once they are there; nothing when the reading has failed. */
+async function readPatiently<Group, Answer>(
+  groups: readonly Group[],
+  read: (group: Group) => Promise<Answer>,
+  late: { standIn: (group: Group) => Promise<Answer>; onLate: (answers: Answer[] | undefined) => void },
+): Promise<Answer[]> {
+  const done = new Map<Group, Answer>()
+  const answered = Promise.withResolvers<void>()
+  const reading = readEach(groups, async (group) => {
+    const answer = await read(group)
+    done.set(group, answer)
+    answered.resolve()
+    return answer
+  })
+  const isOver = Promise.all([wait(patienceMs), answered.promise]).then(() => undefined)
+  const all = await Promise.race([reading, isOver])
+  if (all) return all
+  reading.then(late.onLate, () => late.onLate(undefined))
+  return Promise.all(groups.map(async (group) => done.get(group) ?? late.standIn(group)))
 }

@@ -1,56 +1,38 @@
 import { wait } from '#common/async/wait.ts'
+import { emptyRowPage, type RowPage } from '../backend/row-pages.ts'
+import type { Slot, SlotPosition } from './slot-pages.ts'
 
-/** How long a late answer stays for further readings. Shorter, two hosts that hang could keep a list reading for ever. */
-const keptMs = 120_000
+/** How long a page waits for a slow host when another one has answered. Its next page doesn't wait again. */
+export const pagePatienceMs = 2000
 
-/** `standIn` answers for a host that hangs. It gets the reading, which goes on. */
-export type PatientRead<Answer> = (
-  key: string,
-  load: () => Promise<Answer>,
-  standIn: (reading: Promise<Answer>) => Answer | Promise<Answer>,
-) => Promise<Answer>
+/** Lets the pages of a list go without the hosts that hang. What these answer later comes with the next page. */
+export function createPatientReads<Row>() {
+  const late = new Map<string, { reading: Promise<RowPage<Row>>; isCurrent: () => boolean }>()
 
-interface LateRead<Answer> {
-  reading: Promise<Answer>
-  isCurrent: () => boolean
-}
+  return {
+    /** The list is read anew: what its last reading left behind is too old for it. */
+    reset: (): void => late.clear(),
 
-/**
- * Lets a list go without the hosts that hang: it waits for them only so long once another has answered. What they answer
- * later is there for its next reading, which doesn't wait again.
- */
-export function createPatientReads<Answer>({ patienceMs }: { patienceMs: number }) {
-  const late = new Map<string, LateRead<Answer>>()
+    forPage(isCurrent: () => boolean) {
+      const answered = Promise.withResolvers<void>()
+      const over = Promise.all([wait(pagePatienceMs), answered.promise]).then(() => undefined)
 
-  function keep(key: string, read: LateRead<Answer>): void {
-    late.set(key, read)
-    const forget = () => {
-      if (late.get(key) === read) late.delete(key)
-    }
-    const forgetSoon = () => void setTimeout(forget, keptMs).unref()
-    read.reading.then(forgetSoon, forgetSoon)
-  }
-
-  /** For one reading of the list. `force`: it takes no answer to an earlier question. */
-  return function startReading({
-    isCurrent,
-    force,
-  }: {
-    isCurrent: () => boolean
-    force: boolean
-  }): PatientRead<Answer> {
-    const answered = Promise.withResolvers<void>()
-    const over = Promise.all([wait(patienceMs), answered.promise]).then(() => undefined)
-
-    return async (key, load, standIn) => {
-      const known = force ? undefined : late.get(key)
-      const isLate = known?.isCurrent() === true
-      const reading = isLate ? known.reading : load()
-      const answer = await Promise.race([reading, isLate ? answered.promise : over])
-      answered.resolve()
-      if (answer) return answer
-      if (!isLate) keep(key, { reading, isCurrent })
-      return standIn(reading)
-    }
+      return async (
+        { slot }: Slot,
+        { page, cursor }: SlotPosition,
+        load: () => Promise<RowPage<Row>>,
+      ): Promise<RowPage<Row>> => {
+        const key = JSON.stringify([slot, page, cursor])
+        const known = late.get(key)
+        late.delete(key)
+        const isLate = known?.isCurrent() === true
+        const reading = isLate ? known.reading : load()
+        const answer = await Promise.race([reading, isLate ? answered.promise : over])
+        answered.resolve()
+        if (answer) return answer
+        late.set(key, { reading, isCurrent })
+        return { ...emptyRowPage(page), isRetried: true, hasMore: true }
+      }
+    },
   }
 }

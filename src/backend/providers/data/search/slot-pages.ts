@@ -6,10 +6,9 @@ import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { readEach } from '../backend/core.ts'
 import { targetKey, type ConnectionTarget } from '../backend/read-targets.ts'
 import { repositoryKey, toRepositoryInput, type ConnectionGroup } from '../backend/repo-connections.ts'
-import { emptyRowPage, joinAnswers, type RowPage } from '../backend/row-pages.ts'
+import { joinAnswers, type RowPage } from '../backend/row-pages.ts'
 import { joinRows } from '../records/row-kinds.ts'
 import { parseSlotCursor, writeSlotCursor, type SlotState } from '../records/slot-cursor.ts'
-import type { PatientRead } from './patient-reads.ts'
 
 /** One of the several reads behind a page. */
 export interface Slot {
@@ -24,9 +23,6 @@ export interface SlotPosition {
 }
 
 const repositoriesPerSlot = 100
-
-/** Somebody scrolls, and sees the rest with the next page. */
-export const pagePatienceMs = 2000
 
 export const slotOfTarget = (target: ConnectionTarget): Slot => ({ slot: targetKey(target), target })
 
@@ -103,16 +99,3 @@ export async function readSlotPages<Own extends Slot, Row extends ProviderRow>(
     dropped: pages.reduce((sum, { dropped = 0 }) => sum + dropped, 0),
   }
 }
-
-/** A page goes without a slot whose host hangs. The next page asks for the same place of it. */
-export const readSlotPatiently = <Row>(
-  patiently: PatientRead<RowPage<Row>>,
-  { slot }: Slot,
-  { page, cursor }: SlotPosition,
-  load: () => Promise<RowPage<Row>>,
-): Promise<RowPage<Row>> =>
-  patiently(JSON.stringify([slot, page, cursor]), load, () => ({
-    ...emptyRowPage<Row>(page),
-    isRetried: true,
-    hasMore: true,
-  }))
