@@ -120,6 +120,7 @@ function Changes() {
     createFullTexts({
       findFile: (name) => ({ path: name, status: 'modified' }),
       readContents: async (file) => (await client.git.getFileContents(repoPath, { ...source, files: [file] }))[0],
+      readWholeDiff: async () => undefined,
       onStaleDiff: () => {},
       onNewText: () => {},
     }),
