@@ -12,6 +12,7 @@ function machineWith(...devices: MediaDeviceInfo[]) {
   const opened: string[] = []
   return {
     opened,
+    devices,
     enumerateDevices: async () => devices,
     async getUserMedia({ audio }: MediaStreamConstraints = {}) {
       const { deviceId } = typeof audio === 'object' ? audio : {}
@@ -32,7 +33,7 @@ test('a microphone that was plugged in elsewhere is found by its name, and remem
   expect([mediaDevices.opened, saved]).toEqual([['new'], [{ id: 'new', label: 'Desk' }]])
 })
 
-test('without the chosen microphone the default one is used, and told once', async () => {
+test('without the chosen microphone the default one is used, and told once, until it is plugged in again', async () => {
   const mediaDevices = machineWith(microphone('other', 'Laptop'))
   const told: string[] = []
   const options = {
@@ -42,7 +43,9 @@ test('without the chosen microphone the default one is used, and told once', asy
   }
   await openMicrophone(options)
   await openMicrophone(options)
-  expect([mediaDevices.opened, told]).toEqual([['default', 'default'], ['Desk']])
+  mediaDevices.devices.push(microphone('gone', 'Desk'))
+  await openMicrophone(options)
+  expect([mediaDevices.opened, told]).toEqual([['default', 'default', 'gone'], ['Desk']])
 })
 
 test.each([

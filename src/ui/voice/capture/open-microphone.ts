@@ -8,7 +8,8 @@ export interface MicrophoneOptions {
   notice?: (kind: 'audioinput', label: string) => void
 }
 
-const failedIds = new WeakMap<object, Set<string>>()
+/** Chosen devices whose absence the person was told of. */
+const toldAbsences = new WeakMap<object, Set<string>>()
 
 const isAbsent = (err: unknown) => err instanceof DOMException && err.name === 'NotFoundError'
 const isUnsatisfiable = (err: unknown) =>
@@ -23,14 +24,16 @@ export async function openMicrophone({
   saveChoice,
   notice,
 }: MicrophoneOptions = {}): Promise<MediaStream> {
-  const failed = failedIds.get(mediaDevices) ?? new Set()
+  const told = toldAbsences.get(mediaDevices) ?? new Set()
   const openDefault = () => mediaDevices.getUserMedia({ audio: true })
   const openExactly = (id: string) => mediaDevices.getUserMedia({ audio: { deviceId: { exact: id } } })
   const choice = readChoice?.()
-  if (!choice || failed.has(choice.id)) return openDefault()
+  if (!choice) return openDefault()
 
   try {
-    return await openExactly(choice.id)
+    const stream = await openExactly(choice.id)
+    told.delete(choice.id)
+    return stream
   } catch (err) {
     if (!isAbsent(err) && !isUnsatisfiable(err)) throw err
   }
@@ -48,7 +51,7 @@ export async function openMicrophone({
     }
   }
   const stream = await openDefault()
-  failedIds.set(mediaDevices, failed.add(choice.id))
-  notice?.('audioinput', choice.label)
+  if (!told.has(choice.id)) notice?.('audioinput', choice.label)
+  toldAbsences.set(mediaDevices, told.add(choice.id))
   return stream
 }
