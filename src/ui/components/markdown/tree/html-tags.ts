@@ -4,8 +4,11 @@ const attributes = String.raw`(?:\s(?:"[^"]*"|'[^']*'|[^"'>])*)?`
 export const openingAnchor = new RegExp(`^<a(${attributes})>$`, 'i')
 export const closingAnchor = /^<\/a\s*>$/i
 
-/** An image tag, or the opening tag of an anchor. */
-export const createTagScanner = () => new RegExp(`<(img|a)(${attributes})>`, 'gi')
+/**
+ * An image tag, or the opening tag of an anchor. An unfinished one matches too, but for its `>`: the search goes on
+ * behind it, as to read up to the end of the text from each `<a` would keep the page for a minute.
+ */
+export const createTagScanner = () => new RegExp(`<(img|a)(${attributes})(>?)`, 'gi')
 
 const entities: Readonly<Record<string, string>> = { amp: '&', quot: '"', apos: "'", '#39': "'", lt: '<', gt: '>' }
 

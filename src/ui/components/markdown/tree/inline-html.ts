@@ -21,6 +21,7 @@ export function convertInlineHtml(node: Html, budget?: WorkBudget): (Text | Imag
   const tags = createTagScanner()
   budget?.spend(html.length)
   for (let tag = tags.exec(html); tag; tag = tags.exec(html)) {
+    if (!tag[3]) continue
     const converted = tag[1]!.toLowerCase() === 'img' ? readImage(tag) : readAnchor(html, tag, budget)
     if (!converted) continue
     appendText(tag.index)

@@ -21,6 +21,7 @@ const draw = (source: string) => show(parseBudgetedMarkdown(source, createWorkBu
 
 describe('what a text becomes', () => {
   const dotted = `http://my_host/${'.'.repeat(200_000)}`
+  const unfinished = `<div>${'<a '.repeat(100_000)}.`
   test.each([
     [
       'an anchor’s two tags and the text between become a link',
@@ -74,6 +75,13 @@ describe('what a text becomes', () => {
     ['a formula without an end is none', String.raw`\(x \[ \] y`, '<p>(x [ ] y</p>'],
     // Looked at anew from each dot, it would keep the page for a minute.
     ['an address may hold any number of dots', `${dotted}x.`, `<p><a href=${dotted}x>${dotted}x</a>.</p>`],
+    // As is what follows each of these.
+    ['tags that never end stay text', unfinished, `<p>${unfinished}</p>`],
+    [
+      'a tag may hold a `<`, and one that never ends hides no other',
+      '<div><img alt=a<b src=https://u.dev/a.png> <a title="<img src=https://u.dev/b.png>',
+      '<p><div><img src=https://u.dev/a.png alt=a></img> <a title="<img src=https://u.dev/b.png alt=></img></p>',
+    ],
     ['prices are no formulas', 'from $5 to $10', '<p>from $5 to $10</p>'],
   ])('%s', (_name, source, expected) => {
     expect(draw(source)).toBe(expected)
