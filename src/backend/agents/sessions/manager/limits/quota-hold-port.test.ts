@@ -66,13 +66,15 @@ test('a held prompt still goes when its agent could not be started at first', as
   expect(await waitUntil(() => t.prompts().length, { what: 'the prompt' })).toBe(1)
 })
 
-test('a usage reset starts no agent of an archived task', async () => {
+test('a usage reset starts no agent that a person has stopped, nor one of an archived task', async () => {
   const { manager, db, folder } = openTestManager()
   const { id: taskId } = db.createTask({ name: 'Doors', prompt: 'Mend them' })
   const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder, taskId })
   await manager.stopSession(id)
   db.replaceSessionPendingPrompts(id, [{ promptId: 'p', position: 0, text: 'Go', quotaHold: { releaseAt: 1 } }])
   const port = manager.createQuotaHoldPort()
+  expect(port.isResumableDormant(id)).toBe(false)
+  db.updateSessionMetadata(id, { lastState: 'idle' })
   expect(port.isResumableDormant(id)).toBe(true)
   db.archiveTask(taskId)
   expect(port.isResumableDormant(id)).toBe(false)

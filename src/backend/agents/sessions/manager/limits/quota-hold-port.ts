@@ -32,7 +32,8 @@ export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
       [...live.acp.values()].filter((chat) => chat.quotaHoldState ?? chat.hasParkedPrompts()).map(({ id }) => id),
     isResumableDormant(id) {
       const row = live.has(id) ? undefined : db.getSessionMetadata(id)
-      return row !== undefined && mayStartByItself(room, row) && db.getSessionPendingPrompts(id).length > 0
+      if (!row || row.lastState === 'terminated' || !mayStartByItself(room, row)) return false
+      return db.getSessionPendingPrompts(id).length > 0
     },
     reconnectSession: (id) => reconnecting.requestReconnect(id),
     sessionScope(id) {

@@ -53,7 +53,7 @@ async function finishArchive(
   const { agentVersions, db, events, logger, observed, operations } = room
   try {
     // Archived by mistake, it comes back with all that its person has written.
-    await endForGood(room, id, { keepsQueue: true })
+    await endForGood(room, id)
   } catch (err) {
     const { message } = err as Error
     if (!isUnproven(err)) {

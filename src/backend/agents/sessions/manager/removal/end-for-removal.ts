@@ -24,14 +24,9 @@ export async function endForGood(
 }
 
 /** `delete` leaves nothing of the session on the disk; with `stop` it can be resumed. */
-export async function endForRemoval(
-  room: RemovalRoom,
-  id: string,
-  mode: 'delete' | 'stop',
-  options: Pick<StopOptions, 'keepsQueue'> = {},
-): Promise<void> {
+export async function endForRemoval(room: RemovalRoom, id: string, mode: 'delete' | 'stop'): Promise<void> {
   assertArtifactsRemovable(room, id)
-  await endForGood(room, id, { grace: false, ...options })
+  await endForGood(room, id, { grace: false, keepsQueue: mode === 'stop' })
   await removeArtifacts(room, id, mode)
 }
 
@@ -64,7 +59,7 @@ export async function endForDelete(room: RemovalRoom, id: string): Promise<boole
   const { db, logger } = room
   assertArtifactsRemovable(room, id)
   try {
-    const hasEnded = await endForGood(room, id)
+    const hasEnded = await endForGood(room, id, { keepsQueue: false })
     await removeArtifacts(room, id, 'delete')
     return hasEnded
   } catch (err) {

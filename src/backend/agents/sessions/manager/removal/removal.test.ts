@@ -69,14 +69,16 @@ test('an archived session ends in the background, and can be restored', async ()
   ])
 })
 
-test.each(['is archived', 'loses its account'])(
+test.each(['is stopped', 'is archived', 'loses its account'])(
   'a session that %s at work keeps what is still to be sent',
   async (how) => {
     const { manager, db, sessionId, told, settled } = await openSession()
     await manager.sendPrompt(sessionId, { text: promptOf({ do: 'hang' }) })
     await settled(sessionId, 'running')
     await manager.sendPrompt(sessionId, { text: 'say next' })
-    if (how === 'is archived') {
+    if (how === 'is stopped') {
+      await manager.stopSession(sessionId)
+    } else if (how === 'is archived') {
       await manager.closeSession(sessionId)
       await waitUntil(() => told.length === 2, { what: 'the end' })
       await manager.restoreSession(sessionId)

@@ -89,7 +89,7 @@ export async function removeAccountSessions(
   try {
     await endAll(
       [...impact.purge, ...impact.keep].map(({ id }) =>
-        endForRemoval(room, id, operations.isDeleted(id) ? 'delete' : 'stop', { keepsQueue: true }),
+        endForRemoval(room, id, operations.isDeleted(id) ? 'delete' : 'stop'),
       ),
     )
     await prepareDeletion(room, [...purged])

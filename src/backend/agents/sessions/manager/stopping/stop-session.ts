@@ -13,7 +13,7 @@ export interface StopOptions {
   deliberate?: boolean
   /** The session goes on with its next prompt. */
   sleeping?: boolean
-  /** What waits to be sent stays for the session's next agent. Unless said, only a deliberate end drops it. */
+  /** What waits to be sent stays for the session's next agent. On unless said. */
   keepsQueue?: boolean
   /** The user says that the agent outside of the sandbox is gone. */
   hostAgentConfirmedByUser?: boolean
@@ -25,7 +25,7 @@ export interface StopOptions {
  */
 export function stop(room: StoppingRoom, id: string, options: StopOptions = {}): Promise<boolean> {
   const { operations, roster } = room
-  const { grace = true, announce = true, deliberate = false, sleeping = false, keepsQueue = !deliberate } = options
+  const { grace = true, announce = true, deliberate = false, sleeping = false, keepsQueue = true } = options
   if (sleeping && deliberate) throw new Error('A stop is either a sleep or a deliberate end, never both')
   const pending = operations.pending(id, 'stop') as Promise<boolean> | undefined
   if (pending) {
