@@ -17,3 +17,13 @@ export async function findGpuAdapter(): Promise<GpuAdapter | null> {
     return null
   }
 }
+
+/**
+ * No model of this worker gets a graphics processor back that was lost, as after a sleep of the machine. Whoever started
+ * the worker hears of the error, and asks a new one from then on.
+ */
+export async function reportLostGpu({ device }: { device: Promise<unknown> }): Promise<void> {
+  const { lost } = (await device) as { lost: Promise<{ reason: string; message: string }> }
+  const { reason, message } = await lost
+  if (reason !== 'destroyed') reportError(new Error(`The graphics processor was lost: ${message}`))
+}

@@ -1,6 +1,7 @@
 import { VoiceModelCatalog, type KokoroVoiceId } from '#contract/voice-models/kokoro.ts'
 import { downloadFiles, readModelFile } from '#ui/voice/models/download-files.ts'
 import { locateFiles } from '#ui/voice/models/file-addresses.ts'
+import { reportLostGpu } from '../gpu-adapter.ts'
 import type { KokoroPrecision, KokoroReply, KokoroRequest } from '../messages.ts'
 import { serveRequests } from '../request-queue.ts'
 import { quiet, runtime, type InferenceSession } from '../runtime.ts'
@@ -47,6 +48,7 @@ async function load(precision: KokoroPrecision): Promise<void> {
     await session.release()
     throw new Error(`Unexpected Kokoro session: inputs ${inputs.join(',')} outputs ${outputs.join(',')}`)
   }
+  void reportLostGpu(runtime.env.webgpu)
   loaded = { precision, session, pronunciation, tokenIds }
 }
 

@@ -1,7 +1,7 @@
 import type { SpeechBackend, SpeechPrecision } from '#common/records/speech-model.ts'
 import { whisperModels, whisperWasmDtype } from '#contract/voice-models/whisper.ts'
 import { ModelDownloadError } from '#ui/voice/models/download-files.ts'
-import { findGpuAdapter, type GpuAdapter } from '../gpu-adapter.ts'
+import { findGpuAdapter, reportLostGpu, type GpuAdapter } from '../gpu-adapter.ts'
 import type { WhisperModelFields, WhisperProgress } from '../messages.ts'
 import { withModelFiles, type Library, type Recognizer } from './library.ts'
 import { reportModelProgress } from './progress.ts'
@@ -83,6 +83,8 @@ export function createModelHolder() {
               session_options: inferenceOptions,
               progress_callback: (event) => progress.note(event),
             })
+            const { webgpu } = library.env.backends.onnx
+            if (device === 'webgpu' && webgpu) void reportLostGpu(webgpu)
             if (options.download) await checkCache(library, modelId, { device, dtype })
             return created
           })

@@ -95,7 +95,7 @@ test('Whisper is installed from the hub, and hears who speaks without it from th
   ])
 })
 
-test('Whisper runs on a graphics processor, at a precision that it knows', async () => {
+test('Whisper runs on a graphics processor, at a precision that it knows, and a new worker when that was lost', async () => {
   await using hub = await startModelHub()
   await using voice = await openVoicePage(hub, { gpu: true })
   await voice.start('whisper')
@@ -112,6 +112,14 @@ test('Whisper runs on a graphics processor, at a precision that it knows', async
 
   const { answer: warm } = await askWhisper(voice, { type: 'prewarm', streaming: false, ...model })
   expect(warm).toEqual({ type: 'prewarm:done' })
+
+  const devtools = await voice.page.context().browser()!.newBrowserCDPSession()
+  const unanswered = voice.ask('whisper', { type: 'stop-stream', requestId: 'none', streamId: 'none' })
+  await Promise.all([
+    expect(unanswered).rejects.toThrow('The graphics processor was lost'),
+    devtools.send('Browser.crashGpuProcess'),
+  ])
+  await voice.start('whisper')
 
   const { answer } = await askWhisper(voice, { type: 'benchmark-gpu' })
   expect(answer.benchmark).toMatchObject({
