@@ -11,11 +11,12 @@ import type { PagingRequest } from '#common/providers/read-requests.ts'
 import type { ProviderIssueRow } from '#common/providers/rows.ts'
 import type { VisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
 import { waitWithTimeout } from '#common/async/cancellation.ts'
+import { pagePatienceMs } from '#common/async/patient-reads.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import { toIssueRows } from '../records/issue-rows.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { issueKind } from '../records/row-kinds.ts'
-import { createPatientReads, pagePatienceMs } from '../search/patient-reads.ts'
+import { createPatientSlotReads } from '../search/patient-slot-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
 import {
   buildRepositorySlots,
@@ -44,7 +45,7 @@ const isReadByRepositories = (id: ProviderId) => isGitHostProvider(id) && !isPro
 
 /** The person's own issues, with everybody's in their organizations and in their repositories. */
 export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neighbours: AllVisibleNeighbours) {
-  const patientReads = createPatientReads<ProviderIssueRow>()
+  const patientReads = createPatientSlotReads<ProviderIssueRow>()
 
   function readOrgs(manager: IntegrationService, target: ConnectionTarget, orgs: string[], position: SlotPosition) {
     const read = async () => {

@@ -8,7 +8,7 @@ import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import { createPacedPageReads } from '../cadence/paced-page-reads.ts'
 import { asCarried, issueKind, joinRows, pullRequestKind } from '../records/row-kinds.ts'
-import { createPatientReads } from '../search/patient-reads.ts'
+import { createPatientSlotReads } from '../search/patient-slot-reads.ts'
 import { listsOwnIssues } from '../search/repository-kinds.ts'
 import { readSlotPages, slotOfTarget, type Slot, type SlotPosition } from '../search/slot-pages.ts'
 import type { IssueCarryForward } from './carry-forward.ts'
@@ -38,7 +38,7 @@ const slotsOf = (targets: ConnectionTarget[], filter: ProviderFilter | undefined
 export function createItemPages(core: BackendCore, carryForward: IssueCarryForward) {
   const pacedIssues = createPacedReads<ProviderIssueRow>()
   const pacedPullRequests = createPacedReads<ProviderPullRequestRow>()
-  const patientIssues = createPatientReads<ProviderIssueRow>()
+  const patientIssues = createPatientSlotReads<ProviderIssueRow>()
 
   /** The issues of the last good read of a page. With `andLater`, also those of the pages that only it leads to. */
   function recallIssues(keyOfPage: (page: number) => string, page: number, andLater: boolean): ProviderIssueRow[] {

@@ -1,4 +1,6 @@
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { createPatientReads } from '#common/async/patient-reads.ts'
 import { mergeReadCoverage } from '#common/providers/coverage/read-coverage.ts'
 import { isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { PullRequestCapabilities, PullRequestPage } from '#common/providers/read-answers.ts'
@@ -97,15 +99,21 @@ export function useClosedPullRequests({ scopes, visibility, enabled }: ClosedPul
     })
     return (await Promise.all(reads)).flat()
   }
+  const [patientReads] = useState(() => createPatientReads<PullRequestPage>())
   const result = useInfiniteQuery({
     queryKey: [...queryKeys.pullRequestsRoot(), 'closed', visibility, scopes],
     async queryFn({ pageParam: { page, cursor }, signal }): Promise<PullRequestPage> {
+      if (cursor === undefined) patientReads.reset()
       const reads = cursor === undefined ? await findFirstReads() : (JSON.parse(cursor) as NextRead[])
-      const answers = await Promise.all(reads.map((read) => readNext(client, read, signal)))
-      const further = answers.flatMap((answer, index) => {
-        const paging = nextPageRequest(answer)
+      const patiently = patientReads.forPage(() => !signal.aborted)
+      const given = await Promise.all(
+        reads.map((read) => patiently(JSON.stringify(read), () => readNext(client, read, signal))),
+      )
+      const further = given.flatMap((answer, index) => {
+        const paging = answer ? nextPageRequest(answer) : reads[index]!.paging
         return paging ? { ...reads[index]!, paging } : []
       })
+      const answers = given.filter((answer) => answer !== undefined)
       const pullRequests = answers
         .flatMap((answer) => answer.pullRequests)
         .toSorted((one, other) => timeOf(other.pullRequest) - timeOf(one.pullRequest))

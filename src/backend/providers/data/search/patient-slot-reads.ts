@@ -1,0 +1,21 @@
+import { createPatientReads } from '#common/async/patient-reads.ts'
+import { emptyRowPage, type RowPage } from '../backend/row-pages.ts'
+import type { Slot, SlotPosition } from './slot-pages.ts'
+
+/** Slots whose hosts hang give an empty page, and are asked for the same place again. */
+export function createPatientSlotReads<Row>() {
+  const { forPage, reset } = createPatientReads<RowPage<Row>>()
+
+  return {
+    reset,
+    forPage(isCurrent: () => boolean) {
+      const patiently = forPage(isCurrent)
+      return async ({ slot }: Slot, { page, cursor }: SlotPosition, load: () => Promise<RowPage<Row>>) =>
+        (await patiently(JSON.stringify([slot, page, cursor]), load)) ?? {
+          ...emptyRowPage<Row>(page),
+          isRetried: true,
+          hasMore: true,
+        }
+    },
+  }
+}
