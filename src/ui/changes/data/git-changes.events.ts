@@ -7,8 +7,7 @@ import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
 import { mayConcernPaths, queryKeysForGitScope, type WorkingTreeChange } from './git-scopes.ts'
 
 /** What changes in a checkout, in Orvane or in a terminal, is read again at once. */
-const followGitChanges: EventSlot = ({ queryClient, invalidateOrDefer }) => {
-  const refresh = ({ queryKey }: Query) => invalidateOrDefer(queryKey)
+const followGitChanges: EventSlot = ({ queryClient, refresh }) => {
   const cache = queryClient.getQueryCache()
   return {
     'git-changed'(event) {

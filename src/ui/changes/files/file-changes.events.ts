@@ -1,4 +1,3 @@
-import type { Query } from '@tanstack/react-query'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { interestRegistryOf } from '#ui/foundation/client/watch-interest.ts'
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
@@ -7,8 +6,7 @@ import { createFileChangeApplier } from './disk/file-changes.ts'
 import { noteFileWriter } from './disk/file-writers.ts'
 
 /** A file that is shown follows the disk. */
-const followFileChanges: EventSlot = ({ client, queryClient, invalidateOrDefer }) => {
-  const refresh = ({ queryKey }: Query) => invalidateOrDefer(queryKey)
+const followFileChanges: EventSlot = ({ client, queryClient, refresh }) => {
   const cache = queryClient.getQueryCache()
   const apply = createFileChangeApplier(queryClient, {
     refresh,

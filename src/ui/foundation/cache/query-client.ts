@@ -1,5 +1,6 @@
 import {
   defaultScheduler,
+  hashKey,
   notifyManager,
   QueryClient,
   replaceEqualDeep,
@@ -81,8 +82,9 @@ export function shareById(previous: unknown, next: unknown): unknown {
  * Ends a read that is under way, so that it can't put an older answer over what the page knows by now. What was written
  * since it began stays. (The library's `revert: false` would leave the read as a failed one.)
  */
-export const cancelRead = (queryClient: QueryClient, queryKey: QueryKey): Promise<void> =>
-  queryClient.cancelQueries({ queryKey, exact: true }, { revert: true })
+export const cancelRead = async (queryClient: QueryClient, queryKey: QueryKey): Promise<void> =>
+  // The client would compare the keys of all reads with this one, on each event that brings a value.
+  queryClient.getQueryCache().get(hashKey(queryKey))?.cancel({ revert: true })
 
 let isChangeImmediate = false
 notifyManager.setScheduler((notify) => (isChangeImmediate ? notify() : defaultScheduler(notify)))

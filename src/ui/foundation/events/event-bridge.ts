@@ -19,16 +19,15 @@ import {
   type FamilyRecovery,
   type LostEvents,
 } from './lost-events.ts'
-import { refetchWhenVisible, type InvalidateOrDefer } from './refetch-when-visible.ts'
+import { refetchWhenVisible, type VisibleRefetch } from './refetch-when-visible.ts'
 import { wireSessionStreamEvents, type SessionStreams } from './session-streams.ts'
 import { followTranscriptSearch } from './transcript-search.ts'
 
 type Handlers = { [Name in EventName]?: (payload: BackendEventPayloads[Name]) => void }
 
-export interface BridgeParts {
+export interface BridgeParts extends VisibleRefetch {
   client: BackendClient
   queryClient: QueryClient
-  invalidateOrDefer: InvalidateOrDefer
   /** Does what a lost event would need. */
   readAgain: (steps: readonly FamilyRecovery[], isMeant?: (query: Query) => boolean) => void
 }
@@ -124,21 +123,21 @@ export interface EventBridgeOptions {
 export function startEventBridge(options: EventBridgeOptions): void {
   const { client, queryClient, slots, streams, visibility = pageVisibility } = options
   const { events } = client
-  const invalidateOrDefer = refetchWhenVisible(queryClient, visibility)
+  const visibleRefetch = refetchWhenVisible(queryClient, visibility)
 
   const readAgain: BridgeParts['readAgain'] = (steps, isMeant = () => true) => {
     for (const step of steps) {
-      if (step.operation !== 'refetch-active' || visibility.isVisible()) {
+      if (step.operation !== 'refetch-active') {
         recoverFamily(queryClient, step, isMeant)
         continue
       }
       const { match } = recoveryFamilies[step.family]
       const predicate = (query: Query) => match(query.queryKey) && isMeant(query)
-      for (const { queryKey } of queryClient.getQueryCache().findAll({ predicate })) invalidateOrDefer(queryKey)
+      queryClient.getQueryCache().findAll({ predicate }).forEach(visibleRefetch.refresh)
     }
   }
 
-  const handlers = joinHandlers([createHandlers, ...slots], { client, queryClient, invalidateOrDefer, readAgain })
+  const handlers = joinHandlers([createHandlers, ...slots], { client, queryClient, ...visibleRefetch, readAgain })
   for (const name of eventNames) hearEvent(events, name, handlers[name] ?? (() => readAgain(recoveryOf(name))))
   if (streams) {
     wireSessionStreamEvents(client, queryClient, streams)

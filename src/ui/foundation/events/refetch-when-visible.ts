@@ -1,45 +1,58 @@
 import type { Query, QueryClient, QueryKey } from '@tanstack/react-query'
 import type { PageVisibility } from '../cache/page-visibility.ts'
 
-/** Reads everything under the key again that is in use, or as soon as the page is seen. */
+export interface VisibleRefetch {
+  /** Makes a read again where it is in use, or as soon as the page is seen. */
+  refresh: (query: Query) => void
+  /** Refreshes everything under the key. */
+  invalidateOrDefer: InvalidateOrDefer
+}
+
 export type InvalidateOrDefer = (keyPrefix: QueryKey, matchesData?: (data: unknown) => boolean) => void
 
 /**
  * However fast changes come, a read that is under way is finished first: if each of them began it anew, a slow one would
  * never answer. But it may be older than the change, so it is followed by another.
  */
-export function refetchWhenVisible(queryClient: QueryClient, visibility: PageVisibility): InvalidateOrDefer {
+export function refetchWhenVisible(queryClient: QueryClient, visibility: PageVisibility): VisibleRefetch {
   const cache = queryClient.getQueryCache()
-  const deferred = new Map<string, QueryKey>()
+  const deferred = new Set<Query>()
   const outdated = new Set<Query>()
+
+  // Not through the client: to find one read, it compares the keys of all, and a page can have thousands to refresh.
+  function read(query: Query): void {
+    // Whoever uses the read is shown its failure.
+    if (query.isActive()) query.fetch().catch(() => {})
+  }
 
   function refresh(query: Query): void {
     if (query.state.fetchStatus === 'fetching') return void outdated.add(query)
-    const { queryKey, queryHash } = query
-    const isVisible = visibility.isVisible()
-    void queryClient.invalidateQueries({ queryKey, exact: true, refetchType: isVisible ? 'active' : 'none' })
-    if (!isVisible) deferred.set(queryHash, queryKey)
+    query.invalidate()
+    if (visibility.isVisible()) read(query)
+    else deferred.add(query)
   }
 
   cache.subscribe(({ type, query }) => {
-    if (type === 'removed') outdated.delete(query)
-    else if (type === 'updated' && query.state.fetchStatus !== 'fetching' && outdated.delete(query)) {
+    if (type === 'removed') {
+      outdated.delete(query)
+      deferred.delete(query)
+    } else if (type === 'updated' && query.state.fetchStatus !== 'fetching' && outdated.delete(query)) {
       // The library is not yet done with the answer.
       queueMicrotask(() => refresh(query))
     }
   })
 
   visibility.onVisible(() => {
-    const keys = [...deferred.values()]
+    const queries = [...deferred]
     deferred.clear()
-    // A read that is under way began after the change.
-    for (const queryKey of keys) {
-      void queryClient.refetchQueries({ queryKey, exact: true, type: 'active' }, { cancelRefetch: false })
-    }
+    // A read that is under way began after the change, and is joined.
+    queries.forEach(read)
   })
 
-  return (keyPrefix, matchesData = () => true) => {
-    const queries = cache.findAll({ queryKey: keyPrefix, predicate: ({ state }) => matchesData(state.data) })
-    for (const query of queries) refresh(query)
+  return {
+    refresh,
+    invalidateOrDefer(keyPrefix, matchesData = () => true) {
+      cache.findAll({ queryKey: keyPrefix, predicate: ({ state }) => matchesData(state.data) }).forEach(refresh)
+    },
   }
 }

@@ -60,6 +60,22 @@ test('a new name is written in place, and a removed worktree makes only its own 
   expect(queryClient.getQueryState(queryKeys.worktreeSignals('/w1'))).toBeUndefined()
 })
 
+test('what changes in one task is read again, and not what is known of all others', () => {
+  const { emit, staleAfter } = openPage()
+  emit('tasks-changed', [task('1'), task('2')])
+  const keysOf = (id: string) => ({
+    [`resources ${id}`]: queryKeys.taskResources(id),
+    [`issues ${id}`]: queryKeys.taskIssueCorrelations(id),
+    [`pull requests ${id}`]: queryKeys.taskPrCorrelations(id),
+    [`checkouts ${id}`]: queryKeys.taskPrLinkCheckouts(id),
+    [`worktree ${id}`]: queryKeys.worktreeCorrelations('r', `w${id}`, id),
+    [`worktree ${id} elsewhere`]: queryKeys.worktreeCorrelations('r', `w${id}`, null),
+  })
+  const keys = { ...keysOf('1'), ...keysOf('2'), inventory: queryKeys.worktreeInventory() }
+  const stale = staleAfter(keys, () => emit('task-resources-changed', { taskId: '1' }))
+  expect(stale).toEqual([...Object.keys(keysOf('1')), 'inventory'])
+})
+
 test('rows that overtake the first read of the list are not lost', async () => {
   const { queryClient, emit } = openPage()
   const answers = [Promise.resolve([task('1')]), new Promise<never>(() => {})]

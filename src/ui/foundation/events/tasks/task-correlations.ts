@@ -15,7 +15,7 @@ export const compareTasks = (one: TaskSummary, other: TaskSummary): number =>
   one.createdAt + one.id < other.createdAt + other.id ? -1 : 1
 
 /** Keeps what was read about the tasks' worktrees, issues and pull requests in step with the list of tasks. */
-export function followTaskCorrelations({ queryClient, invalidateOrDefer }: BridgeParts) {
+export function followTaskCorrelations({ queryClient, invalidateOrDefer, refresh }: BridgeParts) {
   const track = createCorrelationTracker()
   return (tasks: Tasks, previous: Tasks | undefined): void => {
     const { allWorktrees, taskIds, unpinned, changed } = track(tasks)
@@ -24,11 +24,9 @@ export function followTaskCorrelations({ queryClient, invalidateOrDefer }: Bridg
       invalidateOrDefer(queryKeys.prLaunchStatesBatchPrefix())
     } else rewriteHistories(queryClient, tasks)
 
-    for (const { queryKey } of queryClient
-      .getQueryCache()
-      .findAll({ queryKey: queryKeys.worktreeCorrelationsRoot() })) {
-      const { worktreeId, askedBy } = queryKeyMatchers.worktreeCorrelationsRoot.parse(queryKey)!
-      if (allWorktrees || taskIds.has(String(askedBy)) || unpinned.has(String(worktreeId))) invalidateOrDefer(queryKey)
+    for (const query of queryClient.getQueryCache().findAll({ queryKey: queryKeys.worktreeCorrelationsRoot() })) {
+      const { worktreeId, askedBy } = queryKeyMatchers.worktreeCorrelationsRoot.parse(query.queryKey)!
+      if (allWorktrees || taskIds.has(String(askedBy)) || unpinned.has(String(worktreeId))) refresh(query)
     }
     invalidateOrDefer(queryKeys.tasksForWorktreeRoot())
     if (!previous || previous === tasks) return
