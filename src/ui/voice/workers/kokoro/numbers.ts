@@ -17,6 +17,17 @@ const decades: Readonly<Record<number, string>> = {
   90: 'NINETIES',
 }
 
+/** Those that don't end in TH alone. */
+const ordinals: Readonly<Record<string, string>> = {
+  ONE: 'FIRST',
+  TWO: 'SECOND',
+  THREE: 'THIRD',
+  FIVE: 'FIFTH',
+  EIGHT: 'EIGHTH',
+  NINE: 'NINTH',
+  TWELVE: 'TWELFTH',
+}
+
 /**
  * A number as a listener expects it in technical text: ports and codes digit by digit, years in pairs. The parts of a
  * version are always whole numbers.
@@ -48,6 +59,10 @@ export function readDecade(digits: string): string {
   if (digits.length === 2) return decades[decade] ?? `${readNumber(digits)}S`
   return `${readCardinal(Math.floor(value / 100))} ${decade === 0 ? 'HUNDREDS' : decades[decade]}`
 }
+
+/** The place in a row: `21st` without its st. */
+export const readOrdinal = (digits: string): string =>
+  readCardinal(Number(digits)).replace(/\w+$/, (word) => ordinals[word] ?? `${word.replace(/Y$/, 'IE')}TH`)
 
 const readDigits = (digits: string): string =>
   Array.from(digits.replace(/\D/g, ''), (each) => ones[Number(each)]).join(' ')

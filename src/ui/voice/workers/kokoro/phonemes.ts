@@ -1,5 +1,5 @@
 import { applyFunctionWordForms, type SpokenEntry } from './function-words.ts'
-import { readDecade, readNumber } from './numbers.ts'
+import { readDecade, readNumber, readOrdinal } from './numbers.ts'
 import { normalizeSpeechText } from './speech-text.ts'
 import { ownWords, spellWord } from './speech-words.ts'
 
@@ -108,6 +108,7 @@ export function createPronunciation(findInDictionary: FindSounds): Pronunciation
   }
 
   function readToken(token: string): SpokenEntry[] {
+    if (/^\d+[a-z]{2}$/i.test(token)) return readWords(readOrdinal(token.slice(0, -2)))
     if (/^-?\d/.test(token)) {
       const digits = token.replace(/s$/i, '')
       const plural = digits === token ? digits : readDecade(digits)
@@ -128,7 +129,9 @@ export function createPronunciation(findInDictionary: FindSounds): Pronunciation
     phonemize(text) {
       const plain = normalizeSpeechText(text, isKnownWord).normalize('NFD').replace(/\p{M}/gu, '')
       const tokens =
-        plain.match(/(?<!\w)-?\d+(?:\.\d+)?s?\b|\d+|[a-z](?:\.[a-z])+\b|[a-z]+(?:'[a-z]+)*|[;:,.!?—…"()“”]/gi) ?? []
+        plain.match(
+          /(?<!\w)-?\d+(?:\.\d+)?s?\b|[1-9]\d*(?:st|nd|rd|th)\b|\d+|[a-z](?:\.[a-z])+\b|[a-z]+(?:'[a-z]+)*|[;:,.!?—…"()“”]/gi,
+        ) ?? []
       return joinEntries(applyFunctionWordForms(tokens.flatMap(readToken)))
     },
   }

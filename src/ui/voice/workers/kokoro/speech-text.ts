@@ -28,7 +28,8 @@ const rules: readonly (readonly [RegExp, string])[] = [
 ]
 
 const abbreviation = new RegExp(`\\b(?:${Object.keys(abbreviations).join('|')})\\b`, 'gi')
-const range = /(?<![\w.-])(\d+)\s?[-–]\s?(?=\d+(?![\w-]))/g
+/** Not `+12 -4`. */
+const range = /(?<![\w.-])(\d+)(\s?)[-–]\2(?=\d+(?![\w-]))/g
 const version = /\b(v(?:ersion )?)?(\d+(?:\.\d+)+)\b/gi
 const atSign = /\s*@\s*/g
 const path = /[\w~.@-]*(?:\/[\w~.@-]*)+/g

@@ -38,16 +38,13 @@ export const alwaysSpelled: ReadonlySet<string> = new Set(
 
 /** What is written short and read whole. */
 export const abbreviations: Readonly<Record<string, string>> = {
-  '1ST': 'first',
-  '2ND': 'second',
-  '3RD': 'third',
   APPROX: 'approximately',
   ETC: 'et cetera',
   GB: 'gigabytes',
   KB: 'kilobytes',
   MB: 'megabytes',
   MS: 'milliseconds',
-  README: 'read me',
+  README: 'reed me',
   VS: 'versus',
 }
 
@@ -82,6 +79,8 @@ export const ownWords: Readonly<Record<string, string>> = {
   SUBMODULE: 'S AH1 B M AA2 JH UW0 L',
   SUDO: 'S UW1 D OW0',
   UNICODE: 'Y UW1 N IH0 K OW2 D',
+  // The dictionary has the noun, and agents use things.
+  USE: 'Y UW1 Z',
   WYE: 'W AY1',
   YAML: 'Y AE1 M AH0 L',
   YOO: 'Y UW1',

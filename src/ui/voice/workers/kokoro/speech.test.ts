@@ -43,7 +43,7 @@ test.each([
   ['e.g. foo.bar', 'e.g. foo dot bar'],
   ['`getUserName` of HTTPServer', 'get User Name of aitch tee tee pee Server'],
   ['A&B, 50%, A+B', 'A and B, 50 percent, A plus B'],
-  ['pages 3-5 on 2024-12-28', 'pages 3 to 5 on 2024-12-28'],
+  ['pages 3-5 on 2024-12-28, +12 -4', 'pages 3 to 5 on 2024-12-28, plus 12 -4'],
   ['snake_case_name', 'snake case name'],
   ['12s, 1.5s and 1,250ms', '12 seconds, 1.5 seconds and 1250 milliseconds'],
   ['the 80s and 1990s', 'the 80s and 1990s'],
@@ -65,6 +65,9 @@ test('technical text becomes sounds, and no word is left out', () => {
     return Object.hasOwn(dictionary, key) ? dictionary[key]!.split(' #', 1)[0] : undefined
   })
   expect(pronunciation.phonemize('Hello, the worktree has 2 commits.')).toBe('həlˈO, ðə wˈɜɹktɹˌi hæz tˈu kəmˈɪts.')
+  expect(pronunciation.phonemize('1st 4th 12th 20th 123rd')).toBe(
+    pronunciation.phonemize('first fourth twelfth twentieth one hundred twenty third'),
+  )
   expect(pronunciation.phonemize('3500s')).toBe(pronunciation.phonemize('3500'))
   expect(pronunciation.phonemize('constructor xqz')).toBe('kənstɹˈʌktəɹ ˈɛks kjˈu zˈi')
 })
