@@ -15,6 +15,9 @@ import { runJsonRoute } from './json-answers.ts'
 import { createSignInCodes } from './sign-in-codes.ts'
 import { serveStaticUi } from './static-ui.ts'
 
+/** The largest attachment gets through in this time over half a megabit a second. */
+const requestTimeoutMs = 60 * 60_000
+
 /** Serves the pages, the requests and the events of one back end to browsers. */
 export interface BackendServer {
   port: number
@@ -89,7 +92,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     return serveStaticUi(pagesFolder, pathname, request, response, { pageBuild: buildId, connectPage })
   }
 
-  const server = createServer((request, response) => {
+  const server = createServer({ requestTimeout: requestTimeoutMs }, (request, response) => {
     answer(request, response).catch((err: unknown) => {
       logger.error('request failed', { path: request.url?.split('?', 1)[0], err })
       response.destroy()
