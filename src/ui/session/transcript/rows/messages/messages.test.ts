@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentAccount } from '#common/agents/account-switch.ts'
 import { accountNames } from './account-move-notice.tsx'
-import { thoughtDisplayText } from './thought-text.ts'
+import { showsThought, thoughtDisplayText } from './thought-text.ts'
 
 test.each([
   {
@@ -14,9 +14,10 @@ test.each([
   { name: 'a heading at the end', thought: 'Here.\n\n**Next**', shown: 'Here.' },
   { name: 'a heading that is being written', thought: 'Here.\n\n**Ne', shown: 'Here.' },
   { name: 'nothing', thought: ' \n\n ', shown: '' },
-])('a thought shows no heading without words: $name', ({ thought, shown }) =>
-  expect(thoughtDisplayText(thought)).toBe(shown),
-)
+])('a thought shows no heading without words: $name', ({ thought, shown }) => {
+  expect(thoughtDisplayText(thought)).toBe(shown)
+  expect(showsThought(thought)).toBe(shown !== '')
+})
 
 test.each([
   { name: 'by their logins', logins: ['ada', 'grace'], names: { from: 'ada', to: 'grace' } },

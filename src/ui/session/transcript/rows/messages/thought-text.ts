@@ -24,3 +24,7 @@ export function thoughtDisplayText(text: string): string {
   const shown = kept.map(({ section, index }, place) => (place === 0 ? section : separators[index - 1] + section))
   return shown.join('').trim() === '' ? '' : shown.join('')
 }
+
+/** Asked with each new word, even of a closed thought. What has something to show at its beginning keeps it as it grows. */
+export const showsThought = (text: string): boolean =>
+  thoughtDisplayText(text.slice(0, 1000)) !== '' || thoughtDisplayText(text) !== ''
