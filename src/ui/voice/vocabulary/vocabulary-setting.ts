@@ -1,14 +1,18 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { findSettingText, useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { findSettingText, readSettings, useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { forgetPendingTerm } from './voice-learning.ts'
 import { listLearnedTerms, readStoredTerm, removeTerm, type Vocabulary } from './vocabulary.ts'
 
 /** The same wherever the person speaks, so it is kept by the back end. */
 const settingKey = 'voice.vocabulary'
+
+/** Each change begins with what the one before has stored. */
+const changes = createKeyedQueue()
 
 /** `changed`: some of what is stored is no longer valid. */
 function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boolean } {
@@ -32,17 +36,18 @@ export function useVocabulary() {
       mutateAsync({ key: settingKey, value: JSON.stringify(Object.fromEntries(next)) })
     /** As it is stored now: another window may have changed it. */
     const read = async () => {
-      const settings = await client.app.getSettings()
+      const settings = await readSettings(client.app)
       queryClient.setQueryData(queryKeys.settings(), settings)
       const stored = readVocabulary(parseJson(findSettingText(settings, settingKey) ?? ''))
       if (stored.changed) await write(stored.vocabulary)
       return stored.vocabulary
     }
-    const change = async (next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> => {
-      const before = await read()
-      const after = next(before)
-      if (after !== before) await write(after)
-    }
+    const change = (next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> =>
+      changes.run(settingKey, async () => {
+        const before = await read()
+        const after = next(before)
+        if (after !== before) await write(after)
+      })
     const added = [...vocabulary.values()]
       .filter(({ manual }) => manual)
       .toSorted((one, other) => other.updatedAt - one.updatedAt)
