@@ -1,4 +1,11 @@
-import { queryOptions, useMutation, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import {
+  queryOptions,
+  useMutation,
+  useQuery,
+  useQueryClient,
+  type QueryClient,
+  type QueryKey,
+} from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { parseJson } from '#common/json/read.ts'
@@ -16,8 +23,24 @@ export interface StoredSetting {
   value: string
 }
 
-export const settingsQuery = (client: Pick<BackendClient, 'app'>) =>
-  queryOptions({ queryKey: queryKeys.settings(), queryFn: () => client.app.getSettings() })
+/** The newest change of each setting, until it is stored: a read of that time may bring what was there before. */
+const unstored = new Map<string, { key: string; text: string | undefined; queryKey: QueryKey }>()
+
+/** `home` is the key of the read that brought the settings. */
+function withUnstored([home]: QueryKey, stored: readonly StoredSetting[]): StoredSetting[] {
+  const changes = [...unstored.values()].filter(({ queryKey }) => queryKey[0] === home)
+  return [
+    ...stored.filter(({ key }) => !changes.some((change) => change.key === key)),
+    ...changes.flatMap(({ key, text }) => (text === undefined ? [] : [{ key, value: text }])),
+  ]
+}
+
+/** The back end's settings as they are now, and as this page is about to change them. */
+export const readSettings = async (app: BackendClient['app']): Promise<StoredSetting[]> =>
+  withUnstored(queryKeys.settings(), await app.getSettings())
+
+export const settingsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
+  queryOptions({ queryKey: queryKeys.settings(), queryFn: () => readSettings(app) })
 
 export const findSettingText = (settings: readonly StoredSetting[], key: string): string | undefined =>
   settings.find((setting) => setting.key === key)?.value
@@ -62,7 +85,7 @@ export function useLocalSettings<Selected>(select: (settings: readonly StoredSet
   const source = findLocalSource()
   const { data, isError } = useQuery({
     queryKey: localSettingsKey,
-    queryFn: () => source!.getAll(),
+    queryFn: async () => withUnstored(localSettingsKey, await source!.getAll()),
     enabled: source !== undefined,
     select,
   })
@@ -160,8 +183,10 @@ function useSettingChange<Argument>(toChange: (argument: Argument) => SettingCha
   }
   return useMutation({
     mutationFn(argument: Argument) {
-      const { key, store } = placeFor(toChange(argument))
-      const done = writeQueue.run(key, store)
+      const place = placeFor(toChange(argument))
+      const { key, store } = place
+      unstored.set(key, place)
+      const done = writeQueue.run(key, store).finally(() => unstored.get(key) === place && unstored.delete(key))
       settingWrites.call({ key, done })
       return done
     },

@@ -95,6 +95,25 @@ test('a radio button is on as soon as it is pressed, whatever the back end takes
   expect(radio.checked).toBe(true)
 })
 
+test('a choice stays while it waits to be stored, whatever is read meanwhile', async () => {
+  const { page, setSetting } = startPage()
+  const screen = await render(page)
+  await expect.element(screen.getByText('narrow system Close')).toBeVisible()
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const store = setSetting.getMockImplementation()!
+  setSetting.mockImplementationOnce(async (key, value) => {
+    await first.promise
+    await store(key, value)
+    await store('transcript.width', '"wide"')
+  })
+  setSetting.mockImplementationOnce((key, value) => second.promise.then(() => store(key, value)))
+  await screen.getByText('darken').click()
+  await screen.getByRole('radio', { name: 'light' }).click()
+  first.resolve()
+  await expect.element(screen.getByText('wide light Close')).toBeVisible()
+  second.resolve()
+})
+
 test('a window that shows another machine keeps the look and the language of this one', async () => {
   const own = [{ key: 'locale', value: '"es"' }]
   const set = vi.fn<(key: string, value: string) => Promise<void>>(async (key, value) => void own.push({ key, value }))

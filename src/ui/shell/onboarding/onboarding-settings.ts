@@ -3,7 +3,7 @@ import { cancelRead, changeCacheAtOnce } from '#ui/foundation/cache/query-client
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import type { StoredSetting } from '#ui/foundation/settings/app-settings.ts'
+import { readSettings, type StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 
 type Settings = readonly StoredSetting[]
 
@@ -17,7 +17,7 @@ function onboardingHome({ app }: Pick<BackendClient, 'app'>) {
       write: host.setSetting.bind(host),
     }
   }
-  return { queryKey: queryKeys.settings(), read: (): Promise<Settings> => app.getSettings(), write: app.setSetting }
+  return { queryKey: queryKeys.settings(), read: (): Promise<Settings> => readSettings(app), write: app.setSetting }
 }
 
 /** Whether somebody is a newcomer decides what a window shows first. */
