@@ -89,7 +89,7 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an age
     leaveWindows()
     await expect.poll(() => both.some(({ focused }) => focused), patiently).toBe(false)
     const { id: taskId } = await root.handlers.app.createTask('Release', '')
-    const asks = `printf '\\033]7501;state=blocked:kind=question:title=Deploy%%3F\\007'`
+    const asks = `printf '\\033]7501;state=blocked:kind=question:title=RGVwbG95Pw==\\007'`
     const { terminalId } = await root.handlers.terminal.start({ taskId, initialCommand: `sleep 1; ${asks}; sleep 600` })
     await expect.poll(displayed, patiently).toBe('1')
     for (const window of both) await see(window, middle).toBe('1 needs you')

@@ -22,7 +22,8 @@ export class ForgottenState {
     for (const sequence of this.#tracker.scan(this.#decoder.write(output))) {
       const event = readProgramStatus(sequence)
       if (!event) continue
-      const source = event.kind === 'status' ? `status ${event.status.id}` : event.kind
+      const source =
+        event.kind === 'prompt' ? 'prompt' : `status ${event.kind === 'status' ? event.status.id : event.id}`
       this.#reports.delete(source)
       this.#reports.set(source, { seq: this.#lastSeq, text: sequence.text })
       if (this.#reports.size > maxReports) this.#reports.delete(this.#reports.keys().next().value!)

@@ -19,11 +19,36 @@ const appPattern = /^[\w .@/+-]+$/
 /** Characters that no one sees, but that change how a text reads. */
 const invisible = /[\p{Cf}\u2028\u2029]/gu
 
+/** A program takes back what it said of a source, as in `state=clear:id=build`. Answers the source's id. */
+export function parseClearedStatus(body: string): string | undefined {
+  const values = readFields(body)
+  return values?.get('state') === 'clear' ? (values.get('id') ?? '') : undefined
+}
+
 /**
- * Reads `state=working:progress=40:title=Unit%20tests`; `msg` is Base64. A program that writes something else on purpose gets no status
+ * Reads `state=working:progress=40:title=VW5pdCB0ZXN0cw==`. A program that writes something else on purpose gets no status
  * at all, rather than half of one.
  */
 export function parseProgramStatus(body: string): ProgramStatus | undefined {
+  const values = readFields(body)
+  const state = programStates.find((each) => each === values?.get('state'))
+  const id = values?.get('id') ?? ''
+  if (!values || !state || (values.has('id') && !idPattern.test(id))) return undefined
+  const kind = state === 'blocked' ? programBlockers.find((each) => each === values.get('kind')) : undefined
+  const progress = state === 'blocked' || state === 'working' ? parsePercent(values.get('progress')) : undefined
+  const [title, msg, app] = [values.get('title'), values.get('msg'), values.get('app')]
+  return {
+    id,
+    state,
+    ...(kind && { kind }),
+    ...(progress !== undefined && { progress }),
+    ...(title && { title }),
+    ...(msg && { msg }),
+    ...(app && appPattern.test(app) && { app }),
+  }
+}
+
+function readFields(body: string): Map<Field, string> | undefined {
   const values = new Map<Field, string>()
   for (const field of body.split(':')) {
     const at = field.indexOf('=')
@@ -43,37 +68,20 @@ export function parseProgramStatus(body: string): ProgramStatus | undefined {
       values.set(key, value)
       continue
     }
-    const text = decodeText(value, key)
+    const text = decodeText(value, limits[key].characters)
     if (text === undefined) return undefined
     values.set(key, text)
   }
-
-  const state = programStates.find((each) => each === values.get('state'))
-  const id = values.get('id') ?? ''
-  if (!state || (values.has('id') && !idPattern.test(id))) return undefined
-  const kind = state === 'blocked' ? programBlockers.find((each) => each === values.get('kind')) : undefined
-  const progress = state === 'blocked' || state === 'working' ? parsePercent(values.get('progress')) : undefined
-  const [title, msg, app] = [values.get('title'), values.get('msg'), values.get('app')]
-  return {
-    id,
-    state,
-    ...(kind && { kind }),
-    ...(progress !== undefined && { progress }),
-    ...(title && { title }),
-    ...(msg && { msg }),
-    ...(app && appPattern.test(app) && { app }),
-  }
+  return values
 }
 
 const isField = (key: string): key is Field => Object.hasOwn(limits, key)
 
 /** Undefined for what can't be decoded, is too long or holds control characters. */
-function decodeText(value: string, field: 'title' | 'msg'): string | undefined {
+function decodeText(value: string, maxCharacters: number): string | undefined {
   try {
-    const text = field === 'msg' ? decodeBase64(value) : decodeURIComponent(value)
-    return text.length > limits[field].characters || /\p{Cc}/u.test(text)
-      ? undefined
-      : text.replace(invisible, '').trim()
+    const text = decodeBase64(value)
+    return text.length > maxCharacters || /\p{Cc}/u.test(text) ? undefined : text.replace(invisible, '').trim()
   } catch {
     return undefined
   }

@@ -7,19 +7,19 @@ import { ProgramStatusScanner } from './scan.ts'
 
 test.each([
   {
-    body: 'state=working:progress=40:kind=auth:title=Unit%20tests%3A%20all:app=vitest:colour=red',
+    body: 'state=working:progress=40:kind=auth:title=VW5pdCB0ZXN0czogYWxs:app=vitest:colour=red',
     expected: { id: '', state: 'working', progress: 40, title: 'Unit tests: all', app: 'vitest' },
   },
   { body: 'id=build-1:state=blocked:kind=auth', expected: { id: 'build-1', state: 'blocked', kind: 'auth' } },
   { body: 'state=blocked:kind=tea:progress=101', expected: { id: '', state: 'blocked' } },
-  { body: 'state=done:title=a%E2%80%AEb', expected: { id: '', state: 'done', title: 'ab' } },
+  { body: 'state=done:title=YeKArmI=', expected: { id: '', state: 'done', title: 'ab' } },
   { body: 'state=blocked:msg=V3JpdGUgw6Q/IQ==', expected: { id: '', state: 'blocked', msg: 'Write ä?!' } },
   { body: 'state=blocked:msg=a%20b', expected: undefined },
   { body: 'title=no state', expected: undefined },
   { body: 'state=sleeping', expected: undefined },
   { body: 'state=done:id', expected: undefined },
   { body: 'state=done:id=a b', expected: undefined },
-  { body: 'state=done:title=%1B%5B2J', expected: undefined },
+  { body: 'state=done:title=G1sySg==', expected: undefined },
   { body: 'state=done:title=%', expected: undefined },
   { body: `state=done:app=${'x'.repeat(65)}`, expected: undefined },
 ])('$body is read as $expected.state', ({ body, expected }) => {
@@ -63,6 +63,9 @@ test('the most urgent status leads, and a program that is gone no longer works',
   say('id=a:state=blocked:kind=question')
   say('id=b:state=done')
   say('id=c:state=working')
+  say('id=d:state=blocked')
+  say('state=clear:id=d')
+  expect(changed).toHaveBeenLastCalledWith('t', registry.summary('t'))
   expect(registry.summary('t').headline).toMatchObject({ id: 'a', kind: 'question' })
   expect(sync).toHaveBeenLastCalledWith(true, true)
   const stored = registry.storedForm('t')

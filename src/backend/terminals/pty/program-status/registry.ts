@@ -61,11 +61,16 @@ export class ProgramStatusRegistry {
         this.#promptReturned(terminalId)
         continue
       }
-      const { status } = event
-      // Put last, so that the source that was silent longest has to go.
-      terminal.records.delete(status.id)
-      terminal.records.set(status.id, { ...status, updatedAt: this.#now().toISOString() })
-      if (terminal.records.size > maxSources) terminal.records.delete([...terminal.records.keys()][0]!)
+      const { records } = terminal
+      if (event.kind === 'cleared') {
+        if (!records.delete(event.id)) continue
+      } else {
+        const { status } = event
+        // Put last, so that the source that was silent longest has to go.
+        records.delete(status.id)
+        records.set(status.id, { ...status, updatedAt: this.#now().toISOString() })
+        if (records.size > maxSources) records.delete([...records.keys()][0]!)
+      }
       this.#syncWatch(terminal, true)
       this.#onChanged(terminalId, this.summary(terminalId))
     }

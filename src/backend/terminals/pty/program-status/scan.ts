@@ -1,10 +1,12 @@
 import { sequenceAt, type EscapeSequence } from '#backend/terminals/screens/escape-sequences.ts'
 import type { ProgramState, ProgramStatus } from '#common/terminal/program-status.ts'
-import { parsePercent, parseProgramStatus } from './parse.ts'
+import { parseClearedStatus, parsePercent, parseProgramStatus } from './parse.ts'
 
 /** What a program's output says beside its text. */
 export type ProgramStatusEvent =
   | { kind: 'status'; status: ProgramStatus }
+  /** Nothing is to be said of the source any more. */
+  | { kind: 'cleared'; id: string }
   /** The shell draws its prompt: whatever ran before has ended. */
   | { kind: 'prompt' }
 
@@ -23,7 +25,7 @@ export const programStatusAnswer = `\x1b]${programStatusQuery}\x1b\\`
 
 /** Operating system commands that tell something of a program, with what reads their text. */
 const introducers: [command: string, read: (body: string) => ProgramStatusEvent | undefined][] = [
-  [statusCommand, (body) => asEvent(parseProgramStatus(body))],
+  [statusCommand, (body) => asEvent(parseProgramStatus(body)) ?? asCleared(parseClearedStatus(body))],
   // The progress bar that many build tools and agents know.
   ['9;4;', (body) => asEvent(parseProgress(body))],
   // Marks that shells set around their prompt.
@@ -74,6 +76,8 @@ export class ProgramStatusScanner {
 
 const asEvent = (status: ProgramStatus | undefined): ProgramStatusEvent | undefined =>
   status && { kind: 'status', status }
+const asCleared = (id: string | undefined): ProgramStatusEvent | undefined =>
+  id === undefined ? undefined : { kind: 'cleared', id }
 
 const progressStates: readonly ProgramState[] = ['idle', 'working', 'error', 'working', 'blocked']
 
