@@ -89,6 +89,16 @@ describe('states', () => {
     expect(session.state).toBe('unread')
   })
 
+  test('a command that runs on in the background lets the session rest', async () => {
+    const { session, hook, status } = await startTurn()
+    const server = { taskId: 's', role: 'detached', agent: false, ambient: false, description: 'npm start' } as const
+    hook({ type: 'idle', background: { authoritative: true, census: [server] } })
+    status({ state: 'working', msg: '1 shell still running' })
+    expect(session.state).toBe('unread')
+    hook(prompted)
+    expect(session.state).toBe('running')
+  })
+
   test.each([
     { age: 499, state: 'waiting' },
     { age: 500, state: 'running' },

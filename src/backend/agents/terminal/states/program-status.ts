@@ -8,7 +8,7 @@ import { landTurn, openTurn } from './turns.ts'
 
 /** The program says in its output what it does; without a status it has stopped saying so. */
 export function applyProgramStatus(session: TerminalSession, status: ProgramStatusRecord | undefined): void {
-  const { run } = session
+  const { run, tracker } = session
   const before = run.programDriver
   if (!session.isRunning) return
   if (!status) return endProgramReporting(session)
@@ -19,7 +19,9 @@ export function applyProgramStatus(session: TerminalSession, status: ProgramStat
   const wasInDialog = before?.id === '' && before.state === 'blocked' && before.kind !== 'auth'
   if (wasInDialog && status.state !== 'blocked') closeProgramDialogs(session)
   run.programBlockedOn = status.state === 'blocked' ? status : undefined
-  if (status.state === 'working') {
+  // Programs also call it work that a command runs on after the turn. A hook tells of the next one.
+  const isAfterTurn = !run.turnOpen && tracker.detached()
+  if (status.state === 'working' && !isAfterTurn) {
     openTurn(session)
     confirmSubmission(session)
   } else if (status.state === 'blocked') {
