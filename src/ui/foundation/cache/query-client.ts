@@ -52,7 +52,7 @@ function repeatOutdatedFirstReads(queryClient: QueryClient): void {
     const { data, fetchStatus } = query.state
     if (action.type === 'invalidate' && fetchStatus === 'fetching' && data === undefined) outdated.add(query)
     if (action.type !== 'success' || !outdated.delete(query)) return
-    void queryClient.invalidateQueries({ queryKey: query.queryKey, exact: true })
+    void queryClient.invalidateQueries({ predicate: (each) => each === query })
   })
 }
 

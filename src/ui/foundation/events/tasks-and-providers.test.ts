@@ -130,7 +130,10 @@ test("a deleted issue leaves the lists of its host, and no other host's, and is 
     [queryKeys.allIssues()],
     [queryKeys.allVisibleIssues()],
     [listOn('here')],
-    [open],
+    [queryKeys.repoIssuesRoot()],
+    [queryKeys.worktreeCorrelationsRoot()],
+    [queryKeys.taskIssueCorrelationsRoot()],
+    [open.slice(0, 1)],
   ])
 })
 

@@ -49,6 +49,14 @@ export function invalidateIssueCaches(
     work?.(key)
     refresh(key)
   }
+  /** Thousands of reads, one for each task, are refreshed together. */
+  function settleAll(prefix: QueryKey, work?: (key: QueryKey) => void) {
+    for (const key of cached(prefix)) {
+      void cancelRead(queryClient, key)
+      work?.(key)
+    }
+    refresh(prefix)
+  }
   function dropPages(key: QueryKey) {
     prune(key)
     steps.resetPaging(key)
@@ -65,8 +73,8 @@ export function invalidateIssueCaches(
     for (const key of cached(queryKeys.issueSearchProvider(provider), readsHost)) settle(key, dropPages)
     for (const key of cached(queryKeys.issueCountsProvider(provider), readsHost)) settle(key)
   }
-  for (const key of cached(queryKeys.repoIssuesRoot())) settle(key, prune)
-  for (const key of cached(queryKeys.worktreeCorrelationsRoot())) settle(key, prune)
-  for (const key of cached(queryKeys.taskIssueCorrelationsRoot())) settle(key)
-  for (const key of cached(queryKeys.providerIssue('').slice(0, 1))) settle(key)
+  settleAll(queryKeys.repoIssuesRoot(), prune)
+  settleAll(queryKeys.worktreeCorrelationsRoot(), prune)
+  settleAll(queryKeys.taskIssueCorrelationsRoot())
+  settleAll(queryKeys.providerIssue('').slice(0, 1))
 }
