@@ -66,3 +66,22 @@ test('prompts that wake a session together are all sent, in their order', async 
   ).toEqual(['one', 'two', 'three'])
   expect(first.agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(2)
 })
+
+test('nobody is asked any more for an agent that died together with its Orbiter, and what it was still to get is kept', async () => {
+  const test = openTestManager({ road: 'Orbiter' })
+  const { manager, db, folder, settled } = test
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
+  await manager.sendPrompt(sessionId, { text: promptOf({ do: 'edit', path: 'a.txt', text: 'a', permission: {} }) })
+  await settled(sessionId, 'waiting')
+  await manager.sendPrompt(sessionId, { text: 'say next' })
+  const { orbiter, agent } = db.getOrbiterSession(sessionId)!
+  for (const { pid } of [orbiter, agent!]) process.kill(pid, 'SIGKILL')
+
+  const readUpdates = async () => (await manager.getSessionHistory(sessionId)).updates.map(({ update }) => update)
+  await expect
+    .poll(readUpdates)
+    .toContainEqual(expect.objectContaining({ type: 'permission_resolved', outcome: 'abandoned' }))
+  expect(manager.findSessionRecord(sessionId)?.state).toBe('disconnected')
+  await manager.reconnectSession(sessionId)
+  await waitUntil(() => transcript(test, sessionId).includes('agent: next'), { what: 'the queued prompt' })
+})

@@ -47,10 +47,10 @@ export async function reattachChatToOrbiter(
 
 /**
  * The connection broke: an agent that is still there is taken up again at once. While the disk is full that is tried
- * again and again; the Orbiter keeps what the agent says meanwhile.
+ * again and again; the Orbiter keeps what the agent says meanwhile. Of one that is gone, only what is stored remains.
  */
 export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSession): Promise<void> {
-  const { live, logger, operations, records, stopping, times, unseen } = room
+  const { events, live, logger, operations, records, stopping, times, unseen } = room
   const { id } = lost
   let session: AcpAgentSession | undefined = lost
   const wasUnseen = unseen.has(id)
@@ -61,7 +61,11 @@ export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSe
     for (let tries = 0; isWanted(); tries++) {
       try {
         const isThere = await stopping.hasRunningOrbiter(id)
-        if (isThere && isWanted()) await joinReconnect(room, id, () => reattachChatToOrbiter(room, id))
+        if (!isWanted()) return
+        if (isThere) return void (await joinReconnect(room, id, () => reattachChatToOrbiter(room, id)))
+        live.acp.delete(id)
+        records.broadcastSession(id)
+        events.emit('session-history-changed', { sessionId: id })
         return
       } catch (err) {
         if (tries === 0) logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })

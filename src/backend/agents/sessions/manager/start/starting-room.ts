@@ -10,6 +10,7 @@ export const startingGround = [
   'agentVersions',
   'chat',
   'db',
+  'events',
   'launching',
   'live',
   'logger',
