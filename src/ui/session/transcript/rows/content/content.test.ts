@@ -37,6 +37,9 @@ test.each([
   { name: 'paragraphs and a list', source: 'One\n\nTwo\n\n- a\n\n- b\n\nThree', blocks: 3 },
   { name: 'empty lines in code', source: 'One\n\n```\na\n\nb\n```\n\nTwo', blocks: 3 },
   { name: 'code in a longer fence', source: '````\n```\n\nSame\n````\n\nTwo', blocks: 2 },
+  { name: 'code in a line before code with empty lines', source: '```ls```\n\n```\na\n\nb\n\nc\n```', blocks: 2 },
+  { name: 'code in a list before such code', source: '- ```\n  a\n  ```\n\n```\na\n\nb\n\nc\n```', blocks: 2 },
+  { name: 'empty lines in a formula', source: '$$\na\n\nb\n$$', blocks: 1 },
   { name: 'code whose end is not written yet', source: 'One\n\n```ts\na\n\nb', blocks: 2 },
   {
     name: 'a definition that a link above needs',
