@@ -4,7 +4,8 @@ import type { BackendServices } from '../services.ts'
 import { checked, id, optional } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-const maxPathsPerLease = 100
+/** More than any page shows; a longer list is refused whole. */
+const maxPathsPerLease = 1000
 const absolutePaths = z.array(id.refine(isAbsolute, 'It is not an absolute path')).max(maxPathsPerLease)
 
 export const createFileWatchHandlers = ({ fileWatch }: Pick<BackendServices, 'fileWatch'>) =>
