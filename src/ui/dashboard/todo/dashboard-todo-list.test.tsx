@@ -6,6 +6,7 @@ import agentsSections from '#ui/settings/agents/settings-agents.sections.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { DashboardTodoList } from './dashboard-todo-list.tsx'
+import type { TodoScope } from './todo-scope.ts'
 
 type Provider = BackendClient['provider']
 
@@ -28,7 +29,15 @@ const numbered = (number: number) => ({
   url: `https://github.com/ada/shop/pull/${number}`,
 })
 
-function TodoList({ q = '' }: { q?: string }) {
+const ownItems: TodoScope = { scope: 'related', repos: [], windowDays: 30 }
+
+interface TodoListProps {
+  q?: string
+  scope?: TodoScope
+  onScopeChange?: (changes: Partial<TodoScope>) => void
+}
+
+function TodoList({ q = '', scope = ownItems, onScopeChange = () => {} }: TodoListProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   return (
     <div ref={setScroller} style={{ height: 500, overflow: 'auto' }}>
@@ -36,8 +45,8 @@ function TodoList({ q = '' }: { q?: string }) {
         scroller={scroller}
         view={{ search: { q }, groupBy: 'none', sort: 'updated' }}
         onViewChange={() => {}}
-        scope={{ scope: 'related', repos: [], windowDays: 30 }}
-        onScopeChange={() => {}}
+        scope={scope}
+        onScopeChange={onScopeChange}
         panels={{ open: [], pinned: [], active: null } as unknown as OpenPanels}
       />
     </div>
@@ -72,6 +81,40 @@ test('a further page that a host refuses is asked for again only when the person
   await expect.poll(() => listAllIssues.mock.calls.length).toBe(3)
   await expect.element(more).toBeEnabled()
   expect(listAllIssues).toHaveBeenCalledTimes(3)
+})
+
+test('the repositories stay while the choice of one is read, so that another can be chosen', async () => {
+  const listedRepos = ['shop', 'barn'].map((name) => ({
+    key: `ada/${name}`,
+    repo: `ada/${name}`,
+    providerId: 'github',
+  }))
+  const list = { ...emptyPage, skippedRepos: [], cappedRepos: [], pendingRepos: [], listedRepos }
+  const ofShop = Promise.withResolvers<never>()
+  const listRepoIssues = async ({ includeRepos = [] }: { includeRepos?: string[] } = {}) =>
+    includeRepos.length > 0 ? ofShop.promise : ({ ...list, issues: [] } as never)
+  function ListOfAll() {
+    const [scope, setScope] = useState<TodoScope>({ scope: 'everything', repos: [], windowDays: 30 })
+    return <TodoList scope={scope} onScopeChange={(changes) => setScope({ ...scope, ...changes })} />
+  }
+  await openTestWindow({
+    pages: { dashboard: ListOfAll },
+    client: {
+      provider: {
+        ...provider,
+        listAllIssues: async () => ({ ...emptyPage, issues: [] }),
+        listRepoIssues,
+        listRepoPullRequests: async () => ({ ...list, pullRequests: [], listedRepos: [] }) as never,
+      },
+      app: { listTasks: async () => [] },
+    },
+  })
+  await page.getByRole('button', { name: /^Whose/ }).click()
+  await page.getByRole('button', { name: /^Repositories/ }).click()
+  await page.getByRole('option', { name: 'ada/shop' }).click()
+  await expect.element(page.getByRole('option', { name: 'ada/shop' })).toBeChecked()
+  await expect.element(page.getByRole('option', { name: 'ada/barn' })).toBeVisible()
+  await expect.element(page.getByText('Nothing waits for you')).not.toBeInTheDocument()
 })
 
 test('a search finds the pull requests of the last page too', async () => {

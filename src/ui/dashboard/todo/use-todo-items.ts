@@ -32,7 +32,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   const pullRequests = useAllPullRequests()
   const listing = {
     params: { updatedWithinDays: windowDays, includeRepos: [...repos] },
-    keepPreviousNamed: true,
+    keepPrevious: true,
     enabled: readsRepositories,
   }
   const repoPullRequests = useRepoPullRequests(listing)
@@ -71,6 +71,8 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
   /** The further pages of pull requests come by themselves. */
   const isReadingOn = pullRequests.hasNextPage && !pullRequests.isError
   const reads = readsRepositories ? [...pages, repoPullRequests, repoIssues] : pages
+  const isAwaited = ({ isFetching, isLoading, isPlaceholderData }: (typeof reads)[number]) =>
+    isLoading || (isFetching && isPlaceholderData)
   const summaries = providers.data ?? noProviders
   const connected = useMemo(() => summaries.filter((provider) => provider.connected), [summaries])
   const access = useProviderAccess()
@@ -85,7 +87,7 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
     error: failed[0]?.error ?? null,
     readAgain: () => failed.forEach(({ refetch }) => void refetch()),
     /** No read has answered yet, or some rows are still to come. */
-    isLoading: connected.length > 0 && (reads.some(({ isLoading }) => isLoading) || isReadingOn),
+    isLoading: connected.length > 0 && (reads.some(isAwaited) || isReadingOn),
     listed,
     skipped: longListsOf('skippedRepos', ofRepoPulls, ofRepoIssues),
     capped: longListsOf('cappedRepos', ofRepoPulls, ofRepoIssues),

@@ -1,4 +1,4 @@
-import { useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
+import { keepPreviousData, useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { PullRequestPage, RepositoryIssueList, RepositoryPullRequestList } from '#common/providers/read-answers.ts'
 import type { PullRequestListRequest, RepositoryListRequest } from '#common/providers/read-requests.ts'
@@ -55,8 +55,8 @@ export function useAllPullRequests(scope?: PullRequestScope, { enabled = true }:
 
 export interface RepositoryListOptions {
   params?: RepositoryListRequest
-  /** While another selection is read, the list stays as long as it names the same repositories. */
-  keepPreviousNamed?: boolean
+  /** While another selection is read, the list stays. It holds all repositories, whichever were named. */
+  keepPrevious?: boolean
   enabled?: boolean
 }
 
@@ -83,12 +83,8 @@ const normalizeParams = ({ includeRepos = [], updatedWithinDays }: RepositoryLis
   includeRepos: [...new Set(includeRepos.map((name) => name.trim().toLowerCase()))].filter(Boolean).toSorted(),
 })
 
-/** The key's request, which tells whether an earlier list named the same repositories. */
-const namesSameRepositories = (key: readonly unknown[] | undefined, { includeRepos }: RepositoryListRequest): boolean =>
-  typeof key?.[1] === 'string' && key[1].includes(JSON.stringify(includeRepos))
-
 /** The open pull requests of the person's repositories. */
-export function useRepoPullRequests({ params, keepPreviousNamed = false, enabled = true }: RepositoryListOptions = {}) {
+export function useRepoPullRequests({ params, keepPrevious = false, enabled = true }: RepositoryListOptions = {}) {
   const { provider } = useBackendClient()
   const request = normalizeParams(params)
   const result = useQuery({
@@ -99,14 +95,13 @@ export function useRepoPullRequests({ params, keepPreviousNamed = false, enabled
       ),
     enabled: useEnabledWithAccess(enabled),
     staleTime: staleTimes.repositoryLists,
-    placeholderData: (data: RepositoryPullRequestList | undefined, query) =>
-      keepPreviousNamed && namesSameRepositories(query?.queryKey, request) ? data : undefined,
+    ...(keepPrevious && { placeholderData: keepPreviousData }),
   })
   return useVisibleResult(result, hiddenFilters.repoPullRequests)
 }
 
 /** The open issues of the person's repositories. */
-export function useRepoIssues({ params, keepPreviousNamed = false, enabled = true }: RepositoryListOptions = {}) {
+export function useRepoIssues({ params, keepPrevious = false, enabled = true }: RepositoryListOptions = {}) {
   const { provider } = useBackendClient()
   const queryClient = useQueryClient()
   const request = normalizeParams(params)
@@ -120,8 +115,7 @@ export function useRepoIssues({ params, keepPreviousNamed = false, enabled = tru
     },
     enabled: useEnabledWithAccess(enabled),
     staleTime: staleTimes.repositoryLists,
-    placeholderData: (data: RepositoryIssueList | undefined, query) =>
-      keepPreviousNamed && namesSameRepositories(query?.queryKey, request) ? data : undefined,
+    ...(keepPrevious && { placeholderData: keepPreviousData }),
   })
   return useVisibleResult(result, hiddenFilters.repoIssues, result.data?.issues)
 }
