@@ -132,3 +132,22 @@ test.each<{ name: string; create: AdapterFactory; file: string; text: string; mo
   const turns = events.filter((event) => event.type === 'turn')
   expect(turns).toMatchObject([{ phase: 'start' }, { phase: 'end', modelId, usage }])
 })
+
+test('a turn that Claude Code begins when a command in the background has ended is one of its own', async () => {
+  const timeOf = (minute: number) => `2026-01-01T00:${minute}:00.000Z`
+  const told = (minute: number, content: string) => ({ type: 'user', timestamp: timeOf(minute), message: { content } })
+  const answered = (minute: number) => ({
+    type: 'assistant',
+    timestamp: timeOf(minute),
+    message: { id: `m${minute}`, model: 'm', content: 'Done', usage: { output_tokens: minute } },
+  })
+  const records = [told(10, 'Start it'), answered(11), told(40, '<task-notification>It ended'), answered(42)]
+  using agent = openStoredAgent(createClaudeCodeAdapter, { 'transcript.jsonl': jsonLines(...records) })
+  const events = await readEvents(agent, 'transcript.jsonl')
+  expect(events.filter((event) => event.type === 'turn')).toMatchObject([
+    { phase: 'start', at: Date.parse(timeOf(10)), promptOrigin: 'user' },
+    { phase: 'end', at: Date.parse(timeOf(11)), usage: { output: 11 } },
+    { phase: 'start', at: Date.parse(timeOf(40)), promptOrigin: 'agent' },
+    { phase: 'end', at: Date.parse(timeOf(42)), modelId: 'm', usage: { output: 42 } },
+  ])
+})

@@ -278,6 +278,10 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
         modeId = facts.mode.id
         if (open?.start.at === at) open.start.modeId = modeId
       }
+      if (facts.wakesAgent) {
+        closeTurn(open?.lastActivityAt ?? null, { implicit: true })
+        noteActivity(at, undefined)
+      }
       if (facts.model && open) open.modelId = facts.model.id
       if (facts.turnUsage && open) open.usage = facts.turnUsage
       if (facts.interrupted) closeTurn(at, { stopReason: 'cancelled' })

@@ -8,6 +8,8 @@ export interface TurnFacts {
   model?: { id: string; declared?: string }
   /** Nobody typed this record of the user's. */
   notPrompt?: boolean
+  /** What ran in the background has ended, and the agent goes on by itself. */
+  wakesAgent?: boolean
   /** The user stopped the turn. */
   interrupted?: boolean
   /** The slash command that a prompt called. */

@@ -65,6 +65,7 @@ export function promptFactsOf(record: JsonRecord): TurnFacts | null {
   if (record.isCompactSummary) return { notPrompt: true }
   const text = promptTextOf(record)
   if (text.startsWith(interruptionMarker)) return { interrupted: true, notPrompt: true }
+  if (text.startsWith('<task-notification>')) return { wakesAgent: true }
   const modeId = textOf(record.permissionMode)
   const facts: TurnFacts = modeId ? { mode: { id: modeId, declared: 'prompt' } } : {}
   const command = slashCommandOf(text)
