@@ -205,14 +205,16 @@ function spanSums(
   const unit = dims.find(isTimeDimension)
   const others = dims.filter((dim) => dim !== unit)
   const where = metricWhereClause(measure, request, range, true)
-  const rows = database.all<DimensionValues & { fromAt: number; toAt: number }>(
-    `SELECT ${keyColumns(others, measure)} x.from_at AS fromAt, x.to_at AS toAt FROM (${rowQuery(measure, request)}) AS x
+  const rows = database.all<DimensionValues & { fromAt: number; toAt: number; value: number | null }>(
+    `SELECT ${keyColumns(others, measure)} x.from_at AS fromAt, x.to_at AS toAt, x.v AS value FROM (${rowQuery(measure, request)}) AS x
      WHERE ${where.sql}`,
     where.parameters,
   )
   const sums = new Map<string, PartialSum>()
   for (const row of rows) {
     const begin = Math.max(row.fromAt, range.from)
+    // Pauses within the span don't count.
+    const share = row.value === null ? 1 : row.value / (row.toAt - row.fromAt)
     const pieces = cutSpan(begin, Math.min(row.toAt, range.to), unit)
     for (const ofRow of valuesOf(others, row, measure)) {
       for (const { bucket, ms, at } of pieces) {
@@ -220,7 +222,7 @@ function spanSums(
         const id = JSON.stringify(keys)
         const sum = sums.get(id) ?? { keys, value: 0, n: 0, begun: 0 }
         sums.set(id, sum)
-        sum.value! += ms
+        sum.value! += ms * share
         sum.n += 1
         if (at === begin) sum.begun += 1
       }

@@ -131,6 +131,10 @@ test('time that was worked is shared out over the hours, and cut at the ends of 
     { bucket: '2026-03-02 00:00', value: 30 * minute, n: 2 },
     { bucket: '2026-03-02 01:00', value: 60 * minute, n: 1 },
   ])
+
+  const times = { started_at: monday, ended_at: monday + 60 * minute, active_ms: 15 * minute }
+  metrics.add('subagent_runs', { session_id: 's', run_key: 'r', ...times })
+  expect(metrics.ask('subagent_ms').value).toBe(15 * minute)
 })
 
 test('the earlier period has as many days, whatever the clocks did', () => {
