@@ -498,7 +498,7 @@ export const appRequests = defineRequestGroup('app', {
   setEditorDraft: {
     path: '/api/editor-draft',
     lane: 'interactive',
-    body: namedBody(['scope', 'scopeId', 'field', 'content']),
+    body: namedBody(['scope', 'scopeId', 'field', 'content', 'base']),
   },
   listTaskDrafts: { get: true, path: '/api/task-drafts', lane: 'interactive', query: positionalQuery(['taskId']) },
   getTaskDraft: {

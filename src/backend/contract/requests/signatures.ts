@@ -208,7 +208,17 @@ export interface RequestSignatures
   'app.markReviewItemsRead': (taskId: string, ids: string[], upTo: number) => void
   /** Null without a draft. */
   'app.getEditorDraft': (scope: string, scopeId: string, field: string) => string | null
-  'app.setEditorDraft': (scope: string, scopeId: string, field: string, content: string | null) => void
+  /**
+   * `base` is the text that the writer started from. Where the back end has another one by now, it keeps that and answers
+   * it; otherwise null. Without a `base`, the draft is replaced in any case.
+   */
+  'app.setEditorDraft': (
+    scope: string,
+    scopeId: string,
+    field: string,
+    content: string | null,
+    base?: string,
+  ) => string | null
   'app.listTaskDrafts': (taskId: string) => TaskDraftRecord[]
   'app.getTaskDraft': (taskId: string, draftId: string) => TaskDraftRecord | null
   /** `baseRev` is the revision that the writer started from, null when they know of none. */

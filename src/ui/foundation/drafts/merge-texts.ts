@@ -5,16 +5,21 @@ export function mergeTexts(first: string, second: string): string {
   return `${first.trimEnd()}\n\n${second.trimStart()}`
 }
 
-/** The stretch of `base` that `text` has replaced. */
-function findEdit(base: string, text: string): { start: number; end: number } {
+/** The stretch of `base` in whose place `text` has something else. */
+export function findChange(base: string, text: string): { start: number; end: number } {
   const shorter = Math.min(base.length, text.length)
   let [start, tail] = [0, 0]
   while (start < shorter && base[start] === text[start]) start++
   while (tail < shorter - start && base.at(-1 - tail) === text.at(-1 - tail)) tail++
-  let end = base.length - tail
+  return { start, end: base.length - tail }
+}
+
+function findEdit(base: string, text: string): { start: number; end: number } {
+  let { start, end } = findChange(base, text)
+  const changed = [base.slice(start, end), text.slice(start, text.length - base.length + end)]
   // Whole words, so that two edits never make up a third word, or half a character.
-  while (start > 0 && /\S/.test(base[start - 1]!)) start--
-  while (end < base.length && /\S/.test(base[end]!)) end++
+  if (changed.some((part) => /^\S/.test(part))) while (start > 0 && /\S/.test(base[start - 1]!)) start--
+  if (changed.some((part) => /\S$/.test(part))) while (end < base.length && /\S/.test(base[end]!)) end++
   return { start, end }
 }
 

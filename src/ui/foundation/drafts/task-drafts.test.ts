@@ -83,6 +83,7 @@ test.each([
   ['one two three', 'one two', 'zero one two three', 'zero one two'],
   ['a cat sat', 'a cut sat', 'a cap sat', 'a cut\n\ncap sat'],
   ['go', 'go on', 'go on and on', 'go on and on'],
+  ['Mend it', 'Mend it today', 'Mend it with a test', 'Mend it today\n\nwith a test'],
   ['keep this', '', 'keep this too', 'keep this too'],
 ])('%j, edited to %j and to %j, becomes %j', (base, theirs, ours, merged) => {
   expect(mergeEdits(base, theirs, ours)).toBe(merged)

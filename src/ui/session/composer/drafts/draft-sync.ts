@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { isRecord } from '#common/json/read.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -23,14 +23,27 @@ export interface DraftSync {
 /** A pause in the typing. This browser has the text long before. */
 const pauseMs = 400
 
-export function createDraftSync({ app }: Pick<BackendClient, 'app'>, { scope, id, field }: DraftPlace): DraftSync {
+/** Without a `draft`, the text takes the place of whatever the back end has. */
+export function createDraftSync(
+  { app }: Pick<BackendClient, 'app'>,
+  { scope, id, field }: DraftPlace,
+  draft?: PromptDraft,
+): DraftSync {
   let sent: Promise<unknown> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function write(text: string): Promise<void> {
+    const current = await app.setEditorDraft(scope, id, field, text, draft?.beginSending(text))
+    // A host of an earlier version answers nothing, and has replaced the text.
+    const isRefused = typeof current === 'string'
+    const both = draft?.rebase(isRefused ? current : text)
+    if (isRefused && both !== undefined) await write(both)
+  }
 
   /** One after the other, or an older text could arrive last. */
   const send = (text: string): Promise<void> => {
     clearTimeout(timer)
-    const sending = sent.then(() => app.setEditorDraft(scope, id, field, text))
+    const sending = sent.then(() => write(text))
     sent = sending.catch(() => {})
     return sending
   }
@@ -44,26 +57,21 @@ export function createDraftSync({ app }: Pick<BackendClient, 'app'>, { scope, id
   }
 }
 
-/** Calls `onStored` with what the back end has, when neither this page nor its browser has anything newer. */
-export function useDraftSync(
-  { scope, id, field }: DraftPlace,
-  { loaded, revision, onStored }: { loaded: Promise<void>; revision: () => number; onStored: (text: string) => void },
-): DraftSync {
+/** Shows what the back end has, when neither this page nor its browser has anything newer. */
+export function useDraftSync({ scope, id, field }: DraftPlace, draft: PromptDraft): DraftSync {
   const client = useBackendClient()
-  const sync = useMemo(() => createDraftSync(client, { scope, id, field }), [client, scope, id, field])
+  const sync = useMemo(() => createDraftSync(client, { scope, id, field }, draft), [client, scope, id, field, draft])
 
-  const revisionNow = useEffectEvent(() => revision())
-  const receive = useEffectEvent((text: unknown) => onStored(typeof text === 'string' ? text : ''))
   useEffect(() => {
     let isCurrent = true
     let reads = 0
     const read = async () => {
       const turn = ++reads
-      const asked = revisionNow()
+      const asked = draft.revision()
       try {
-        const [text] = await Promise.all([client.app.getEditorDraft(scope, id, field), loaded])
+        const [text] = await Promise.all([client.app.getEditorDraft(scope, id, field), draft.loaded])
         // What was written or received meanwhile is newer, also when the back end has it by now.
-        if (isCurrent && turn === reads && asked >= 0 && revisionNow() === asked) receive(text)
+        if (isCurrent && turn === reads && asked >= 0 && draft.revision() === asked) draft.receiveText(text ?? '')
       } catch (err) {
         pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
       }
@@ -80,7 +88,7 @@ export function useDraftSync(
       isCurrent = false
       disposers.forEach((dispose) => dispose?.())
     }
-  }, [client, scope, id, field, loaded])
+  }, [client, scope, id, field, draft])
   return sync
 }
 
@@ -96,10 +104,7 @@ export function useSessionDraftPersistence(
   draft: PromptDraft = sessionDrafts.draftOf(sessionId),
 ): DraftPersistence {
   const { events } = useBackendClient()
-  const sync = useDraftSync(
-    { scope: 'session', id: sessionId, field: 'prompt' },
-    { loaded: draft.loaded, revision: () => draft.revision(), onStored: (text) => draft.receiveText(text) },
-  )
+  const sync = useDraftSync({ scope: 'session', id: sessionId, field: 'prompt' }, draft)
   const persistence = useMemo<DraftPersistence>(() => {
     const begin = () => (draft.revision() < 0 ? draft.beginPendingWrite() : draft.revision())
     return {
@@ -121,10 +126,10 @@ export function useSessionDraftPersistence(
     }
     void draft.loaded.then(persistChanges)
     const disposers = [
-      draft.subscribe((change) => {
-        if (change === 'here') persistChanges()
+      draft.subscribe(() => {
+        persistChanges()
         // Another window's text is newer than what was still to be sent from here.
-        else if (draft.revision() >= 0) sync.cancel()
+        if (draft.revision() >= 0) sync.cancel()
       }),
       events?.onReconnect?.(persistChanges),
     ]

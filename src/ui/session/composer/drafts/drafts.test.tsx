@@ -92,7 +92,7 @@ test('files that are still being read outlive the news of another window', async
     channel: new BroadcastChannel('slow'),
   }
   const draft = createSessionDraftStore(storage).draftOf('slow')
-  new BroadcastChannel('slow').postMessage({ key: 'slow', text: 'Theirs' })
+  new BroadcastChannel('slow').postMessage({ key: 'slow', text: 'Theirs', before: '' })
   await pageAtRest()
   read.resolve()
   await vi.waitFor(() => expect(draft.read()).toMatchObject({ text: 'Theirs', attachments: [{ id: 'f' }] }))
@@ -138,36 +138,36 @@ test('what another window has stored stays, while an older text is still being s
   await vi.waitFor(() => expect(slow.read().text).toBe(next.text))
   isStored.resolve()
   await slow.save()
-  expect(await texts.get('raced')).toEqual(next)
+  expect(await texts.get('raced')).toMatchObject(next)
 
   other.clear()
   await other.save()
   await texts.put('raced', next)
   other.markWritten(other.revision())
   await pageAtRest()
-  expect(await texts.get('raced')).toEqual(next)
+  expect(await texts.get('raced')).toMatchObject(next)
 
   other.clear()
   await other.save()
   other.markWritten(other.revision())
   await texts.put('raced', next)
   await pageAtRest()
-  expect(await texts.get('raced')).toEqual(next)
+  expect(await texts.get('raced')).toMatchObject(next)
 })
 
 test('the back end gets each draft, and gets it again after the connection was lost', async () => {
-  const setEditorDraft = vi.fn<(...draft: string[]) => Promise<void>>().mockRejectedValue(new ConnectionLostError())
+  const setEditorDraft = vi.fn<(...draft: string[]) => Promise<null>>().mockRejectedValue(new ConnectionLostError())
   const chat = await renderChat({ app: { setEditorDraft } })
   const draft = sessionDrafts.draftOf(chat.sessionId)
   await draft.loaded
   draft.setText('Typed ')
   draft.setText('Typed offline')
   await vi.waitFor(() =>
-    expect(setEditorDraft.mock.calls).toEqual([['session', chat.sessionId, 'prompt', 'Typed offline']]),
+    expect(setEditorDraft.mock.calls).toEqual([['session', chat.sessionId, 'prompt', 'Typed offline', '']]),
   )
   expect(draft.revision()).toBeLessThan(0)
 
-  setEditorDraft.mockResolvedValue()
+  setEditorDraft.mockResolvedValue(null)
   chat.emit('reconnect')
   await vi.waitFor(() => expect(draft.revision()).toBeGreaterThan(0))
   expect(setEditorDraft).toHaveBeenCalledTimes(2)
@@ -190,6 +190,18 @@ test('what another device wrote while the connection was lost is shown when it i
   chat.drafts.set(chat.sessionId, 'From the phone')
   chat.emit('reconnect')
   await vi.waitFor(() => expect(draft.read().text).toBe('From the phone'))
+})
+
+test('what two devices wrote at once, one of them offline, ends up in one text', async () => {
+  const chat = await renderChat()
+  const draft = sessionDrafts.draftOf(chat.sessionId)
+  await draft.loaded
+  draft.setText('Mend the login')
+  await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('Mend the login'))
+  chat.drafts.set(chat.sessionId, 'Please: Mend the login')
+  draft.setText('Mend the login, with a test')
+  await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('Please: Mend the login, with a test'))
+  expect(draft.read().text).toBe('Please: Mend the login, with a test')
 })
 
 test('an answer of the back end that is older than what was sent since brings nothing back', async () => {
@@ -221,7 +233,7 @@ test('the last of several changes of another device is shown, also when they com
 })
 
 test('a window sends nothing older after it has taken over the text of another one', async () => {
-  const setEditorDraft = vi.fn<(...draft: string[]) => Promise<void>>().mockResolvedValue()
+  const setEditorDraft = vi.fn<(...draft: string[]) => Promise<null>>().mockResolvedValue(null)
   const [chat, later] = [await renderChat({ app: { setEditorDraft } }), await renderChat({ app: { setEditorDraft } })]
   const draft = sessionDrafts.draftOf(chat.sessionId)
   await draft.loaded
@@ -230,5 +242,7 @@ test('a window sends nothing older after it has taken over the text of another o
   openWindow().draftOf(chat.sessionId).setText('Next')
   await vi.waitFor(() => expect(draft.read().text).toBe('Next'))
   sessionDrafts.draftOf(later.sessionId).setText('Later')
-  await vi.waitFor(() => expect(setEditorDraft.mock.calls).toEqual([['session', later.sessionId, 'prompt', 'Later']]))
+  await vi.waitFor(() =>
+    expect(setEditorDraft.mock.calls).toEqual([['session', later.sessionId, 'prompt', 'Later', '']]),
+  )
 })

@@ -4,7 +4,7 @@ import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { createLatestWrite } from '#ui/foundation/drafts/latest-write.ts'
-import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
+import { mergeEdits, mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 
 export interface DraftContent {
   readonly text: string
@@ -26,7 +26,7 @@ export interface PromptDraft {
   setAttachments(attachments: readonly ComposerAttachment[]): void
   write(content: DraftContent): void
   clear(): void
-  /** Takes over a text that somebody else has stored, unless the person is writing here. */
+  /** Takes over what the back end has, which lacks nothing that was written here. */
   receiveText(text: string): void
   /** Resolves once what was stored is there. */
   readonly loaded: Promise<void>
@@ -38,6 +38,10 @@ export interface PromptDraft {
   beginPendingWrite(): number
   /** Has no effect once the draft was changed again. */
   markWritten(revision: number): void
+  /** The text is on its way to the back end; answers what it had there when this page last heard of it. */
+  beginSending(text: string): string
+  /** The back end has this text now. What somebody else wrote of it joins what is written here; answers both. */
+  rebase(text: string): string
 }
 
 /** One draft per session. A form without a session takes a name of its own in place of the id. */
@@ -56,12 +60,15 @@ interface StoredText {
   text: string
   /** The back end doesn't have it yet. */
   isPending: boolean
+  /** What the back end had when the text was written. */
+  base?: string
 }
 
-type DraftNews = { key: string } & Partial<DraftContent>
+/** `before` is the text that the sender has changed. */
+type DraftNews = { key: string; before?: string } & Partial<DraftContent>
 
-/** So long after the last change, nobody is writing here any more. */
-const writingMs = 2000
+/** Texts that the back end may have without this page having heard so. */
+const knownTextsLimit = 20
 
 export function createSessionDraftStore(storage: DraftStorage): SessionDraftStore {
   const drafts = new Map<string, StoredDraft>()
@@ -97,7 +104,12 @@ class StoredDraft implements PromptDraft {
   #savedAttachments = ''
   #revision = 0
   #changes = 0
-  #changedAt = -Infinity
+  /** What the back end had when this page last heard of it. */
+  #base = ''
+  /** Texts of other windows that ours goes on from, and those that were sent. */
+  #known: string[] = []
+  /** What the other windows were told last, or told. */
+  #shared = ''
   /** What became of the draft before the stored one was there. */
   #early: 'typed' | 'replaced' | undefined
 
@@ -106,9 +118,10 @@ class StoredDraft implements PromptDraft {
     this.#storage = storage
     this.#saveText = createLatestWrite(async () => {
       if (!this.#isTextOurs) return
-      const stored = { text: this.#storableText, isPending: this.#revision < 0 }
+      const stored = { text: this.#storableText, isPending: this.#revision < 0, base: this.#base }
       // First, since the page may end before the text is stored.
-      this.#tellOthers({ text: stored.text })
+      this.#tellOthers({ text: stored.text, before: this.#shared })
+      this.#shared = stored.text
       await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
     })
     this.#saveAttachments = createLatestWrite(async () => {
@@ -130,7 +143,6 @@ class StoredDraft implements PromptDraft {
     if (!shown && text !== this.#storableText) this.#keepText(text)
     if (text === this.#content.text) return
     this.#early ??= 'typed'
-    this.#changedAt = performance.now()
     this.#change({ ...this.#content, text }, 'here')
   }
 
@@ -152,19 +164,45 @@ class StoredDraft implements PromptDraft {
   }
 
   receiveText(text: string): void {
-    this.receive({ text })
+    this.#base = text
+    this.#takeOver(text)
   }
 
-  receive({ text = this.#content.text, attachments = this.#content.attachments }: Partial<DraftContent>): void {
-    const isNew = text !== this.#content.text || attachments !== this.#content.attachments
-    const isWriting = this.#content.text !== '' && performance.now() - this.#changedAt < writingMs
-    if (!isNew || isWriting) return
-    this.#early = 'replaced'
-    this.#isTextOurs &&= text === this.#storableText
-    this.#storableText = text
+  receive({ text, before, attachments }: Partial<DraftNews>): void {
+    // Two windows that were written in at once meet at the back end, which has room for both texts.
+    if (text !== undefined && before === this.#storableText) this.#takeOver(text)
+    if (!attachments) return
     this.#savedAttachments = describeAttachments(attachments)
+    this.#change({ ...this.#content, attachments }, 'elsewhere')
+  }
+
+  #takeOver(text: string): void {
+    this.#shared = text
+    this.#know(text)
+    if (text === this.#storableText) return
+    this.#isTextOurs = false
+    this.#storableText = text
     this.#revision = ++this.#changes
-    this.#change({ text, attachments }, 'elsewhere')
+    this.#change({ ...this.#content, text }, 'elsewhere')
+  }
+
+  #know(text: string): void {
+    this.#known = [...this.#known, text].slice(-knownTextsLimit)
+  }
+
+  beginSending(text: string): string {
+    this.#know(text)
+    return this.#base
+  }
+
+  rebase(text: string): string {
+    const [base, ours] = [this.#base, this.#storableText]
+    this.#base = text
+    const both = this.#known.includes(text) ? ours : mergeEdits(base, text, ours)
+    if (both === ours) return ours
+    this.#keepText(both)
+    this.#change({ ...this.#content, text: both }, 'elsewhere')
+    return both
   }
 
   async save(): Promise<void> {
@@ -200,7 +238,9 @@ class StoredDraft implements PromptDraft {
         this.#storage.attachments.get(this.#key),
       ])
       if (this.#early === 'replaced' || (!stored && attachments.length === 0)) return
-      const { text = '', isPending = false } = stored ?? {}
+      const { text = '', isPending = false, base = '' } = stored ?? {}
+      this.#base = isPending ? base : text
+      this.#shared = text
       const wasTyped = this.#early === 'typed'
       const now = wasTyped ? mergeTexts(text, this.#content.text) : text
       this.#savedAttachments = describeAttachments(attachments)
@@ -237,7 +277,7 @@ class StoredDraft implements PromptDraft {
     void this.#saveAttachments()
   }
 
-  #tellOthers(news: Partial<DraftContent>): void {
+  #tellOthers(news: Omit<DraftNews, 'key'>): void {
     this.#storage.channel.postMessage({ key: this.#key, ...news } satisfies DraftNews)
   }
 

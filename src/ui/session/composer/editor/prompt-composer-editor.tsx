@@ -2,6 +2,7 @@ import { history, historyKeymap, insertNewlineKeepIndent, standardKeymap } from 
 import { Annotation, Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state'
 import { EditorView, keymap, placeholder as placeholderText } from '@codemirror/view'
 import { useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
+import { findChange } from '#ui/foundation/drafts/merge-texts.ts'
 import type { DraftChange, PromptDraft } from '../drafts/session-drafts.ts'
 import { useLatest } from '../use-latest.ts'
 import { onComposerKeyDown, type ComposerKeys } from './composer-keys.ts'
@@ -106,11 +107,16 @@ export function PromptComposerEditor({
       const { state } = view
       const doc = state.toText(text)
       if (doc.eq(state.doc)) return
+      const [before, after] = [state.doc.toString(), doc.toString()]
+      // Not the whole text, so that the caret of whoever writes stays at its word.
+      const { start, end } = findChange(before, after)
+      const insert = after.slice(start, after.length - before.length + end)
+      const changes = state.changes({ from: start, to: end, insert })
       // Whoever was at the end of the text writes on there.
-      const moved = (place: number) => (place === state.doc.length ? doc.length : Math.min(place, doc.length))
+      const moved = (place: number) => (place === state.doc.length ? doc.length : changes.mapPos(place))
       const { anchor, head } = state.selection.main
       view.dispatch({
-        changes: { from: 0, to: state.doc.length, insert: doc },
+        changes,
         selection: { anchor: moved(anchor), head: moved(head) },
         // A person can take back what they did here: a prompt that was sent is there again after one undo.
         annotations: [draftChange.of('received'), Transaction.addToHistory.of(change === 'here')],

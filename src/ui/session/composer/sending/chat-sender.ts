@@ -442,10 +442,11 @@ export class ChatSender {
     const held = await client.agent.restoreHeldPrompts(id)
     if (!held) return
 
-    const before = draft.read()
-    const uploaded = await this.#upload(before.attachments, true)
+    const uploaded = await this.#upload(draft.read().attachments, true)
     if (!uploaded) throw new Error('The attachments of the draft could not be uploaded')
-    await flushDraft(before.text)
+    await flushDraft(draft.read().text)
+    // What another device wrote may have joined it.
+    const before = draft.read()
 
     const merged = {
       text: mergeTexts(held.text, before.text),

@@ -61,7 +61,12 @@ export async function renderChat({
       getSettings: async () => [],
       getEditorDraft: async (_scope: string, id: string) => drafts.get(id) ?? null,
       searchFiles: async () => ({ matches: [], truncated: false, superseded: false }),
-      setEditorDraft: async (_scope, id, _field, text) => void drafts.set(id, text ?? ''),
+      setEditorDraft: async (_scope, id, _field, text, base) => {
+        const current = drafts.get(id) ?? ''
+        if (base !== undefined && base !== current) return current
+        drafts.set(id, text ?? '')
+        return null
+      },
       ...app,
     },
   })

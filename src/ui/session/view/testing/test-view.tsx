@@ -81,7 +81,7 @@ export async function renderView({
       listSessions: async () => queryClient.getQueryData<SessionRecord[]>(queryKeys.agentSessions()) ?? [],
       ...agent,
     },
-    app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => {}, ...app },
+    app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => null, ...app },
     git,
     provider,
   })

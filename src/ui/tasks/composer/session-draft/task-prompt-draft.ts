@@ -37,6 +37,8 @@ export function taskPromptDraft(ref: DraftRef): PromptDraft {
     revision: () => 0,
     beginPendingWrite: () => 0,
     markWritten() {},
+    beginSending: () => read().text,
+    rebase: () => read().text,
     loaded: taskDrafts.ensure(ref),
     save: () => taskDrafts.local.save(),
   }
