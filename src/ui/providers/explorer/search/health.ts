@@ -1,4 +1,8 @@
-import { classifyProviderWarning, type ProviderWarningClass } from '#common/providers/coverage/provider-warnings.ts'
+import {
+  classifyProviderWarning,
+  type ProviderWarning,
+  type ProviderWarningClass,
+} from '#common/providers/coverage/provider-warnings.ts'
 import { isUnattributedFailure, namedProvidersOf } from '#common/providers/coverage/read-coverage.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
@@ -29,6 +33,9 @@ const failureClasses: readonly ProviderWarningClass[] = [
   'scopeDenied',
 ]
 
+/** Hosts give only so many results of a search, however often it is tried. */
+const isSearchLimit = ({ omission, scope }: ProviderWarning) => omission?.kind === 'provider-limit' && !scope
+
 export function explorerHealth(
   providers: readonly ProviderSummary[],
   readOf: (providerId: ProviderId) => ProviderRead | undefined,
@@ -51,7 +58,7 @@ export function explorerHealth(
       health.failures.push({ providerId, name, kind })
       continue
     }
-    const all = read.pages.flatMap(warningsOf)
+    const all = read.pages.flatMap(warningsOf).filter((warning) => !isSearchLimit(warning))
     if (!all.some((warning) => classifyProviderWarning(warning) === 'incomplete')) continue
     const skipped = all.some(({ omission, scope }) => omission !== undefined && scope !== undefined)
     health.partial.push({ providerId, name, skipped })

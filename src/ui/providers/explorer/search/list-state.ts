@@ -15,6 +15,8 @@ interface ListFacts {
   hasScope: boolean
   /** Set when it is too many. */
   expensiveCount: number | undefined
+  /** Whether it is too many is not known yet. */
+  isCounting: boolean
   rowCount: number
   hiddenCount: number
   isLoading: boolean
@@ -24,9 +26,11 @@ interface ListFacts {
 
 /** What is there always shows, whoever has failed meanwhile. */
 export function listState(facts: ListFacts): ListState {
-  const { expensiveCount, failure, hasScope, hiddenCount, isLoading, isRefused, rowCount } = facts
+  const { expensiveCount, failure, hasScope, hiddenCount, isCounting, isLoading, isRefused, rowCount } = facts
   if (!hasScope) return { state: 'no-scope' }
   if (expensiveCount !== undefined) return { state: 'expensive', count: expensiveCount }
+  // Rows would vanish under the person's pointer.
+  if (isCounting) return { state: 'loading' }
   if (rowCount > 0) return { state: 'rows' }
   if (isLoading) return { state: 'loading' }
   if (hiddenCount > 0) return { state: 'linked-hidden', count: hiddenCount }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { PullRequestCapabilities } from '#common/providers/read-answers.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -150,10 +151,19 @@ test.each<{ name: string; page: Partial<ReadPage>; rejected?: boolean; failed: b
   expect(failureSummary(health, { isFailed: rejected, namesProviders: false })).toEqual({ failed, namedCount: count })
 })
 
+test('a host that gives only so many results of a search has not failed', () => {
+  const limited = { ...warning('other'), omission: { kind: 'provider-limit' as const, limit: 1000, totalCount: 1500 } }
+  const healthOf = (...warnings: ProviderWarning[]) =>
+    explorerHealth([provider('github')], () => ({ pages: [{ warnings, hasMore: true }], rejected: false }))
+  expect(healthOf(limited)).toMatchObject({ failures: [], partial: [] })
+  expect(healthOf(limited, warning('unreadable-items')).partial).toHaveLength(1)
+})
+
 test('rows that are there show, whoever has failed', () => {
   const facts = {
     hasScope: true,
     expensiveCount: undefined,
+    isCounting: false,
     rowCount: 1,
     hiddenCount: 0,
     isLoading: true,
@@ -162,6 +172,8 @@ test('rows that are there show, whoever has failed', () => {
   }
   expect(listState(facts)).toEqual({ state: 'rows' })
   expect(listState({ ...facts, rowCount: 0, isLoading: false })).toEqual({ state: 'provider-failure', count: 1 })
+  // They might turn out to be too many, and vanish.
+  expect(listState({ ...facts, isCounting: true })).toEqual({ state: 'loading' })
 })
 
 test('repositories that were chosen under another connection are asked about', () => {

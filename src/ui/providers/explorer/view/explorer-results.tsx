@@ -28,7 +28,8 @@ interface ExplorerResultsProps {
   readOf?: (providerId: ProviderId) => ProviderRead | undefined
   /** False where everybody's items are wanted, and nowhere in particular. */
   hasScope?: boolean
-  expensiveCount?: number | undefined
+  /** How many items there are; missing where a list can't be too long. */
+  matches?: { total: number | undefined; isCounting: boolean }
   /** Narrows the list to what concerns the person. */
   showMine?: () => void
   /** In place of the list. */
@@ -40,9 +41,12 @@ interface ExplorerResultsProps {
 /** A list that shows fewer goes on reading. */
 const fewRows = 12
 
+/** More than anybody looks through, and than some hosts give. */
+const mostMatches = 1000
+
 /** The list, or what is in its way. */
 export function ExplorerResults(props: ExplorerResultsProps) {
-  const { read, candidates = read.candidates, providers, readOf, hasScope = true, expensiveCount } = props
+  const { read, candidates = read.candidates, providers, readOf, hasScope = true, matches } = props
   const { showMine, question, children } = props
   const { hasMore, isFailed, isFetching, isLoading, pages, readAgain, readMore } = read
   const { isTyping } = useExplorerPanel()
@@ -53,10 +57,12 @@ export function ExplorerResults(props: ExplorerResultsProps) {
   useEffect(() => {
     if (looksOn && !isFetching) readMore()
   }, [looksOn, isFetching, readMore])
+  const total = matches?.total
   const namesProviders = pages.some((page) => namedProvidersOf(page).length > 0)
   const list = listState({
     hasScope,
-    expensiveCount,
+    expensiveCount: total !== undefined && total > mostMatches ? total : undefined,
+    isCounting: hasMore && total === undefined && matches?.isCounting === true,
     rowCount: rows.length,
     hiddenCount: candidates.length - rows.length,
     isLoading: isLoading || isTyping || looksOn,

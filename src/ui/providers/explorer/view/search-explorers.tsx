@@ -59,9 +59,6 @@ interface SearchExplorerProps<Capabilities> {
   save: (record: unknown) => void
 }
 
-/** More than anybody looks through, and than some hosts give. */
-const mostMatches = 1000
-
 interface Windows {
   updatedAfter?: string
   createdAfter?: string
@@ -133,7 +130,7 @@ export function IssueExplorer(props: SearchExplorerProps<IssueCapabilities>) {
   const labels = [...new Set([...(criteria.labels ?? []), ...ofRows])]
   const scopes = issueOptionCountScopes(request, issueFilterOptions(capabilities, labels), now)
   const { counts, isCounting } = useIssueCounts(provider.id, scopes, isChoosing && enabled)
-  const total = useIssueCounts(provider.id, [{ ...request, key: 'all' }], !isOwn && enabled).counts.get('all') ?? 0
+  const all = useIssueCounts(provider.id, [{ ...request, key: 'all' }], !isOwn && enabled)
 
   const counted = { isCounting, onOpenChange: setChoosing, onApply: apply }
   const labelsLabel = t('taskDetail.addDialog.phone.provider.filterLabels')
@@ -192,7 +189,7 @@ export function IssueExplorer(props: SearchExplorerProps<IssueCapabilities>) {
         candidates={isSearchable(text) ? read.candidates : filterRows(read.candidates, text)}
         providers={[provider]}
         hasScope={hasScope}
-        expensiveCount={total > mostMatches ? total : undefined}
+        matches={{ total: all.counts.get('all'), isCounting: all.isCounting }}
         showMine={() =>
           apply({ ...criteria, ...issueCriteriaForPreset('mine', { now, windowDays: defaultWindowDays }) })
         }
@@ -228,8 +225,7 @@ export function PullRequestExplorer(props: SearchExplorerProps<PullRequestCapabi
   const enabled = useEnabledWithAccess(hasScope && !scope.needsConfirmation)
   const result = useInfiniteQuery({ ...pullRequestSearchQuery(client, request), enabled })
   const read = toExplorerRead(useVisibleResult(result, hiddenFilters.allPullRequests))
-  const total =
-    usePullRequestCounts(provider.id, [{ ...request, key: 'all' }], !isOwn && enabled).counts.get('all') ?? 0
+  const all = usePullRequestCounts(provider.id, [{ ...request, key: 'all' }], !isOwn && enabled)
   return (
     <>
       <FilterBar
@@ -278,7 +274,7 @@ export function PullRequestExplorer(props: SearchExplorerProps<PullRequestCapabi
         candidates={isSearchable(text) ? read.candidates : filterRows(read.candidates, text)}
         providers={[provider]}
         hasScope={hasScope}
-        expensiveCount={total > mostMatches ? total : undefined}
+        matches={{ total: all.counts.get('all'), isCounting: all.isCounting }}
         showMine={() => apply({ ...criteria, ...defaultPullRequestCriteria(now) })}
         question={scope.needsConfirmation && <ConfirmSelection scope={scope} />}
       />
