@@ -3,11 +3,13 @@ import type { Samples } from '#ui/voice/workers/messages.ts'
 import { buildWhisperPrompt } from '#ui/voice/workers/whisper/prompt.ts'
 import { EngineBusyError, VoiceCancelledError } from './engine-client.ts'
 import { toHostCachedWorkerUrl } from './host-worker.ts'
+import type { GpuProfile } from './gpu-profile.ts'
 import { createEngineLeases } from './leases.ts'
 import { installParakeetModel, modelDownloads } from './model-installs.ts'
 import { checkGpuAgain, modelStates, refreshModel } from './model-status.ts'
 import { settleDictationLanguage } from './qwen-engine.ts'
 import { buildWhisperContext } from './whisper-engine.ts'
+import { cancelWhisperSetup, installWhisperModel, whisperSetup } from './whisper-setup.ts'
 
 function createTestLeases() {
   const calls: string[] = []
@@ -87,6 +89,29 @@ test('an install fails where the browser gives no place for models, and does not
   vi.stubGlobal('caches', { open: () => Promise.reject(new Error('the disk is full')) })
   expect(await installParakeetModel()).toBe('failed')
   expect(modelDownloads.parakeet.read()).toMatchObject({ phase: 'error', error: { message: 'the disk is full' } })
+  vi.unstubAllGlobals()
+})
+
+test('an install waits for no leave to keep the models, and can be cancelled before they are fetched', async () => {
+  const { promise: begun, resolve: begin } = Promise.withResolvers<void>()
+  const never = new Promise<never>(() => {})
+  vi.stubGlobal('location', { origin: 'http://localhost' })
+  vi.stubGlobal('navigator', {
+    storage: { persist: () => never },
+    serviceWorker: { getRegistration: async () => ({ active: {} }) },
+  })
+  vi.stubGlobal('caches', {
+    open() {
+      begin()
+      return never
+    },
+  })
+  const onEnd = vi.fn<() => void>()
+  const install = installWhisperModel('base', {} as GpuProfile, async () => {}, onEnd, onEnd)
+  await begun
+  cancelWhisperSetup()
+  await install
+  expect([whisperSetup.read(), onEnd.mock.calls]).toEqual([null, []])
   vi.unstubAllGlobals()
 })
 

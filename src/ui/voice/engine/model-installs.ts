@@ -1,6 +1,8 @@
+import { rejectOnAbort } from '#common/async/cancellation.ts'
 import type { QwenEngine, QwenVariant } from '#contract/voice-models/engines.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { keepStorage } from '#ui/voice/models/download-files.ts'
 import type { ParakeetReply, ParakeetRequest, QwenReply, QwenRequest } from '#ui/voice/workers/messages.ts'
 import { VoiceCancelledError, VoiceWorkerError } from './engine-client.ts'
 import { engineLeases } from './engines.ts'
@@ -71,10 +73,11 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
     if (isCurrent()) state.set({ phase: 'downloading', model: engine, percent })
   }
   let downloader = createDownloader(engine, showPercent)
-  let isCancelled = false
+  const controller = new AbortController()
+  const { signal } = controller
   const own: Install = {
     cancel() {
-      isCancelled = true
+      controller.abort()
       downloader.dispose()
     },
   }
@@ -82,7 +85,7 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
   running.set(family, own)
   const isCurrent = () => running.get(family) === own
   const assertWanted = () => {
-    if (isCancelled || !isCurrent()) throw new VoiceCancelledError()
+    if (signal.aborted || !isCurrent()) throw new VoiceCancelledError()
   }
   showPercent(0)
 
@@ -93,9 +96,8 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
   try {
     before = await findInstalledCopy(engine)
     if (!canDownload(engine)) throw new Error('This speech model can’t be checked')
-    await prepareSpeechDetector()
-    // What is on the disk may be evicted by the browser, unless it agrees to keep it.
-    await navigator.storage?.persist?.().catch(() => false)
+    await rejectOnAbort(prepareSpeechDetector(), signal)
+    keepStorage()
     assertWanted()
     try {
       await downloader.download(variant)
@@ -119,7 +121,7 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
     if (!isCurrent()) return 'cancelled'
     const copy = newestCopy(engine, variant)
     if (before !== null && !(before && isSameCopy(before, copy))) await deleteUnused([copy]).catch(() => {})
-    if (err instanceof VoiceCancelledError) {
+    if (signal.aborted || err instanceof VoiceCancelledError) {
       state.set({ phase: 'idle' })
       return 'cancelled'
     }

@@ -1,3 +1,4 @@
+import { rejectOnAbort } from '#common/async/cancellation.ts'
 import type { VoiceModelRecord } from '#common/records/speech-model.ts'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import type { WhisperModel } from '#contract/voice-models/engines.ts'
@@ -5,6 +6,7 @@ import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { dictationController } from '#ui/voice/dictation/registration.ts'
+import { keepStorage } from '#ui/voice/models/download-files.ts'
 import { modelLibraryCache } from '#ui/voice/models/runtime-files.ts'
 import type { WhisperProgress, WhisperReply } from '#ui/voice/workers/messages.ts'
 import { VoiceCancelledError } from './engine-client.ts'
@@ -41,22 +43,33 @@ export const suggestWhisperSize = ({ tinyMsPerSecondOfAudio }: GpuProfile): Whis
   tinyMsPerSecondOfAudio !== null && tinyMsPerSecondOfAudio <= fastTinyMs ? 'small' : 'base'
 
 type SetupWorker = ReturnType<typeof createWhisperWorker>
-let running: { worker: SetupWorker } | undefined
+let running: { cancel: () => void } | undefined
 
 /** Ends the check or the install that runs. */
 export function cancelWhisperSetup(): void {
-  running?.worker.dispose()
+  running?.cancel()
 }
 
 /** Works in a worker of its own, so that dictation goes on meanwhile with what is installed. */
-async function withWorker<Result>(task: (worker: SetupWorker) => Promise<Result>): Promise<Result> {
-  running?.worker.dispose()
-  const own = { worker: createWhisperWorker() }
+async function withWorker<Result>(
+  task: (worker: SetupWorker, signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  running?.cancel()
+  const worker = createWhisperWorker()
+  const controller = new AbortController()
+  const own = {
+    cancel() {
+      controller.abort()
+      worker.dispose()
+    },
+  }
   running = own
   try {
-    return await task(own.worker)
+    return await task(worker, controller.signal)
+  } catch (err) {
+    throw controller.signal.aborted ? new VoiceCancelledError() : err
   } finally {
-    own.worker.dispose()
+    worker.dispose()
     if (running === own) running = undefined
   }
 }
@@ -119,15 +132,18 @@ export async function installWhisperModel(
   const show = (phase: WhisperSetup['phase'], percent: number | null) =>
     whisperSetup.set({ phase, op: 'install', size, percent: percent === null ? null : Math.round(percent) })
   show(knownProfile ? 'downloading' : 'checking', knownProfile ? 1 : null)
-  await navigator.storage?.persist?.().catch(() => false)
+  keepStorage()
   try {
-    const record = await withWorker(async (worker) => {
+    const record = await withWorker(async (worker, signal) => {
       const profile =
         knownProfile ??
         (await measure(worker, saveGpuProfile, (percent) => show('checking', (percent * checkShare) / 100)))
       size ??= suggestWhisperSize(profile)
       show('downloading', checkShare)
-      await prepareSpeechDetector((percent) => show('downloading', checkShare + (percent * detectorShare) / 100))
+      const detector = prepareSpeechDetector((percent) => {
+        if (!signal.aborted) show('downloading', checkShare + (percent * detectorShare) / 100)
+      })
+      await rejectOnAbort(detector, signal)
 
       const { modelId, revision } = whisperModels.find((model) => model.size === size)!
       const fields = { size, modelId, revision, webgpuDtype: profile.dtype }

@@ -26,6 +26,9 @@ export class ModelDownloadError extends Error {
   }
 }
 
+/** A browser that is short of space keeps the models then. Firefox asks the person, and no download waits for the answer. */
+export const keepStorage = (): void => void navigator.storage?.persist?.().catch(() => {})
+
 export const openModelCache = (): Promise<Cache> => caches.open(modelCacheName)
 
 export async function areFilesCached(files: readonly PinnedFile[]): Promise<boolean> {

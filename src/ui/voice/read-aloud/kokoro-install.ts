@@ -3,6 +3,7 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { VoiceCancelledError } from '#ui/voice/engine/engine-client.ts'
 import { createWorkerClient } from '#ui/voice/engine/worker-client.ts'
+import { keepStorage } from '#ui/voice/models/download-files.ts'
 import {
   deleteKokoro,
   isKokoroModelCached,
@@ -47,7 +48,7 @@ export async function installKokoro(
   }
   show(0)
   try {
-    await navigator.storage?.persist?.().catch(() => false)
+    keepStorage()
     await worker.ask({ type: 'cache', precision: 'fp32', voiceIds }, 'cached', {
       onNews(reply) {
         if (reply.type === 'progress') show(reply.percent)
