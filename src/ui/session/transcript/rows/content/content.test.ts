@@ -41,6 +41,7 @@ test.each([
   { name: 'code in a list before such code', source: '- ```\n  a\n  ```\n\n```\na\n\nb\n\nc\n```', blocks: 2 },
   { name: 'empty lines in a formula', source: '$$\na\n\nb\n$$', blocks: 1 },
   { name: 'code whose end is not written yet', source: 'One\n\n```ts\na\n\nb', blocks: 2 },
+  { name: 'a pasted log', source: 'INFO\n\n'.repeat(40_000), blocks: 1 },
   {
     name: 'a definition that a link above needs',
     source: 'See [this].\n\nMore\n\n[this]: https://example.com',

@@ -4,13 +4,15 @@ const startsAnew = /^[^\s>|<\-*+\d]/
 const fence = /^ {0,3}(?:(?:[-*+]|\d+[.)]) {1,4})*(`{3,}(?!.*`)|~{3,}|\${2,}(?!.*\$))/
 /** Markdown that reaches over the whole text: definitions of links and notes, and HTML that holds empty lines. */
 const reachesFurther = /^ {0,3}(?:\[[^\]\n]+\]:|<(?:!|\?|pre|script|style|textarea))/im
+/** A longer text, such as a pasted log, is read as one: that ends after so much work, but thousands of parts would not. */
+const longestParted = 200_000
 
 /**
  * Parts a text where its blocks would be parted anyway, so that each can be read and drawn for itself. Joined, the parts
  * are the text.
  */
 export function splitMarkdownBlocks(source: string): string[] {
-  if (reachesFurther.test(source)) return [source]
+  if (source.length > longestParted || reachesFurther.test(source)) return [source]
   const blocks: string[] = []
   let block = ''
   let openFence: string | null = null
