@@ -341,6 +341,8 @@ test('a window that becomes narrow and wide again leaves the person where they w
   await composer.click()
   await resize(page.locator('[role="textbox"][contenteditable]:focus'))
   await openTerminal(page, rail)
+  // The shell goes a letter ahead; the conversation beside it has the same key.
+  await page.keyboard.press('Control+f')
   await page.keyboard.type('echo typed\n')
   await resize(page.locator('.xterm-helper-textarea:focus'))
   await page.getByRole('button', { name: 'Hide terminals' }).click()

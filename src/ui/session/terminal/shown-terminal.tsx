@@ -6,6 +6,7 @@ import { useIsAttachDeferred, useIsAutoFocusAllowed, useIsHidden } from '#ui/com
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
@@ -47,7 +48,10 @@ export function ShownTerminal(props: TerminalSessionViewProps) {
       className={styles.view}
       style={{ background: state.background }}
     >
-      <div ref={ref} className={mergeClassNames(styles.screen, isPassive && styles.passive)} />
+      {/* Otherwise the conversation beside it would take Ctrl+F, with which vim and less turn a page. */}
+      <KeyboardZone name="terminal">
+        <div ref={ref} className={mergeClassNames(styles.screen, isPassive && styles.passive)} />
+      </KeyboardZone>
       {state.failure !== undefined && (
         <div className={styles.failure}>
           <NoticeCard
