@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { z } from 'zod'
-import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { renameOwnedFile } from '#backend/tasks/resources/owned-file-rename.ts'
 import { requireTask, TaskRequestRefusal } from '#backend/tasks/service/task-errors.ts'
@@ -13,6 +13,9 @@ type PlaceServices = Pick<
   BackendServices,
   'bindTaskDirectory' | 'db' | 'events' | 'listTaskResources' | 'logger' | 'tasks'
 >
+
+/** Most tasks have one worktree, and somebody waits for the answer about dozens of them. */
+const tasksInspectedAtOnce = 4
 
 /** The worktrees, folders and files of tasks. */
 export const createTaskPlaceHandlers = (services: PlaceServices) => {
@@ -29,9 +32,15 @@ export const createTaskPlaceHandlers = (services: PlaceServices) => {
     removeTaskPlannedPlace: checked([id, id], (...args) => tasks.removeTaskPlannedPlace(...args)),
     inspectTaskWorktrees: checked([id], (taskId) => tasks.inspectTaskWorktrees(taskId)),
     inspectTasksWorktrees: checked([z.array(id)], async (taskIds) => {
-      const guards = new Map<string, WorktreeDeletionGuard[]>()
-      for (const taskId of new Set(taskIds)) guards.set(taskId, await tasks.inspectTaskWorktrees(taskId))
-      return Object.fromEntries(guards)
+      const inspected = await mapSettledWithConcurrency([...new Set(taskIds)], tasksInspectedAtOnce, async (taskId) => {
+        return [taskId, await tasks.inspectTaskWorktrees(taskId)] as const
+      })
+      return Object.fromEntries(
+        inspected.map((outcome) => {
+          if (outcome.status === 'rejected') throw outcome.reason
+          return outcome.value
+        }),
+      )
     }),
     listTasksForWorktree: checked([id], (worktreeId) => db.getTasksForWorktree(worktreeId)),
 
