@@ -45,7 +45,8 @@ function linearSrgbToOklab([red, green, blue]: Triple): Triple {
 /** Colours that the screen lacks lose chroma until it has them; lightness and hue stay. */
 export function oklchToSrgbBytes(lightness: number, chroma: number, hue: number): SrgbBytes {
   let linear = oklchToLinearSrgb(lightness, chroma, hue)
-  for (let reduced = chroma; !isWithin(linear, 0.0001) && reduced > 0;) {
+  // A theme file may name any number, and no colour has more than 1.
+  for (let reduced = Math.min(chroma, 1); !isWithin(linear, 0.0001) && reduced > 0;) {
     reduced -= 0.002
     linear = oklchToLinearSrgb(lightness, Math.max(0, reduced), hue)
   }

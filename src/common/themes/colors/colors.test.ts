@@ -23,6 +23,8 @@ test('colours that the screen lacks lose chroma, not their hue', () => {
   expect(lightness).toBeCloseTo(0.9, 2)
   expect(hue).toBeCloseTo(150, 0)
   expect(chroma).toBeLessThan(0.2)
+  // Step by step from there, it would never come to an end.
+  expect(oklchToSrgbBytes(0.9, 1e20, 150)).toEqual(oklchToSrgbBytes(0.9, 1, 150))
   expect(displayP3ToSrgbBytes(1, 1, 1)).toEqual([255, 255, 255])
   expect(displayP3ToSrgbBytes(0.4, 0.4, 0.4)).toEqual([102, 102, 102])
   const [red, green, blue] = displayP3ToSrgbBytes(1, 0, 0)
