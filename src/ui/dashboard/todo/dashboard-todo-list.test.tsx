@@ -114,7 +114,10 @@ test('the repositories stay while the choice of one is read, so that another can
   await page.getByRole('option', { name: 'ada/shop' }).click()
   await expect.element(page.getByRole('option', { name: 'ada/shop' })).toBeChecked()
   await expect.element(page.getByRole('option', { name: 'ada/barn' })).toBeVisible()
-  await expect.element(page.getByText('Nothing waits for you')).not.toBeInTheDocument()
+  const nothing = page.getByText(/^Nothing /)
+  await expect.element(nothing).not.toBeInTheDocument()
+  ofShop.resolve({ ...list, issues: [] } as never)
+  await expect.element(nothing).toHaveTextContent('Nothing open in the chosen repositories')
 })
 
 test('a search finds the pull requests of the last page too', async () => {

@@ -120,7 +120,8 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
         onRetry={todo.error ? todo.readAgain : refresh}
         onEndIntro={() => setIntro('over')}
         onClearSearch={() => onViewChange({ search: {} })}
-        onSearchEverywhere={scope.scope === 'related' ? () => onScopeChange({ scope: 'everything' }) : undefined}
+        scope={scope}
+        onScopeChange={onScopeChange}
       />
       {sections.length > 0 && (
         <TodoRows sections={sections} groupBy={groupBy} scroller={scroller} panels={panels} openIds={openIds} />

@@ -43,7 +43,10 @@ export type ScopeView = 'scope' | 'repos' | 'window'
 export function TodoScopeMenu(props: TodoScopeMenuProps) {
   const { scope, skipped, view, onView } = props
   const t = useTranslation()
-  const name = t(`dashboard.todo.scope.${scope.scope}`)
+  const whose = t(`dashboard.todo.scope.${scope.scope}`)
+  const count = scope.scope === 'everything' ? scope.repos.length : 0
+  // Else a list that is narrowed would pass for all that there is.
+  const name = count > 0 ? `${whose} · ${t('launcher.explorer.repos.countLabel', { count })}` : whose
   const back = () => onView('scope')
   return (
     <Popover open={view !== null} onOpenChange={(open) => onView(open ? 'scope' : null)}>

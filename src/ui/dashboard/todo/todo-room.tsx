@@ -1,8 +1,9 @@
-import { Plus, RefreshCw, Search } from 'lucide-react'
+import { FolderGit2, Plus, RefreshCw, Search } from 'lucide-react'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { EmptyRoom, TodoConnectEmptyState } from './empty-states.tsx'
 import type { TodoListState } from './list-state.ts'
+import { windowText, type TodoScope } from './todo-scope.ts'
 
 interface TodoRoomProps {
   state: TodoListState
@@ -16,19 +17,20 @@ interface TodoRoomProps {
   onRetry: () => void
   onEndIntro: () => void
   onClearSearch: () => void
-  /** Missing where everybody's items are listed already. */
-  onSearchEverywhere: (() => void) | undefined
+  scope: TodoScope
+  onScopeChange: (changes: Partial<TodoScope>) => void
 }
 
 /** What stands in the place of the items when there are none to show, and what leads on. */
 export function TodoRoom(props: TodoRoomProps) {
   const { state, isLoading, isRefreshing, isConnected, error, onRetry, onEndIntro, onClearSearch } = props
+  const { scope, onScopeChange } = props
   const t = useTranslation()
   const loading = { busy: true, title: t('dashboard.todo.loading') }
-  const everywhere = props.onSearchEverywhere && {
-    label: t('dashboard.todo.showEverything'),
-    onClick: props.onSearchEverywhere,
-  }
+  const everywhere =
+    scope.scope === 'related'
+      ? { label: t('dashboard.todo.showEverything'), onClick: () => onScopeChange({ scope: 'everything' }) }
+      : undefined
   switch (state) {
     case 'list':
       return null
@@ -65,6 +67,21 @@ export function TodoRoom(props: TodoRoomProps) {
       )
     case 'prompt':
       if (isLoading) return <EmptyRoom state={loading} />
+      if (!everywhere && scope.repos.length > 0) {
+        return (
+          <EmptyRoom
+            state={{
+              busy: false,
+              title: t('dashboard.todo.nothingInRepositories', { window: windowText(t, scope.windowDays) }),
+              primary: {
+                label: t('dashboard.todo.scope.reposAll'),
+                icon: FolderGit2,
+                onClick: () => onScopeChange({ repos: [] }),
+              },
+            }}
+          />
+        )
+      }
       return (
         <EmptyRoom
           state={{

@@ -69,6 +69,7 @@ export const dashboardTodo = {
   'dashboard.todo.noProvidersTitle': 'What do you have to do?',
   'dashboard.todo.nothingFound': 'No issue or pull request has these words.',
   'dashboard.todo.nothingFoundYet': 'Nothing that was read so far has these words. There is more.',
+  'dashboard.todo.nothingInRepositories': 'Nothing open in the chosen repositories was changed in the {window}.',
   'dashboard.todo.openTask': 'Open the task {name}',
   'dashboard.todo.pending': {
     one: '{count} repository is still to be read.',

@@ -68,6 +68,7 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   'dashboard.todo.noProvidersTitle': '¿Qué tienes que hacer?',
   'dashboard.todo.nothingFound': 'Ninguna incidencia ni pull request tiene estas palabras.',
   'dashboard.todo.nothingFoundYet': 'Nada de lo leído hasta ahora tiene estas palabras. Hay más.',
+  'dashboard.todo.nothingInRepositories': 'Nada abierto de los repositorios elegidos ha cambiado en los {window}.',
   'dashboard.todo.openTask': 'Abrir la tarea {name}',
   'dashboard.todo.pending': {
     one: 'Falta por leer {count} repositorio.',
