@@ -36,7 +36,8 @@ export function DevicePicker({ kind }: { kind: 'audioinput' | 'audiooutput' }) {
   const { mutate: clear } = useClearSetting()
   const { devices, labelsHidden, supported, loaded, refresh } = useAudioDevices(kind)
   const chosen = isDeviceChoice(value) ? value : null
-  const isGone = chosen !== null && devices.every(({ deviceId }) => deviceId !== chosen.id)
+  const shown = labelsHidden ? [] : devices
+  const isMissing = chosen !== null && shown.every(({ deviceId }) => deviceId !== chosen.id)
 
   function choose(next: string): void {
     const device = devices.find(({ deviceId }) => deviceId === next)
@@ -64,15 +65,17 @@ export function DevicePicker({ kind }: { kind: 'audioinput' | 'audiooutput' }) {
           </SelectTrigger>
           <SelectContent>
             <SelectItem value={systemChoice}>{t('settings.voice.systemDevice')}</SelectItem>
-            {isGone && (
-              <SelectItem value={chosen.id}>{t('settings.voice.deviceGone', { name: chosen.label })}</SelectItem>
+            {isMissing && (
+              <SelectItem value={chosen.id}>
+                {/* Before the devices are known, nobody can tell whether it is there. */}
+                {loaded && !labelsHidden ? t('settings.voice.deviceGone', { name: chosen.label }) : chosen.label}
+              </SelectItem>
             )}
-            {!labelsHidden &&
-              devices.map(({ deviceId, label: name }) => (
-                <SelectItem key={deviceId} value={deviceId}>
-                  {name}
-                </SelectItem>
-              ))}
+            {shown.map(({ deviceId, label: name }) => (
+              <SelectItem key={deviceId} value={deviceId}>
+                {name}
+              </SelectItem>
+            ))}
           </SelectContent>
         </Select>
       </SettingField>
