@@ -28,13 +28,15 @@ const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
 export function noteDeferredWork(session: ChatSession, update: AcpSessionUpdate, at: number): void {
   noteSignOfLife(session, update, at)
   if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
-  const { backgroundWork, logger } = session
+  const { backgroundWork, tracker, logger } = session
   const { toolCallId } = update
   const wasKnown = backgroundWork.has(toolCallId)
   trackBackgroundToolCall(backgroundWork, update, at)
   const work = backgroundWork.get(toolCallId)
   if (!work) return
   if (!wasKnown) {
+    // Hosts list it before its call says what it left running.
+    work.hostObserved = tracker.censusLists(work.backgroundTaskId)
     const description = textOf(recordOf(update.rawInput)?.description) ?? textOf(update.title)
     syncShellClaims(session, {
       [work.backgroundTaskId]: description ?? session.toolCallsInFlight.get(toolCallId) ?? '',

@@ -142,6 +142,19 @@ test('what an agent says right behind a message of no effect is told in its plac
   expect(session.updates.snapshot().log.map(({ update }) => update)).toEqual(log())
 })
 
+test('a command in the background has ended when its host lists it no more', async () => {
+  const { start } = openBackEnd({ adapter })
+  const session = await start()
+  const shell = { taskId: 'shell', role: 'detached', description: 'npm start' }
+  const _meta = { claudeCode: { toolResponse: { backgroundTaskId: 'shell' } } }
+  const update = { sessionUpdate: 'tool_call', title: 'Terminal', toolCallId: 't', _meta }
+  session.sendPrompt(promptOf(beats(census(shell)), { do: 'update', update }))
+  await settled(session, 'unread')
+  expect(session.toRecord().backgroundTasks).toEqual([{ taskId: 'shell', description: 'npm start' }])
+  report(session, census())
+  expect(session.toRecord()).not.toHaveProperty('backgroundTasks')
+})
+
 test.runIf(process.platform === 'linux')(
   'a shell in the background is shown until nothing writes to its file',
   async () => {
