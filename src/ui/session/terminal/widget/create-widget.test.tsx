@@ -46,3 +46,20 @@ test('whoever hid the cursor, a view that begins anew has one', async () => {
   await new Promise<void>((resolve) => widget.replay('\x1bc$ \x1b[?25$p', resolve))
   expect(answers).toEqual(['\x1b[?25;2$y', '\x1b[?25;1$y'])
 })
+
+test('whoever reads older lines stays there while later ones are made up for, and when all are drawn anew', async () => {
+  using opened = openWidget()
+  const { widget } = opened
+  const lines = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, at) => `\r\nline ${from + at}`).join('')
+  const replay = (data: string) => new Promise<void>((resolve) => widget.replay(data, resolve))
+  const { active } = widget.terminal.buffer
+  const topLine = () => active.getLine(active.viewportY)?.translateToString(true)
+  await replay(`\x1bc${lines(0, 200)}`)
+  widget.terminal.scrollToLine(100)
+  const before = topLine()
+  await replay(lines(200, 240))
+  expect(topLine()).toBe(before)
+  await replay(`\x1bc${lines(0, 240)}`)
+  expect(topLine()).toBe(before)
+})

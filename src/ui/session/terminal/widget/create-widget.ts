@@ -73,8 +73,9 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
       }
       terminal.write('', () => {
         release()
-        // Whoever reads further up stays there.
-        if (fromEnd > 0) terminal.scrollToLine(Math.max(0, terminal.buffer.active.baseY - fromEnd))
+        // Whoever reads further up stays there. The widget sees to that itself, except when it is cleared.
+        if (fromEnd > 0 && data.startsWith('\x1bc'))
+          terminal.scrollToLine(Math.max(0, terminal.buffer.active.baseY - fromEnd))
         parsed()
       })
     },
