@@ -1,7 +1,7 @@
 /** Only at such a line can nothing before it go on: lists, tables and quotes do over empty lines and indents. */
 const startsAnew = /^[^\s>|<\-*+\d]/
 /** Of code or a formula. What ends in its first line, as ```this``` does, is none. It may begin in an item of a list. */
-const fence = /^ {0,3}(?:(?:[-*+]|\d+[.)]) {1,4})*(`{3,}(?!.*`)|~{3,}|\${2,}(?!.*\$))/
+const fence = /^ {0,3}(?:(?:[-*+]|\d+[.)]) {1,4})*(`{3,}(?!`|.*`)|~{3,}|\${2,}(?!\$|.*\$))/
 /** Markdown that reaches over the whole text: definitions of links and notes, and HTML that holds empty lines. */
 const reachesFurther = /^ {0,3}(?:\[[^\]\n]+\]:|<(?:!|\?|pre|script|style|textarea))/im
 /** A longer text, such as a pasted log, is read as one: that ends after so much work, but thousands of parts would not. */
