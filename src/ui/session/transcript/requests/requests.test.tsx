@@ -179,6 +179,16 @@ test.each([
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'How many?': '3' } } }])
 })
 
+test('what somebody writes while another window answers the question goes on as a prompt', async () => {
+  const question = { ...form, sessionId: crypto.randomUUID(), questions: form.questions.slice(0, 1) }
+  const screen = await show([question])
+  await page.getByRole('textbox', { name: 'Other' }).fill('Blue like the sea')
+  const resolved = { ...question, resolved: true, outcome: 'answered', answers: { 'Colour?': 'Red' } } as const
+  await screen.rerender(<TestTranscript entries={[resolved]} agent={listenForAnswers().agent} />)
+  const draft = () => sessionDrafts.draftOf(question.sessionId).read().text
+  await vi.waitFor(() => expect(draft()).toBe('> Colour?\n\nBlue like the sea'))
+})
+
 test('a question is talked about instead of answered', async () => {
   const { answers, agent } = listenForAnswers()
   const onDiscuss = vi.fn<(question: string) => void>()

@@ -76,6 +76,15 @@ export function answersAsText(answers: QuestionAnswers): string {
     .join('\n\n')
 }
 
+/** For a prompt: what the person wrote of their own while another answer reached the agent. */
+export function unsentWords(draft: QuestionDraft, answers: Record<string, unknown> = {}): string {
+  const words = Object.entries(draft).flatMap(([question, { other, usesOther }]): [string, string][] => {
+    const isSent = [answers[question]].flat().includes(other.trim())
+    return usesOther && other.trim() && !isSent ? [[question, other.trim()]] : []
+  })
+  return answersAsText(Object.fromEntries(words))
+}
+
 /** Rows leave the page when they are scrolled away, and pages are loaded anew: what was filled in is there again. */
 export const storedDrafts = {
   read(key: string): QuestionDraft {

@@ -1,4 +1,6 @@
 import { MessageCircleQuestion } from 'lucide-react'
+import { useEffect } from 'react'
+import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
@@ -7,16 +9,29 @@ import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
 import { requestAttribute } from '../request-attribute.ts'
-import { storedDrafts } from './question-draft.ts'
+import { storedDrafts, unsentWords } from './question-draft.ts'
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
 import styles from './question-row.module.css'
 
 /** Questions of an agent that waits for the answer, or has had it. */
 export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
-  const { sessionId, requestId, message, questions, resolved } = entry
+  const { sessionId, requestId, message, questions, resolved, outcome, answers } = entry
   const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
   const { onDiscuss } = useTranscriptScope()
-  const decline = () => mutate({ kind: 'question', decision: { kind: 'decline' } })
+  const answer = (decision: Extract<RequestAnswer, { kind: 'question' }>['decision']) =>
+    mutate(
+      { kind: 'question', decision },
+      { onSuccess: (result) => result !== 'already-decided' && storedDrafts.clear(requestId) },
+    )
+  const decline = () => answer({ kind: 'decline' })
+  // Another window or device was faster, or has stopped the agent.
+  const isDecidedElsewhere = resolved && outcome !== 'abandoned' && !isPending
+  useEffect(() => {
+    if (!isDecidedElsewhere) return
+    const text = unsentWords(storedDrafts.read(requestId), answers)
+    storedDrafts.clear(requestId)
+    if (text) addToDraft(sessionId, text)
+  }, [isDecidedElsewhere, sessionId, requestId, answers])
   /** The agent hears nothing else while it waits for its answer. */
   function discuss(write: NonNullable<typeof onDiscuss>): void {
     decline()
@@ -41,12 +56,7 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
         onDraftAnswer={(text) => addToDraft(sessionId, text)}
         onChat={onDiscuss && (() => discuss(onDiscuss))}
         onDecline={decline}
-        onSubmit={(answers) =>
-          mutate(
-            { kind: 'question', decision: { kind: 'answer', answers } },
-            { onSuccess: () => storedDrafts.clear(requestId) },
-          )
-        }
+        onSubmit={(given) => answer({ kind: 'answer', answers: given })}
       />
     </section>
   )
