@@ -22,7 +22,7 @@ export function SplitRow({ splitId, paneIds, render }: SplitRowProps) {
           {index > 0 && <Separator className={styles.separator} />}
           <Panel
             id={id}
-            minSize="20%"
+            minSize={`${Math.min(20, 80 / paneIds.length)}%`}
             className={styles.panel}
             {...(isComplete && { defaultSize: `${(weights[id]! / total) * 100}%` })}
           >
