@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitServiceParts } from '../service/parts.ts'
@@ -7,7 +8,7 @@ import { inspectDeletion } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing, readLockState } from './listing.ts'
 import { createWorktreeRecreation } from './recreation.ts'
-import { exists } from './worktree-folder.ts'
+import { exists, findAdminEntry } from './worktree-folder.ts'
 
 /** Listing, making, locking and deleting the worktrees of a repository. */
 export function createWorktreeLifecycle(parts: GitServiceParts) {
@@ -42,6 +43,12 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     }),
 
     worktreeLockState: repositoryOperation(lib, readLockState),
+    /** Whoever made it was killed before git had written all its files: git locks it meanwhile, and writes its index last. */
+    isWorktreeHalfWritten: repositoryOperation(lib, async (repo, path: string) => {
+      if ((await readLockState(repo, path)).reason !== 'initializing') return false
+      const entry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
+      return entry !== undefined && !(await exists(join(entry, 'index')))
+    }),
     getWorktreeLockReason: repositoryOperation(
       lib,
       async (repo, path: string) => (await readLockState(repo, path)).reason ?? undefined,

@@ -159,8 +159,12 @@ export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branc
         `Branch '${target}' is already checked out at ${holder.path}. Start the task in that folder, or on a new branch.`,
       )
     }
-    if (holder && isFolder(holder.path))
-      return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
+    if (holder && isFolder(holder.path)) {
+      if (!(await git.isWorktreeHalfWritten(repoPath, holder.path)))
+        return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
+      // An agent would take the missing files for deleted ones.
+      await git.worktreeDelete(repoPath, config.repoId, holder.path, { force: true, unlock: true })
+    }
 
     const source = exists ? createFrom : await findOnOrigin(context, config, branches, options)
     let fetched: Prepared['fetched'] = exists ? 'no-upstream' : 'fast-forwarded'

@@ -72,3 +72,13 @@ test.each([
     expect(existsSync(join(root.db.getWorktree(again!.worktreeId)!.path!, 'README.md'))).toBe(true)
   },
 )
+
+test('a worktree that was cut off while git wrote its files is made again before somebody works on its branch', async () => {
+  const { at, prepare, repository, folder } = await openTaskPage()
+  const path = join(folder, 'half')
+  await repository.git('branch', 'cart')
+  await repository.git('worktree', 'add', '--no-checkout', path, 'cart')
+  await repository.git('worktree', 'lock', '--reason', 'initializing', path)
+  const { place } = await prepare('Cart', { repos: [{ ...at, strategy: 'branch', branch: 'cart' }] })
+  expect([place.branch, existsSync(join(place.worktreePath, 'README.md'))]).toEqual(['cart', true])
+})
