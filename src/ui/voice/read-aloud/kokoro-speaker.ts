@@ -54,8 +54,13 @@ function createKokoroSpeaker(): Speaker {
     return waveform
   }
 
+  // A sound stays with the speaker that was there when its player was made.
+  let haveSpeakersChanged = false
+  navigator.mediaDevices?.addEventListener('devicechange', () => (haveSpeakersChanged = true))
+
   function playerFor(device: string | undefined): AudioPlayer {
-    if (player && player.device === device) return player.audio
+    if (player && player.device === device && !haveSpeakersChanged) return player.audio
+    haveSpeakersChanged = false
     player?.audio.close()
     const audio = createAudioPlayer(async (context) => {
       const { setSinkId } = context as { setSinkId?: (id: string) => Promise<void> }
