@@ -33,6 +33,8 @@ const range = /(?<![\w.-])(\d+)(\s?)[-–]\2(?=\d+(?![\w-]))/g
 const version = /\b(v(?:ersion )?)?(\d+(?:\.\d+)+)\b/gi
 const atSign = /\s*@\s*/g
 const path = /[\w~.@-]*(?:\/[\w~.@-]*)+/g
+/** `.env`, which would end the sentence. */
+const hiddenFile = /(?<![\w.])\.(?=[a-z])/gi
 const dottedName = /(?<![\w.])(?=[\w.]*[a-z])\w+(?:\.\w+)+/gi
 const identifier = /\b[a-z][a-z\d]*\b/gi
 const isCamelCase = (word: string) => /[a-z][A-Z]|[A-Z][A-Z][a-z]{2}/.test(word)
@@ -64,6 +66,7 @@ export function normalizeSpeechText(text: string, isKnownWord: IsKnownWord = () 
         match.slice(name.length)
       )
     })
+    .replace(hiddenFile, 'dot ')
     .replace(dottedName, (name) => (name.split('.').every(({ length }) => length === 1) ? name : readNames(name)))
     .replace(identifier, (word) =>
       isCamelCase(word) && !isKnownWord(word.toUpperCase())

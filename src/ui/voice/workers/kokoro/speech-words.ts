@@ -33,7 +33,7 @@ export const spellWord = (word: string): string =>
 
 /** Read letter by letter, although the lexicon has a word that looks like them. */
 export const alwaysSpelled: ReadonlySet<string> = new Set(
-  'API APIS CD CI CLI ID IDS IT OS PR PRS QA SSH UI UK US UX VM'.split(' '),
+  'AI API APIS CD CI CLI ID IDS IT OS PR PRS QA SSH UI UK US UX VM'.split(' '),
 )
 
 /** What is written short and read whole. */
