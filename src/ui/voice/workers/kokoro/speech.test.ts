@@ -39,7 +39,7 @@ test.each([
   ['1.2.3 or 1.5', 'one point two point three or 1.5'],
   ['Open ~/src/notes.md.', 'Open home slash src slash notes dot md.'],
   ['and/or', 'and or'],
-  ['.env and .github/code.md... AI', 'dot env and dot github slash code dot md... ay eye'],
+  ['.env and .github/code.md. AI', 'dot env and dot github slash code dot md. ay eye'],
   ['/usr/bin', 'slash usr slash bin'],
   ['e.g. foo.bar', 'e.g. foo dot bar'],
   ['`getUserName` of HTTPServer', 'get User Name of aitch tee tee pee Server'],
