@@ -12,6 +12,10 @@ export interface ListedTerminal extends TerminalRecord {
   foregroundVersion?: number
 }
 
+/** A person tells their terminals apart by what runs in them. A command has a name of its own. */
+export const terminalName = ({ foreground, kind, label }: Pick<ListedTerminal, 'foreground' | 'kind' | 'label'>) =>
+  kind === 'command' ? label : foreground || label
+
 /** Where a terminal opens: in a worktree or folder of a task, in its own folder, or at home without any of them. */
 export interface TerminalPlace {
   taskId?: string | null

@@ -1,4 +1,4 @@
-import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { terminalName, type ListedTerminal } from '#common/terminal/calls.ts'
 import { programStates, type ProgramState } from '#common/terminal/program-status.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
@@ -67,7 +67,7 @@ export function terminalsByTask(terminals: readonly ListedTerminal[]): ReadonlyM
 export function CommandChips({ terminals }: { terminals: readonly ListedTerminal[] }) {
   const t = useTranslation()
   return terminalCommandChips(terminals).map(({ shape, tone, count, only }) => {
-    const label = only ? (only.foreground ?? only.label) : t(`dashboard.row.${shape}s`, { count })
+    const label = only ? terminalName(only) : t(`dashboard.row.${shape}s`, { count })
     return (
       <OptionalTooltip key={`${shape} ${tone}`} content={label}>
         <span role="img" aria-label={label} className={styles.command}>

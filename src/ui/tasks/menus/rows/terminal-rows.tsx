@@ -10,7 +10,7 @@ import {
   type LucideIcon,
 } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { terminalName, type ListedTerminal } from '#common/terminal/calls.ts'
 import { programStatusLabelKey, type ProgramState } from '#common/terminal/program-status.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { formatDate } from '#common/text/format-date.ts'
@@ -70,17 +70,18 @@ export function TerminalStatusIcon({ record, size = 16, className, decorative = 
 }
 
 export function terminalRowModel(terminal: ListedTerminal, t: Translator): ResourceRowModel {
-  const { createdAt, exited, exitedAt, foreground, label, programStatus, shell, worktreePath } = terminal
+  const { createdAt, exited, exitedAt, foreground, programStatus, shell, worktreePath } = terminal
+  const name = terminalName(terminal)
   const folder = worktreePath && baseName(worktreePath)
   const time = (at: string) => formatDate(Date.parse(at), 'medium+short', t.locale)
   return {
     tone: 'terminal',
     icon: <TerminalStatusIcon record={terminal} size={15} />,
-    name: label,
+    name,
     meta: folder,
     emphasis: !exited && !isAgentTerminal(terminal) && programStatus.headline?.state === 'blocked',
     tip: {
-      title: label,
+      title: name,
       rows: [
         !exited && foreground ? { label: t('taskDetail.tip.program'), value: foreground } : null,
         {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { buildRailSections, railItemLabel } from './rail-sections.ts'
 
@@ -38,6 +39,16 @@ test.each<[Partial<WorktreeResource>, string]>([
   const resource = { kind: 'worktree', id: 'w', repo: { id: 'r', name: 'shop' }, ...known } as WorktreeResource
   const item = { selection: { kind: 'resource' as const, id: 'w' }, resource }
   expect(railItemLabel(translateToEnglish, item, () => 'acme/shop')).toBe(label)
+})
+
+test.each([
+  [{ kind: 'shell' }, 'Terminal'],
+  [{ kind: 'shell', foreground: 'vim' }, 'vim'],
+  [{ kind: 'command', foreground: 'node' }, 'Terminal'],
+])('the terminal %o is called %s', (known, label) => {
+  const terminal = { id: 't', label: 'Terminal', ...known } as ListedTerminal
+  const item = { selection: { kind: 'terminal' as const, id: 't' }, terminal }
+  expect(railItemLabel(translateToEnglish, item, () => undefined)).toBe(label)
 })
 
 test('worktrees of one name tell their repositories, and others only themselves', () => {

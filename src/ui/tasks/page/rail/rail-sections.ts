@@ -1,3 +1,4 @@
+import { terminalName } from '#common/terminal/calls.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { baseName } from '#common/text/base-name.ts'
@@ -110,7 +111,7 @@ const repoOf = ({ item }: RailRow) =>
 /** By which a person knows something in the rail. */
 export function railItemLabel(t: Translator, item: RailItem, repoName: (repoId: string) => string | undefined): string {
   if ('session' in item) return item.session.label
-  if ('terminal' in item) return item.terminal.label
+  if ('terminal' in item) return terminalName(item.terminal)
   if ('branchPr' in item) return item.branchPr.title || item.branchPr.ref
   const { resource } = item
   if (resource.kind !== 'worktree') return resourceLabel(t, resource)

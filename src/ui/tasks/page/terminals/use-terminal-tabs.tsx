@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { terminalName } from '#common/terminal/calls.ts'
 import { useCloseTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 import { rerunRequestOf, TaskTerminalTab } from '#ui/session/workspace/terminals/task-terminal-tab.tsx'
 import { TerminalCloseConfirmDialog, useTerminalCloseRequest } from '#ui/session/workspace/terminals/terminal-close.tsx'
@@ -30,7 +31,7 @@ export function useTerminalTabs(
       <TaskTerminalTab
         key={terminal.id}
         terminal={terminal}
-        name={terminal.label}
+        name={terminalName(terminal)}
         {...place}
         shownSessionId={shownSessionId}
         onClose={close}

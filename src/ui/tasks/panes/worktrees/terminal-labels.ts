@@ -1,4 +1,4 @@
-import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { terminalName, type ListedTerminal } from '#common/terminal/calls.ts'
 
 export interface TerminalLabel {
   id: string
@@ -18,8 +18,9 @@ export function terminalTabLabels(
   showBranch: boolean,
 ): TerminalLabel[] {
   const counts = new Map<string, number>()
-  return terminals.map(({ id, kind, label, worktreeId, foreground }) => {
-    const shown = foreground || label
+  return terminals.map((terminal) => {
+    const { id, kind, label, worktreeId } = terminal
+    const shown = terminalName(terminal)
     const branch = branches.get(worktreeId)
     if (!showBranch) return { id, primary: shown, ordinal: null, secondary: null, branch }
     if (kind === 'command') return { id, primary: label, ordinal: null, secondary: branch ?? null, branch }
