@@ -60,6 +60,8 @@ function signalOf(event: NativeHookEvent): HookSignal {
     case 'SessionEnd':
       return { type: 'session_end', reason: event.reason }
     case 'UserPromptSubmit':
+      // Claude Code tells itself what has ended in the background, and goes on. A person has sent nothing.
+      if (event.prompt?.startsWith('<task-notification>')) return { type: 'activity' }
       return { type: 'prompt_submitted', prompt: (event.prompt ?? '').slice(0, maxHookPromptLength) }
     case 'PreToolUse':
       return { type: 'activity', toolName, toolUse: toolUse('began') }

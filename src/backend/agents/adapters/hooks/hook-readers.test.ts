@@ -35,6 +35,7 @@ test.each([
   [eventOf('StopFailure', {}, { agentId: 'child' }), { type: 'subagent_stop' }],
   [eventOf('PostToolUseFailure', { is_interrupt: true }), { type: 'turn_interrupted' }],
   [eventOf('PermissionRequest', {}, { delivery: { id: 'd' } }), { type: 'permission_request', requestId: 'd' }],
+  [eventOf('UserPromptSubmit', {}, { prompt: '<task-notification>\nIt ended' }), { type: 'activity' }],
   [eventOf('SomethingNew'), { type: 'heartbeat' }],
 ])('$event becomes a signal', (event, signal) => {
   expect(convertHookEvent(event)).toMatchObject(signal)
