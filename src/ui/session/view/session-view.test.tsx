@@ -350,6 +350,19 @@ test('whoever stops a turn with the keyboard can write at once', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
 })
 
+test('whoever is writing while another window stops the session presses no button with the next keys', async () => {
+  const reconnectSession = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  const { change } = await renderView({ session: sessionOf(), log: talk, agent: { reconnectSession }, draw })
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await userEvent.keyboard('Mend')
+  change({ state: 'terminated', stoppedAt: minutesAgo(1) })
+  const resume = page.getByRole('button', { name: 'Resume' })
+  await expect.element(resume).toBeVisible()
+  await userEvent.keyboard(' the total{Enter}')
+  await expect.element(resume).not.toHaveFocus()
+  expect(reconnectSession).not.toHaveBeenCalled()
+})
+
 test('whoever knows that the earlier process has ended says so, or lets Orvane look again', async () => {
   const asked: string[] = []
   const hear = (what: string) => async () => void asked.push(what)
