@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { createLockedRequestLanes, createRequestLanes, type RequestLanes, type WindowLocks } from './request-lanes.ts'
+import {
+  createLockedRequestLanes,
+  createRequestLanes,
+  laneSizes,
+  type RequestLanes,
+  type WindowLocks,
+} from './request-lanes.ts'
 
 /** Calls that run until they are told to end, with what is running and the order in which they began. */
 function observeCalls(lanes: RequestLanes) {
@@ -118,4 +124,14 @@ test('a window whose locks fail goes on alone, with the same limits', async () =
 
 test.each([0, -1, 1.5, Number.NaN])('a lane for %s calls is refused', (background) => {
   expect(() => createRequestLanes({ background, upstream: 1, upstreamSlow: 1 })).toThrow(RangeError)
+})
+
+test('pages read further lists, and ask other servers, while one list hangs', async () => {
+  const calls = observeCalls(createRequestLanes(laneSizes))
+  for (const name of ['hangs', 'pull requests', 'repositories']) calls.call(name, 'upstream-slow')
+  calls.call('comments', 'upstream')
+  await settle()
+  expect(calls.running()).toEqual(['hangs', 'pull requests', 'comments'])
+  await calls.end('pull requests')
+  expect(calls.running()).toContain('repositories')
 })

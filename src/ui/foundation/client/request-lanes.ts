@@ -10,9 +10,9 @@ export interface LaneSizes {
 
 /**
  * A browser opens six connections to a server, for all its windows together. So that what somebody waits for always finds
- * one, the other lanes leave two of them free.
+ * one, the other lanes leave it free. A list that waits for a host that hangs must not hold up the lists of the others.
  */
-export const laneSizes: LaneSizes = { background: 2, upstream: 2, upstreamSlow: 1 }
+export const laneSizes: LaneSizes = { background: 2, upstream: 3, upstreamSlow: 2 }
 
 /** Keeps reads in the background, and calls that wait on other servers, out of the way of what somebody waits for. */
 export interface RequestLanes {
