@@ -1,6 +1,7 @@
 import type { AnyRouter, HistoryState, ParsedLocation } from '@tanstack/react-router'
 import { appLinkScheme } from '#common/links/link-route.ts'
 import { getHostBridge } from '../host-bridge.ts'
+import { leaveLauncherFor } from '../launcher/launcher-state.ts'
 import { createPageValue } from '../page-value.ts'
 import type { PlaceNavigation } from './to-place.ts'
 import { frameKindOf, windowKindOfHash } from './window-kind.ts'
@@ -46,6 +47,8 @@ export async function openSettingsPlace(
   navigation: PlaceNavigation | { href: string; state?: HistoryState },
   { replace = false, ignoreBlocker = false } = {},
 ): Promise<void> {
+  // The settings themselves go on to another page of theirs whatever blocks the way, also under an open launcher.
+  if (!ignoreBlocker) leaveLauncherFor({ focus: navigation.state?.uiFocus })
   const { latestLocation } = router
   const isPage = windowKindOfHash(latestLocation.pathname) === 'settings'
   if (isPage || !drawsSettingsOver.read()) return router.navigate({ ...navigation, replace } as never)

@@ -1,6 +1,6 @@
 import { useRouter, type AnyRouter } from '@tanstack/react-router'
 import { useCallback } from 'react'
-import { closeLauncher, readLauncherState } from '../launcher/launcher-state.ts'
+import { leaveLauncherFor } from '../launcher/launcher-state.ts'
 import { contextOf } from './page-context.ts'
 import type { TaskPageSearch } from './page-searches.ts'
 import { requestInPane, requestWaiting, type ShownNote } from './pane-requests.ts'
@@ -72,15 +72,10 @@ export function decideForRouter(router: AnyRouter, request: ShowTaskRequest): Sh
   })
 }
 
-/** What a person has asked to see must not end up under the launcher, which keeps what was written there. */
-function uncover({ focus }: ShowOptions): void {
-  if (focus !== 'leave' && readLauncherState().launcherOpen) closeLauncher()
-}
-
 export async function showTask(router: AnyRouter, request: ShowTaskRequest, options: ShowOptions = {}): Promise<void> {
   const { taskId, sessionId, requestId, approvalId, terminalId, note } = request
   const { focus = 'stay' } = options
-  uncover(options)
+  leaveLauncherFor(options)
   if (sessionId) requestWaiting({ ...request, sessionId }, focus)
   const decision = decideForRouter(router, request)
   switch (decision.kind) {
@@ -116,7 +111,7 @@ export async function showSession(
   options: ShowOptions = {},
 ): Promise<void> {
   if (taskId) return showTask(router, { taskId, ...session }, options)
-  uncover(options)
+  leaveLauncherFor(options)
   requestWaiting(session, options.focus ?? 'stay')
   const navigation = { to: '/dashboard', search: { session: session.sessionId }, ...focusState(options) }
   await toPlace(router, 'dashboard', navigation, { exactSearch: true })

@@ -1,4 +1,5 @@
 import type { AnyRouter, HistoryState } from '@tanstack/react-router'
+import { leaveLauncherFor } from '../launcher/launcher-state.ts'
 import {
   decidePlaceNavigation,
   emptyPlaceHistory,
@@ -49,6 +50,7 @@ export async function toPlace(
   if (openElsewhere) return openElsewhere()
   if (history && place === 'settings') return openSettingsPlace(router, navigation)
   if (history) {
+    leaveLauncherFor({ focus: navigation.state?.uiFocus })
     const { pathname: path, searchStr: search } = router.buildLocation(navigation as never)
     const hasState = navigation.state !== undefined
     const decision = decidePlaceNavigation(place, { history, path, search, exactSearch, hasState })

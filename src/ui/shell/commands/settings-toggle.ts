@@ -1,4 +1,5 @@
 import { useRouter, useRouterState, type AnyRouter } from '@tanstack/react-router'
+import { closeLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
 import { findSettingsPlace, leaveSettingsPlace, openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
@@ -25,7 +26,9 @@ export function useSettingsToggle() {
     isAvailable: settingsPageIds.some((id) => pages.has(`settings-${id}`)),
     isShown: isPage || isOverPage,
     toggle: () => {
-      if (isOverPage) leaveSettingsPlace(router)
+      // Under the launcher, nobody sees that they are open already.
+      if ((isOverPage || isPage) && readLauncherState().launcherOpen) closeLauncher()
+      else if (isOverPage) leaveSettingsPlace(router)
       else if (isPage) void router.navigate({ href: placesBefore.get(router) ?? '/dashboard' })
       else void openSettingsPlace(router, { href: '/settings' })
     },

@@ -10,6 +10,7 @@ import appCommands from '#ui/shell/commands/app-commands.host.tsx'
 import feedback, { requestFeedback } from '#ui/shell/commands/feedback.host.tsx'
 import goToCommands from '#ui/shell/commands/go-to-commands.host.tsx'
 import { PaletteSheet } from '#ui/shell/commands/palette-sheet.tsx'
+import { openLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { FlowProps } from './flows.ts'
 import appMenu from './top-bar/app-menu.top-bar.tsx'
@@ -132,6 +133,24 @@ test('commands exist only with their flows, and the settings are left for the pl
   await expect.element(page.getByRole('listbox')).toHaveFocus()
   manager.executeById('go-to-file')
   await expect.element(page.getByRole('dialog', { name: 'tasks' })).toBeVisible()
+})
+
+test('settings that are asked for are never left under the launcher', async () => {
+  let manager!: HotkeyManager
+  const hold = (found: HotkeyManager | null) => void (manager = found!)
+  const { router } = await openTestWindow({
+    pages: { dashboard: () => <p>Tasks{hold(useHotkeyManager())}</p>, 'settings-voice': () => 'Voice' },
+    topBar: [settings],
+    hosts: [appCommands],
+  })
+  await expect.element(page.getByText('Tasks')).toBeVisible()
+  // The second time, they are open already.
+  for (const _time of [1, 2]) {
+    openLauncher()
+    manager.executeById('open-settings')
+    await expect.poll(() => router.state.resolvedLocation?.href).toBe('/settings/voice')
+    expect(readLauncherState().launcherOpen).toBe(false)
+  }
 })
 
 test('what is typed while the palette loads goes there, and not into the page', async () => {

@@ -8,7 +8,7 @@ import type { ToastAction } from '#ui/components/toasts/toast-options.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
-import { closeLauncher, openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import type { DeepLinkNoticeAction } from '#ui/foundation/links/link-notice.ts'
 import { launcherSeedFromDeepLink } from '#ui/foundation/links/link-seed.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
@@ -37,18 +37,14 @@ export function noticeActionButton(
   function toSettings(label: string, sectionId: string) {
     const location = settingsLocation(contextOf(router).pages, { sectionId })
     if (!location) return undefined
-    return button(label, () => {
-      closeLauncher()
-      logFailure('opening the settings', toPlace(router, 'settings', location))
-    })
+    return button(label, () => logFailure('opening the settings', toPlace(router, 'settings', location)))
   }
 
   switch (action.kind) {
     case 'open-task':
-      return button(t('deepLink.notice.action.openTask'), () => {
-        closeLauncher()
-        logFailure('showing a task', showTask(router, { taskId: action.taskId }))
-      })
+      return button(t('deepLink.notice.action.openTask'), () =>
+        logFailure('showing a task', showTask(router, { taskId: action.taskId })),
+      )
     case 'open-on-this-computer': {
       const protocol = getHostBridge()?.protocol
       if (!protocol?.openOnThisComputer) return undefined

@@ -4,7 +4,6 @@ import { isDeviceChoice } from '#contract/settings/voice-choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
@@ -161,10 +160,7 @@ export function useVoiceSettingsPlace(): (sectionId: string) => (() => void) | u
     (sectionId) => {
       const place = settingsLocation(pages, { sectionId })
       if (!place) return undefined
-      return () => {
-        closeLauncher()
-        logFailure('opening the voice settings', toPlace(router, 'settings', place))
-      }
+      return () => logFailure('opening the voice settings', toPlace(router, 'settings', place))
     },
     [router, pages],
   )
