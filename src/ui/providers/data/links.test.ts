@@ -48,6 +48,11 @@ test.each([
     repo: { url: 'https://dev.azure.com/shop/web%20shop/_git/cart', repoOwner: 'shop/web shop' },
   },
   {
+    pasted: 'https://shop.visualstudio.com/DefaultCollection/web/_git/cart/pullrequest/8',
+    kind: 'pr',
+    repo: { url: 'https://shop.visualstudio.com/web/_git/cart', repoOwner: 'shop/web' },
+  },
+  {
     pasted: 'https://dev.azure.com/shop/web/_workitems/edit/9',
     kind: 'issue',
     repo: undefined,

@@ -1,7 +1,7 @@
 import { connectionBaseUrl } from '#common/providers/addresses/base-urls.ts'
 import { classifyLink } from '#common/providers/addresses/classify-link.ts'
 import { parseInstallationItemUrl, type ProviderItemAddress } from '#common/providers/addresses/item-urls.ts'
-import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
+import { azureOrganizationOfHost, parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isJiraProvider, isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
@@ -65,7 +65,7 @@ function repoOf(url: URL, providerId: ProviderId, item: ProviderItemAddress | un
   if (!owner || !repo) return undefined
   const { baseUrl = url.origin } = parseInstallationItemUrl(url.href, providerId) ?? {}
   const path = isProjectScopedProvider(providerId)
-    ? [...owner.split('/'), project ?? repo, '_git', repo]
+    ? [...(azureOrganizationOfHost(url.host) ? [] : owner.split('/')), project ?? repo, '_git', repo]
     : [...(providerId === 'bitbucketServer' ? ['scm'] : []), ...owner.split('/'), repo]
   return {
     providerId,
