@@ -1,4 +1,5 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { debounce } from '#backend/foundation/events/debounce.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
@@ -69,6 +70,9 @@ export interface ReadReset {
 type WarningsListener = (kind: string, providerId: ProviderId | undefined, warnings: ProviderWarning[]) => void
 
 const allVisiblePrefix = 'all-visible:'
+/** At each announcement pages read again what belongs to all tasks, and overnight hundreds of items change. */
+const changesToldAfterMs = 500
+const changesToldAtLeastMs = 5000
 
 const describeSearch = (count: number, { refused, omissionTotalCount: matched }: SearchOutcome) => ({
   count,
@@ -158,7 +162,9 @@ export function createProviderReads({
   })
   const points = createPointReads({
     ...parts,
-    onChanged: () => void events.emit('provider-correlations-changed', {}),
+    onChanged: debounce(() => void events.emit('provider-correlations-changed', {}), changesToldAfterMs, {
+      maxWait: changesToldAtLeastMs,
+    }),
     onWarnings: (providerId, warnings) => observeWarnings('point-lookups', providerId, warnings),
   })
   const repoLists = {

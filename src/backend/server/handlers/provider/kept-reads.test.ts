@@ -63,6 +63,22 @@ test('a launch reads its issue afresh, and without the host has the copy that a 
   expect([await fresh(), await kept()]).toEqual([undefined, undefined])
 })
 
+test('items that have changed meanwhile are announced together', async () => {
+  const { github, reads, record } = await start()
+  const issues = Array.from({ length: 5 }, () => github.addIssue('ada/app', { title: 'Old' }))
+  const readAll = () =>
+    Promise.all(
+      issues.map(({ number }) =>
+        reads.readIssueForLaunch('github', `https://github.com/ada/app/issues/${number}`, { forceRefresh: true }),
+      ),
+    )
+  await readAll()
+  const announced = record('provider-correlations-changed')
+  for (const issue of issues) issue.title = 'New'
+  await readAll()
+  await vi.waitFor(() => expect(announced).toHaveLength(1))
+})
+
 test('while the connections cannot be listed, the hosts are read through those of the last list', async () => {
   const { provider, github, root } = await start()
   github.addPullRequest('ada/app', { author: 'ada' })
