@@ -31,7 +31,8 @@ function AboutDialogHost() {
 function gatherFacts(version: string): AboutDetails {
   const { bindingKind: binding = 'local', fromCheckout, devInstance, system } = getHostBridge() ?? {}
   const now = new Date()
-  return buildAboutDetails({ version, channel: 'production', fromCheckout, devInstance, system, binding, now })
+  const channel = fromCheckout ? 'source' : 'production'
+  return buildAboutDetails({ version, channel, fromCheckout, devInstance, system, binding, now })
 }
 
 /** Which Orvane this is, also as text for a report. */
