@@ -1,6 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 
-const pixelsPerLine = 20
+/** A wheel's notch is 100 to 120 pixels: three lines, as many as where it is counted in lines. Vim moves three rows for each. */
+const pixelsPerLine = 40
 /** Of one event: a flick of a touch pad would scroll a program for seconds. */
 const maxLines = 10
 const linesPerTick = 3
