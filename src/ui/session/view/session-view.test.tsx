@@ -351,7 +351,7 @@ test('whoever stops a turn with the keyboard can write at once', async () => {
 })
 
 test('whoever is writing while another window stops the session presses no button with the next keys', async () => {
-  const reconnectSession = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  const reconnectSession = vi.fn<() => Promise<never>>()
   const { change } = await renderView({ session: sessionOf(), log: talk, agent: { reconnectSession }, draw })
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await userEvent.keyboard('Mend')

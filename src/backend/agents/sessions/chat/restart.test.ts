@@ -106,6 +106,15 @@ test.each([
   expect(second.hasParkedPrompts()).toBe(false)
 })
 
+test('an agent that has heard nothing yet when the back end is killed waits for its prompt, and isn’t starting still', async () => {
+  const { start } = openBackEnd({ road: 'Orbiter' })
+  const first = await start()
+  first.orbiterBinding!.connection.close()
+  await settled(first, 'disconnected')
+  const second = await start({ orbiterReattach: true })
+  expect(second.state).toBe('initialized')
+})
+
 test('an answer that somebody has read is not new again when the back end is killed', async () => {
   const { start } = openBackEnd({ road: 'Orbiter' })
   const first = await start()

@@ -144,7 +144,6 @@ function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void 
   assertNotStopped(session)
   session.ready = true
   session.holdsRecoveryWrites = false
-  session.transport.persistRecovery()
   const { launched, firstStderr } = session.startTiming
   const ms = Date.now() - launched
   session.logger.info('chat session ready', {
@@ -154,6 +153,8 @@ function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void 
     ...(firstStderr && { firstStderrMs: firstStderr - launched }),
   })
   setState(session, state)
+  // The next back end finds the agent in this state.
+  session.transport.persistRecovery()
   scheduleRestored(session)
   session.readyGate.open()
 }

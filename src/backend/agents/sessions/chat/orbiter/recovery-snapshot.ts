@@ -137,6 +137,8 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
     keptFields.filter((field) => field in snapshot).map((field) => [field, snapshot[field]]),
   )
   Object.assign(session, kept, { nativeHookRun: readNativeHookRun(snapshot.nativeHookRun) })
+  // Snapshots of earlier versions have it of agents that were ready and had heard nothing since.
+  if (session.state === 'spawning') session.state = 'idle'
   session.inFlightPrompt = snapshot.turn && restoredTurn(snapshot.turn)
   session.unreviewedTurn = snapshot.unreviewedTurn ? restoredTurn(snapshot.unreviewedTurn) : null
   session.turnPromptIds = new Set(snapshot.turnPromptIds)
