@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { terminalName } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -56,8 +57,10 @@ export function useTabDefinitions(contents: TaskContents, onDiscard: (tabKey: st
         )
         return define(session?.label, label)
       }
-      case 'terminal':
-        return define(terminals.find((each) => each.id === selection.terminalId)?.label)
+      case 'terminal': {
+        const terminal = terminals.find((each) => each.id === selection.terminalId)
+        return define(terminal && terminalName(terminal))
+      }
       case 'resource': {
         const resource = resources.find((each) => each.id === selection.resourceId)
         return define(resource && resourceTabName(t, resource, resources))
