@@ -8,10 +8,10 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { skippedListsNoteText, type SkippedList } from '#ui/providers/data/lists/skipped-lists.ts'
 import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
 import { ProviderRefreshGate } from './refresh-gate.tsx'
 import type { ProviderReadFailure } from './read-failures.ts'
-import { skippedListsNoteText, type SkippedList } from './todo-scope.ts'
 import styles from './todo.module.css'
 
 const failureTexts = {

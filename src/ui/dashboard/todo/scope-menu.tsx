@@ -11,6 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitiv
 import { CheckboxBox } from '#ui/components/surfaces/check-mark.tsx'
 import { CommandInput, CommandItem, CommandItems, CommandList } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { SkippedList } from '#ui/providers/data/lists/skipped-lists.ts'
 import { windowDayCounts } from '#ui/providers/explorer/criteria/time-window.ts'
 import { ScopeWarningLine } from './notices.tsx'
 import {
@@ -19,7 +20,6 @@ import {
   todoReposRow,
   todoScopeDetail,
   windowText,
-  type SkippedList,
   type TodoScope,
 } from './todo-scope.ts'
 import styles from './todo.module.css'

@@ -1,10 +1,11 @@
 import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import { isProjectScopedProvider, providerNames } from '#common/providers/provider-ids.ts'
-import type { ListedRepository, RepositoryListOutcome } from '#common/providers/read-answers.ts'
+import type { ListedRepository } from '#common/providers/read-answers.ts'
 import { busyAbove, busyRepositoryCap } from '#common/providers/recent-list-options.ts'
 import { joinOwnerAndProject, splitOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import type { SkippedList } from '#ui/providers/data/lists/skipped-lists.ts'
 import { defaultWindowDays } from '#ui/providers/explorer/criteria/time-window.ts'
 import { addressOfItem } from '../items/todo-item.ts'
 
@@ -29,21 +30,6 @@ export const todoScopeOf = (search: {
   windowDays: search.days ?? defaultWindowDays,
   repos: search.repos ?? allRepositories,
 })
-
-/** A list of a repository that is left out because it is so long. */
-export interface SkippedList extends ListedRepository {
-  list: 'pullRequests' | 'issues'
-  openCount: number
-}
-
-type LongLists = 'skippedRepos' | 'cappedRepos'
-type Outcome = Pick<RepositoryListOutcome, LongLists> | undefined
-
-/** The lists that are left out, or those of which only the newest items are there. */
-export const longListsOf = (name: LongLists, pullRequests: Outcome, issues: Outcome): SkippedList[] => [
-  ...(pullRequests?.[name] ?? []).map((each) => ({ ...each, list: 'pullRequests' as const })),
-  ...(issues?.[name] ?? []).map((each) => ({ ...each, list: 'issues' as const })),
-]
 
 export function todoReposRow(t: Translator, chosen: readonly string[], skipped: readonly SkippedList[]) {
   if (chosen.length > 0) {
@@ -99,21 +85,6 @@ export function hugeListWarning(t: Translator, skipped: readonly SkippedList[]):
   return issues
     ? t('dashboard.todo.scope.hugeWarningIssue', { ...common, issueCount })
     : t('dashboard.todo.scope.hugeWarningPr', { ...common, prCount })
-}
-
-/** Says above the list what is missing from it. Whoever has chosen repositories misses only what is skipped of those. */
-export function skippedListsNoteText(
-  t: Translator,
-  all: readonly SkippedList[],
-  chosen: readonly string[],
-): string | undefined {
-  const skipped = chosen.length > 0 ? all.filter(({ key }) => chosen.includes(key)) : all
-  const [first, ...others] = skipped
-  if (!first) return undefined
-  if (others.length > 0) return t('dashboard.todo.skippedNote.many', { count: skipped.length })
-  const { list, openCount: count, repo } = first
-  const facts = { repo, count, countText: count.toLocaleString(t.locale) }
-  return t(list === 'pullRequests' ? 'dashboard.todo.skippedNote.onePr' : 'dashboard.todo.skippedNote.oneIssue', facts)
 }
 
 const keyOf = (owner: string, project: string | undefined, name: string) =>

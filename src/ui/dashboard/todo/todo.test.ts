@@ -1,3 +1,4 @@
+import { skippedListsNoteText, type SkippedList } from '#ui/providers/data/lists/skipped-lists.ts'
 import { expect, test } from 'vitest'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
@@ -9,15 +10,7 @@ import { actionsForItem } from './item-actions.ts'
 import { todoListState } from './list-state.ts'
 import { providerFailuresFromHealth, withRepositoryReadFailures } from './read-failures.ts'
 import { isProviderFilteredOut } from './todo-facets.ts'
-import {
-  repoKeyResolver,
-  skippedListsNoteText,
-  todoAllHint,
-  todoRepoKey,
-  todoReposRow,
-  todoScopeDetail,
-  type SkippedList,
-} from './todo-scope.ts'
+import { repoKeyResolver, todoAllHint, todoRepoKey, todoReposRow, todoScopeDetail } from './todo-scope.ts'
 
 const connected = (['github', 'jira'] as const).map((id) => ({ id, name: id }))
 const health = {

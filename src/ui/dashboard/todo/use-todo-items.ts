@@ -6,6 +6,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useResumableSessions } from '#ui/foundation/helpers/discovered-sessions.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
+import { longListsOf } from '#ui/providers/data/lists/skipped-lists.ts'
 import { useProviderAccess } from '#ui/providers/data/provider-access.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -19,7 +20,7 @@ import {
   type ResumableSessionItem,
   type SessionItem,
 } from '../items/todo-item.ts'
-import { longListsOf, repoKeyResolver, todoRepoKey, type TodoScope } from './todo-scope.ts'
+import { repoKeyResolver, todoRepoKey, type TodoScope } from './todo-scope.ts'
 
 const noTasks: readonly TaskSummary[] = []
 const noProviders: readonly ProviderSummary[] = []

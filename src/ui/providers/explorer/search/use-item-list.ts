@@ -5,6 +5,7 @@ import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { itemsInRepositories, type HostedRepository } from '../scope/list-repositories.ts'
 import type { NamedRepository } from '../scope/repository-key.ts'
+import { longListsOf } from '#ui/providers/data/lists/skipped-lists.ts'
 import { useClosedPullRequests } from './closed-pull-requests.ts'
 import { ofProvider, toExplorerRead, type ExplorerRead } from './explorer-read.ts'
 import type { OpenOrClosed } from './text-search.ts'
@@ -66,5 +67,13 @@ export function useItemList({ kind, providers, tracker, filter, scope, state, pi
   const read = findRead()
   // Most lists hold the items of all hosts, whichever was chosen.
   const ofTracker = tracker ? read.candidates.filter(ofProvider(tracker.id)) : read.candidates
-  return { read: { ...read, candidates: itemsInRepositories(ofTracker, picked) }, listed: ofTracker }
+  return {
+    read: { ...read, candidates: itemsInRepositories(ofTracker, picked) },
+    listed: ofTracker,
+    skipped: longListsOf(
+      'skippedRepos',
+      lists('pr', true) ? repoPullRequests.data : undefined,
+      lists('issue', true) ? repoIssues.data : undefined,
+    ),
+  }
 }

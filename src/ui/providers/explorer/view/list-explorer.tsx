@@ -1,8 +1,11 @@
+import { Info } from 'lucide-react'
 import { useState } from 'react'
 import { isGitHostProvider, isJiraProvider, providerNames } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { skippedListsNoteText } from '#ui/providers/data/lists/skipped-lists.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import { activeFilterCount } from '../criteria/active-filters.ts'
 import { hostedRepositoryKey, repositoriesOfItems, type HostedRepository } from '../scope/list-repositories.ts'
@@ -12,6 +15,7 @@ import { noNarrowing, type TrackerNarrowing } from '../scope/tracker-projects.ts
 import type { OpenOrClosed } from '../search/text-search.ts'
 import { useItemList, type ItemScope } from '../search/use-item-list.ts'
 import { useTextSearch } from '../search/use-text-search.ts'
+import styles from './explorer.module.css'
 import { ExplorerResults } from './explorer-results.tsx'
 import { FilterBar } from './filter-bar.tsx'
 import { IssueScopeFilter } from './issue-scope-filter.tsx'
@@ -57,7 +61,11 @@ export function ListExplorer({ providers, tracker: own }: ListExplorerProps) {
       .map(({ owner, name, installation }) => ({ owner, name, ...(installation && { installation }) }))
 
   const { filter, jiraProjectPicked, linearProjectPicked, linearTeamPicked } = narrowing
-  const { read: baseline, listed } = useItemList({
+  const {
+    read: baseline,
+    listed,
+    skipped,
+  } = useItemList({
     kind,
     providers,
     tracker,
@@ -80,6 +88,11 @@ export function ListExplorer({ providers, tracker: own }: ListExplorerProps) {
     baseline,
     enabled: isSearching,
   })
+  const leftOut = skippedListsNoteText(
+    t,
+    skipped,
+    picked.map(({ owner, name }) => `${owner}/${name}`.toLowerCase()),
+  )
   function narrow(next: TrackerNarrowing): void {
     setNarrowing(next)
     if (own?.provider.id === 'jiraServer') own.save(storeNarrowing(next, own.provider))
@@ -137,7 +150,15 @@ export function ListExplorer({ providers, tracker: own }: ListExplorerProps) {
           ))}
         </ExplorerResults>
       ) : (
-        <ExplorerResults read={baseline} providers={providers} />
+        <>
+          {leftOut && (
+            <p role="note" className={styles.catalogueLine}>
+              <Info aria-hidden className={iconClass('sm')} />
+              {leftOut}
+            </p>
+          )}
+          <ExplorerResults read={baseline} providers={providers} />
+        </>
       )}
     </>
   )
