@@ -89,7 +89,7 @@ export function buildTree(files: Iterable<string>, facts: readonly FolderFacts[]
     known.set(path, folder)
     return folder
   }
-  for (const file of files) folderAt(file.slice(0, file.lastIndexOf('/') + 1)).files.push(file)
+  for (const file of files) folderAt(file.slice(0, file.length - nameOfPath(file).length)).files.push(file)
   for (const each of facts) folderAt(each.path).facts = { ...folderAt(each.path).facts, ...each }
 
   const nodes = new Map<string, TreeNode>()
@@ -97,14 +97,18 @@ export function buildTree(files: Iterable<string>, facts: readonly FolderFacts[]
 }
 
 function buildLevel(folder: Folder, parent: DirectoryNode | null, nodes: Map<string, TreeNode>): TreeNode[] {
-  const level: TreeNode[] = sortByName([...folder.folders.values()], ({ path }) => path).map((each) =>
-    buildDirectory(each, parent, nodes),
-  )
-  for (const id of sortByName(folder.files, (path) => path)) {
-    const node: FileNode = { kind: 'file', id, name: nameOfPath(id), parent }
-    nodes.set(id, node)
-    level.push(node)
-  }
+  // Git lists nothing of an untracked repository: its folder stands for it as a file does.
+  const repositories = folder.files.filter((path) => path.endsWith('/') && !folder.folders.has(path))
+  const files = folder.files.filter((path) => !path.endsWith('/'))
+  const pathOf = (entry: Folder | string) => (typeof entry === 'string' ? entry : entry.path)
+  const level: TreeNode[] = [[...folder.folders.values(), ...repositories], files]
+    .flatMap((group) => sortByName(group, pathOf))
+    .map((entry) => {
+      if (typeof entry !== 'string') return buildDirectory(entry, parent, nodes)
+      const node: FileNode = { kind: 'file', id: entry, name: nameOfPath(entry).replace(/\/$/, ''), parent }
+      nodes.set(entry, node)
+      return node
+    })
   const outcome = folder.facts?.outcome
   if (outcome && parent) {
     const id = `${folder.path}\0outcome`

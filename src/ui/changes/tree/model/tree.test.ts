@@ -60,6 +60,7 @@ test.each<{ name: string; files: string; folders?: FolderFacts[]; expected: stri
   { name: 'folders without files of their own share a row', files: 'a/b/c/x a/b/c/y', expected: 'a/b/c{x y}' },
   { name: 'a file ends the row', files: 'a/x a/b/c/y', expected: 'a{b/c{y} x}' },
   { name: 'a file may have the name of a folder that took its place', files: 'x x/y', expected: 'x{y} x' },
+  { name: 'an untracked repository has one row, among the folders', files: 'a/x b/ c/d/ e', expected: 'a{x} b c{d} e' },
   {
     name: 'a folder that was listed says what came of it',
     files: 'a/x',
