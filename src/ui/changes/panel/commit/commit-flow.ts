@@ -3,7 +3,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
-import { changeCommitDraft, commitDraftOf, writeCommitMessage } from './commit-drafts.ts'
+import { changeCommitDraft, commitDraftOf, commitMessages, writeCommitMessage } from './commit-drafts.ts'
 
 export interface CommitPorts {
   git: Pick<BackendClient['git'], 'commit'>
@@ -41,7 +41,8 @@ export async function commitChanges(ports: CommitPorts): Promise<void> {
   changeCommitDraft(resourceId, { failure: null })
   try {
     await git.commit(path, message.trim(), options)
-    writeCommitMessage(resourceId, '')
+    // Another window may have begun the next one meanwhile.
+    if (commitMessages.read()[resourceId] === message) writeCommitMessage(resourceId, '')
     changeCommitDraft(resourceId, { amend: null, failure: null })
     ports.onCommitted(stagedCount)
     say(amend ? t('changesOverlay.amended') : t('changesOverlay.committed', { count: stagedCount }))
