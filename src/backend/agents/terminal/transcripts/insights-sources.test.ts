@@ -133,7 +133,7 @@ test.each<{ name: string; create: AdapterFactory; file: string; text: string; mo
   expect(turns).toMatchObject([{ phase: 'start' }, { phase: 'end', modelId, usage }])
 })
 
-test('a turn that Claude Code begins when a command in the background has ended is one of its own', async () => {
+test('a turn that Claude Code begins by itself is its own, and a command that needs no model is none', async () => {
   const timeOf = (minute: number) => `2026-01-01T00:${minute}:00.000Z`
   const told = (minute: number, content: string) => ({ type: 'user', timestamp: timeOf(minute), message: { content } })
   const answered = (minute: number) => ({
@@ -141,7 +141,14 @@ test('a turn that Claude Code begins when a command in the background has ended 
     timestamp: timeOf(minute),
     message: { id: `m${minute}`, model: 'm', content: 'Done', usage: { output_tokens: minute } },
   })
-  const records = [told(10, 'Start it'), answered(11), told(40, '<task-notification>It ended'), answered(42)]
+  const records = [
+    told(10, 'Start it'),
+    answered(11),
+    told(40, '<task-notification>It ended'),
+    answered(42),
+    { ...told(50, '<local-command-caveat>'), uuid: 'caveat' },
+    { ...told(50, '<command-name>/compact</command-name>'), parentUuid: 'caveat' },
+  ]
   using agent = openStoredAgent(createClaudeCodeAdapter, { 'transcript.jsonl': jsonLines(...records) })
   const events = await readEvents(agent, 'transcript.jsonl')
   expect(events.filter((event) => event.type === 'turn')).toMatchObject([

@@ -72,6 +72,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   let modeId: string | undefined
   /** The time of the record of the user's that nobody typed. */
   let notPromptAt: number | null | undefined
+  let localCaveatId: string | undefined
   let inPromptText = false
 
   const ofTurn = () => (turnKey >= firstTurnKey ? { turnKey } : {})
@@ -226,6 +227,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       if (update.type !== 'session_update') inPromptText = false
       switch (update.type) {
         case 'user_prompt': {
+          if (notPromptAt !== undefined && notPromptAt === at) break
           const { promptId, text, origin, steered } = update
           const promptOrigin = (origin?.kind === 'orvane' ? origin.reason : origin?.kind) ?? 'user'
           const prompt = { promptId, promptChars: text.length, promptOrigin }
@@ -273,7 +275,9 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     },
 
     facts(facts, at) {
-      notPromptAt = facts.notPrompt ? at : undefined
+      localCaveatId = facts.localCaveatId ?? localCaveatId
+      const ranWithoutModel = facts.commandAfter !== undefined && facts.commandAfter === localCaveatId
+      notPromptAt = facts.notPrompt || ranWithoutModel ? at : undefined
       if (facts.mode) {
         modeId = facts.mode.id
         if (open?.start.at === at) open.start.modeId = modeId
