@@ -1,9 +1,9 @@
-import { useEffect, useRef } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
 import { NodeRequiredNote } from './node-required-note.tsx'
+import { OutputBox } from './output-box.tsx'
 import { useProgramOutput } from './program-output.ts'
 import { useAgentInstall } from './use-agent-install.ts'
 import styles from './install.module.css'
@@ -18,6 +18,7 @@ export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
   const { id, name, needsNode } = agent
   const t = useTranslation()
   const { command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
+  const { text } = useProgramOutput(id)
   return (
     <li className={styles.agent}>
       <AgentMark adapterId={id} />
@@ -25,7 +26,7 @@ export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
         <p>{name}</p>
         {command && <code>{command}</code>}
         {!command && (needsNode ? <NodeRequiredNote name={name} /> : <small>{t('agentInstall.manual')}</small>)}
-        <InstallerOutput adapterId={id} />
+        {text && <OutputBox text={text} className={styles.output} />}
         {problem && (
           <p role="alert" className={styles.problem}>
             {problem}
@@ -38,19 +39,5 @@ export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
         </Button>
       )}
     </li>
-  )
-}
-
-/** What its installer prints, where somebody follows that. */
-function InstallerOutput({ adapterId }: { adapterId: string }) {
-  const { text } = useProgramOutput(adapterId)
-  const box = useRef<HTMLPreElement>(null)
-  useEffect(() => box.current?.scrollTo({ top: box.current.scrollHeight }), [text])
-  if (!text) return null
-  return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls
-    <pre ref={box} tabIndex={0} className={styles.output}>
-      {text}
-    </pre>
   )
 }

@@ -1,0 +1,16 @@
+import { useEffect, useRef } from 'react'
+
+/** What a program prints, scrolled to its last line. */
+export function OutputBox({ text, className }: { text: string; className?: string }) {
+  const box = useRef<HTMLPreElement>(null)
+  useEffect(() => {
+    // Not as the effect's result: newer browsers answer a promise, which React would call as its clean-up.
+    box.current?.scrollTo({ top: box.current.scrollHeight })
+  }, [text])
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls
+    <pre ref={box} tabIndex={0} className={className}>
+      {text}
+    </pre>
+  )
+}
