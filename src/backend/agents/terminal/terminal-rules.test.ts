@@ -125,6 +125,18 @@ describe('states', () => {
     expect(session.toRecord()).toMatchObject(expected)
   })
 
+  test.each([
+    { keys: '/compact\r', isOccupied: false },
+    { keys: 'a draft', isOccupied: true },
+  ])('after a compaction, the line with $keys is occupied: $isOccupied', async ({ keys, isOccupied }) => {
+    const { launch, service } = openTerminalAgents(hooked)
+    const { session, hook, type } = await launch()
+    for (const key of keys) type(key)
+    expect(service.isInputOccupied(session)).toBe(true)
+    hook({ type: 'session_start', source: 'compact' })
+    expect(service.isInputOccupied(session)).toBe(isOccupied)
+  })
+
   test('a program that wants several keys to stop gets them, but not once it rests', async () => {
     const { service, session, hook, typed } = await startTurn({ ...hooked, terminalInterruptKeys: ['\x1b', '\x1b'] })
     void service.interrupt(session)

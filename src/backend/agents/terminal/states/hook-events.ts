@@ -44,7 +44,8 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
   const { agentId } = event
   switch (event.type) {
     case 'session_start':
-      if (event.source !== 'compact') noteLineTaken(session)
+      // A compaction in the middle of a turn says nothing of the line, but one that a command asked for has taken it.
+      if (event.source !== 'compact' || run.submitUnreported) noteLineTaken(session)
       break
     case 'prompt_submitted':
       if (agentId !== undefined) break
