@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { assert, expect, onTestFinished, test, vi } from 'vitest'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import type { StandIn } from '#test/kit/hosts/stand-in.ts'
@@ -137,6 +137,42 @@ test('a branch finds its merge request on a self-hosted GitLab', async () => {
   expect(await app.refreshTaskProviderData(taskId)).toMatchObject({ status: 'refreshed', branchChanged: true })
   expect((await taskOf(taskId)).prLinks).toMatchObject([{ providerId: 'gitlabSelfHosted', title: 'Lab' }])
   expect(await provider.getTaskPrLinkCheckouts(taskId)).toMatchObject({ links: [{ checkout: { worktreeId } }] })
+})
+
+test('the pull requests of one host are there while another hangs, and its own follow when it answers', async () => {
+  const gitlab = new GitLabStandIn('https://git.example.com')
+  const { github, provider, hosts, connect, record, addWorktreeTask } = await start(gitlab)
+  await connect('gitlabSelfHosted', 'git.example.com', gitlab.addToken('glpat-ada', 'ada'))
+  const worktrees = [
+    await addWorktreeTask('acme/app', 'topic'),
+    await addWorktreeTask('acme/lab', 'topic', 'git.example.com'),
+  ]
+  github.addPullRequest('acme/app', { headRef: 'topic', title: 'Hub' })
+  gitlab.addMergeRequest('acme/lab', { author: 'grace', title: 'Lab', sourceBranch: 'topic' })
+  const readTitles = async () => {
+    const answers = await provider.getWorktreeCorrelationsBatch(
+      worktrees.map(({ repoId, worktreeId }) => ({ repoId, worktreeId })),
+    )
+    return answers.map((answer) => {
+      const { pullRequests, pullRequestCompleteness } = 'correlations' in answer ? answer.correlations! : assert.fail()
+      return [
+        pullRequestCompleteness?.incompleteProviderIds,
+        ...pullRequests.map(({ entry }) => entry.pullRequest.title),
+      ]
+    })
+  }
+  const changes = record('provider-correlations-changed')
+  const answered = Promise.withResolvers<void>()
+  hosts.intercept('git.example.com', (_, usual) => answered.promise.then(usual))
+
+  expect(await readTitles()).toEqual([[undefined, 'Hub'], [['gitlabSelfHosted']]])
+  expect(hosts.requests.some(({ wasGivenUp }) => wasGivenUp)).toBe(false)
+  answered.resolve()
+  await expect.poll(() => changes.length, soon).toBeGreaterThan(0)
+  await expect.poll(readTitles, soon).toEqual([
+    [undefined, 'Hub'],
+    [undefined, 'Lab'],
+  ])
 })
 
 test('with nobody looking a check ends: the task wakes, and the watching session gets one report', async () => {

@@ -8,13 +8,14 @@ import type {
 import type { TaskIssueLink, TaskPrLink, TaskSummary } from '#common/tasks/task-summary.ts'
 import { requireTask } from '#backend/tasks/service/task-errors.ts'
 import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
+import { withHostPatience, type HostReads } from '../lookups/host-patience.ts'
 import { candidateOfRow, findCheckouts, prCheckoutCandidate } from './checkouts.ts'
 import { createCorrelationCache, type CorrelationCache, type CorrelationParts } from './correlation-cache.ts'
 import { assembleIssues, assemblePullRequests, type ReadLink } from './link-assembly.ts'
 import { createLinkReads } from './link-reads.ts'
 
 export interface TaskLinkCorrelator {
-  /** One result for each request, in their order. */
+  /** One result for each request, in their order. It doesn't wait for a host that hangs while others answer. */
   resolveTaskLinkCorrelations(
     requests: readonly TaskLinkCorrelationRequest[],
   ): Promise<PromiseSettledResult<TaskLinkCorrelation>[]>
@@ -58,13 +59,14 @@ export function createLinkCorrelation(parts: CorrelationParts, cache: Correlatio
   }
 }
 
-export function createTaskLinkCorrelator(parts: CorrelationParts): TaskLinkCorrelator {
+export function createTaskLinkCorrelator(parts: CorrelationParts & HostReads): TaskLinkCorrelator {
   const { db, git } = parts
 
   return {
     resolveTaskLinkCorrelations(requests) {
-      const cache = createCorrelationCache(parts)
-      const { correlatePullRequests, correlateIssues } = createLinkCorrelation(parts, cache)
+      const batchParts = withHostPatience(parts)
+      const cache = createCorrelationCache(batchParts)
+      const { correlatePullRequests, correlateIssues } = createLinkCorrelation(batchParts, cache)
 
       async function withCheckouts(task: TaskSummary): Promise<TaskPullRequestCorrelation> {
         const correlation = await correlatePullRequests(task.id, task.prLinks)

@@ -12,9 +12,8 @@ import type {
   WorktreeCorrelations,
 } from '#common/tasks/correlations.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
-import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
-import type { BranchReads } from '../lookups/branch-reads.ts'
+import { withHostPatience, type HostReads } from '../lookups/host-patience.ts'
 import { readBranchCandidates, type BranchCandidates } from './branch-candidates.ts'
 import { planBranchIssues, resolveBranchIssues } from './branch-issues.ts'
 import { candidateOfRow, checkoutFitsPullRequest, proveCheckoutHead, type Checkout } from './checkouts.ts'
@@ -24,7 +23,10 @@ import { createMergeTargetDetector } from './merge-target.ts'
 import { createLinkCorrelation } from './task-link-correlator.ts'
 
 export interface WorktreeCorrelator {
-  /** One result for each request, in their order; null for a worktree that is not there. */
+  /**
+   * One result for each request, in their order; null for a worktree that is not there. It doesn't wait for a host that hangs
+   * while others answer.
+   */
   resolveWorktreeCorrelationsBatch(
     requests: readonly WorktreeCorrelationRequest[],
   ): Promise<PromiseSettledResult<WorktreeCorrelations | null>[]>
@@ -41,10 +43,8 @@ function completenessOf(ofLinks: ReadCoverage | undefined, failed: ProviderId[])
 }
 
 /** What the hosts know of a worktree's branch, together with the links of its task. */
-export function createWorktreeCorrelator(
-  parts: CorrelationParts & { events: BackendEventEmitter; branchReads: BranchReads },
-): WorktreeCorrelator {
-  const { db, git, events, branchReads, logger } = parts
+export function createWorktreeCorrelator(parts: CorrelationParts & HostReads): WorktreeCorrelator {
+  const { db, git, events, logger } = parts
   const detectMergeTarget = createMergeTargetDetector(git)
 
   /** Empty for a pull request of an earlier branch of the same name, unless the task is linked to it. */
@@ -81,12 +81,12 @@ export function createWorktreeCorrelator(
     }
   }
 
-  const resolveWorktreeCorrelationsBatch: WorktreeCorrelator['resolveWorktreeCorrelationsBatch'] = async (requests) => {
-    const cache = createCorrelationCache(parts)
-    const { reads, correlatePullRequests, correlateIssues } = createLinkCorrelation(parts, cache)
+  async function resolve(requests: readonly WorktreeCorrelationRequest[], batchParts: CorrelationParts & HostReads) {
+    const cache = createCorrelationCache(batchParts)
+    const { reads, correlatePullRequests, correlateIssues } = createLinkCorrelation(batchParts, cache)
     const places = requests.map(({ repoId, worktreeId, taskId }) => ({ repoId, worktreeId, ...(taskId && { taskId }) }))
     const tasks = db.getTaskForEachWorktree(places)
-    const branches = await readBranchCandidates(cache, branchReads, requests)
+    const branches = await readBranchCandidates(cache, batchParts.branchReads, requests)
 
     async function readPullRequests(context: CorrelationContext, task: TaskSummary | null, branch?: BranchCandidates) {
       const { repoId, worktreePath, upstreamRef, upstream, remotes } = context
@@ -148,9 +148,9 @@ export function createWorktreeCorrelator(
   }
 
   return {
-    resolveWorktreeCorrelationsBatch,
+    resolveWorktreeCorrelationsBatch: (requests) => resolve(requests, withHostPatience(parts)),
     async getWorktreeCorrelations(repoId, worktreeId, taskId) {
-      const [result] = await resolveWorktreeCorrelationsBatch([{ repoId, worktreeId, taskId }])
+      const [result] = await resolve([{ repoId, worktreeId, taskId }], parts)
       if (!result) throw new Error('worktree correlations produced no result for a request')
       if (result.status === 'rejected') throw result.reason
       return result.value

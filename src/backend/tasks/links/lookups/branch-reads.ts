@@ -28,6 +28,8 @@ export interface BranchReadOptions extends HoldOptions {
 export interface BranchReads {
   /** It never fails. */
   read(lookups: readonly BranchLookup[], options?: BranchReadOptions): Promise<Map<BranchLookup, BranchReadResult>>
+  /** For a host that takes too long. It may be older than what `read` would hold. */
+  lastAnswer(lookup: BranchLookup): BranchReadResult
   expireBranchPullRequests(branches: Iterable<string>): void
   clear(): void
 }
@@ -42,6 +44,7 @@ const memoKeyOf = ({ providerId, host, target: { owner, repo, project, headOwner
 export function createBranchReads(provider: Pick<ProviderReads, 'lookUpBranchPullRequests'>): BranchReads {
   const holds = createLookupHolds<ProviderPullRequestRow[]>()
   const handlesByBranch = new Map<string, Map<string, HoldHandle>>()
+  const lastProven = new Map<string, BranchReadResult>()
 
   function request(lookups: BranchLookup[], options: HoldOptions): void {
     for (const group of Map.groupBy(lookups, ({ providerId, host }) => `${providerId} ${host}`).values()) {
@@ -76,7 +79,10 @@ export function createBranchReads(provider: Pick<ProviderReads, 'lookUpBranchPul
     async function takeAnswer(lookup: BranchLookup): Promise<[BranchLookup, BranchReadResult]> {
       try {
         const pullRequests = await holds.lookup(memoKeyOf(lookup), {}, 0, async () => undefined)
-        return [lookup, pullRequests ? { status: 'proven', pullRequests } : { status: 'unasked' }]
+        if (!pullRequests) return [lookup, { status: 'unasked' }]
+        const proven: BranchReadResult = { status: 'proven', pullRequests }
+        if (holds.generation() === generation) lastProven.set(memoKeyOf(lookup), proven)
+        return [lookup, proven]
       } catch (error) {
         return [lookup, { status: 'failed', error }]
       }
@@ -89,6 +95,8 @@ export function createBranchReads(provider: Pick<ProviderReads, 'lookUpBranchPul
 
   return {
     read,
+    lastAnswer: (lookup) =>
+      lastProven.get(memoKeyOf(lookup)) ?? { status: 'failed', error: readFailure(lookup.providerId, []) },
     expireBranchPullRequests(branches) {
       for (const branch of branches) {
         for (const handle of handlesByBranch.get(branch)?.values() ?? []) handle.release()
@@ -98,6 +106,7 @@ export function createBranchReads(provider: Pick<ProviderReads, 'lookUpBranchPul
     clear() {
       holds.clear()
       handlesByBranch.clear()
+      lastProven.clear()
     },
   }
 }
