@@ -341,6 +341,10 @@ test('a window that becomes narrow and wide again leaves the person where they w
   await composer.click()
   await resize(page.locator('[role="textbox"][contenteditable]:focus'))
   await openTerminal(page, rail)
+  // Whoever goes back to another terminal types into it.
+  await openTerminal(page, rail)
+  await rowOf(rail, 'Terminal').last().click()
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
   // The shell goes a letter ahead; the conversation beside it has the same key.
   await page.keyboard.press('Control+f')
   await page.keyboard.type('echo typed\n')

@@ -1,4 +1,5 @@
 import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
+import { isBehindOpenLayer } from '#ui/components/primitives/layers/focused-element.ts'
 import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -306,8 +307,9 @@ export class MountedTerminal {
   #focusOnMount(): void {
     const isIntended = consumeTerminalFocusIntent(this.#terminalId)
     const isMeant = isIntended || this.#place.autoFocus
-    // Without a wish of its own it only takes a focus that nothing else has.
-    const isFree = document.activeElement === null || document.activeElement === document.body
+    // Without a wish of its own it takes no focus from a text field, a menu or the keyboard's way through tabs, but from the
+    // row or tab that was clicked to come here.
+    const isFree = !document.activeElement?.matches(':focus-visible') && !isBehindOpenLayer(this.#element)
     const mode = decideTerminalFocusOnMount(!this.#wasActive, isMeant)
     if (mode === 'take' && (isMeant || isFree)) this.focusTerminalWhenAllowed(isIntended)
   }
