@@ -1,3 +1,4 @@
+import { gitErrorPatterns } from '../process/error-patterns.ts'
 import { failureText } from './failure-output.ts'
 
 // Git runs in English (see the runner's environment). Per kind, the first pattern that matches gives the reason.
@@ -10,8 +11,6 @@ const unmergedFiles =
 const unstagedChanges = /You have unstaged changes/
 const uncommittedChanges =
   /You have unstaged changes|Your index contains uncommitted changes|commit your changes or stash them/i
-const noIdentity =
-  /Please tell me who you are|(?:Author|Committer) identity unknown|empty ident name|unable to auto-detect email/
 const refLocked = /cannot lock ref|unable to update local ref|Unable to create '[^']*\.lock'/i
 const emptyCommit = /previous cherry-pick is now empty|nothing to commit|No changes - did you forget/
 const sequencerBusy = /(?:cherry-pick|revert) is already in progress/
@@ -46,7 +45,7 @@ const reasonPatterns = {
   // Anchored to git's own lines: what a hook prints stands in the same output.
   commit: {
     conflicts: /^error: Committing is not possible because you have unmerged files/m,
-    noUserNameConfigured: noIdentity,
+    noUserNameConfigured: gitErrorPatterns.noIdentity,
     nothingToCommit:
       /^(?:nothing to commit|nothing added to commit|no changes added to commit|You asked to amend the most recent commit, but doing so would make$)/m,
   },
@@ -66,7 +65,7 @@ const reasonPatterns = {
   },
   pull: {
     conflict: conflicts,
-    gitIdentity: noIdentity,
+    gitIdentity: gitErrorPatterns.noIdentity,
     unmergedFiles,
     wouldOverwriteChanges: wouldOverwrite,
     unstagedChanges,

@@ -51,6 +51,11 @@ test.each([
     'INDEX_LOCKED',
     'Another git process',
   ],
+  [
+    new RebaseError({}, failed('Committer identity unknown\n\n*** Please tell me who you are.\n')),
+    'COMMAND_FAILED',
+    'git config --global user.name',
+  ],
   [new CheckoutError({ reason: 'invalidRef' }), 'COMMAND_FAILED', /^Invalid ref:$/],
   [
     new WorktreeCreateError({}, failed("fatal: not a valid object name: 'HEAD'")),

@@ -12,7 +12,8 @@ import { commandFailed, GitCommandError, PushNoUpstreamError } from './git-comma
 import { recognizeAuthFailure } from './sign-in-failures.ts'
 
 const maxHookOutputLength = 64 * 1024
-const identityText = 'Your Git identity is not configured'
+export const identityText =
+  'Your Git identity is not configured. Run `git config --global user.name "Your Name"` and `git config --global user.email you@example.com` in a terminal, then try again.'
 
 /** The one line of git's output that says most. */
 export function hintOf(output: string): string | undefined {

@@ -14,7 +14,7 @@ import {
   UntrustedPathError,
 } from '#backend/git/process/errors.ts'
 import { commandFailed, GitCommandError, repoUntrusted } from './git-command-error.ts'
-import { mapOperationError, withHint } from './reason-mappings.ts'
+import { identityText, mapOperationError, withHint } from './reason-mappings.ts'
 import { recognizeAuthFailure } from './sign-in-failures.ts'
 
 /** Any failure of a git operation as it leaves the back end. An error that has its code already keeps it. */
@@ -63,5 +63,7 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
       'INDEX_LOCKED',
       'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
     )
+  // Merges, rebases and reverts make commits, too.
+  if (gitErrorPatterns.noIdentity.test(stderr)) return coded('COMMAND_FAILED', identityText)
   return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
 }
