@@ -39,3 +39,11 @@ test('a killed server comes back with its settings and the browsers that were si
   second.signal('SIGTERM')
   expect(await second.exited).toMatchObject({ code: 0 })
 }, 120_000)
+
+test('a server that can’t have its address says which setting to change', async () => {
+  using folder = temporaryFolder()
+  const args = [program, '--data-dir', folder.path, '--host', '192.0.2.1']
+  await using server = await startProgram({ command: process.execPath, args })
+  await server.exited
+  expect(server.output).toBe('This machine has no such address. Name one of its own with --host.\n')
+}, 60_000)

@@ -124,12 +124,16 @@ async function serve(): Promise<void> {
   })
 }
 
+const listenFailures: Readonly<Record<string, string | undefined>> = {
+  EADDRINUSE: 'That port is in use. Name another one with --port.',
+  EACCES: 'This account may not open that port. Name one above 1023 with --port.',
+  EADDRNOTAVAIL: 'This machine has no such address. Name one of its own with --host.',
+  ENOTFOUND: 'Nothing is known of that address. Name one of this machine with --host.',
+}
+
 await serve().catch((err: unknown) => {
-  if (isPortInUse(err)) console.error('That port is in use. Name another one with --port.')
-  else console.error(err instanceof ServerOptionsError || isStartRefusal(err) ? err.message : err)
+  const { syscall, code = '' } = err as NodeJS.ErrnoException
+  const listenFailure = syscall === 'listen' || syscall === 'getaddrinfo' ? listenFailures[code] : undefined
+  console.error(listenFailure ?? (err instanceof ServerOptionsError || isStartRefusal(err) ? err.message : err))
   process.exit(1)
 })
-
-function isPortInUse(err: unknown): boolean {
-  return (err as NodeJS.ErrnoException).code === 'EADDRINUSE'
-}
