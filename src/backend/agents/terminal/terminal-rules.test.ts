@@ -4,9 +4,11 @@ import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { clickStop } from '#backend/agents/adapters/grok/stop-button.ts'
 import type { HookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
+import { BackgroundWorkTracker } from '#backend/agents/sessions/tracking/background-work.ts'
 import { blocksFromHookFacts } from '#backend/storage/insights/folding/hook-facts.ts'
 import { parseSessionFacts } from '#backend/storage/insights/folding/session-facts.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { restoreBackgroundWork } from './states/stored-work.ts'
 import type { TerminalSession } from './terminal-session.ts'
 import { openTerminalAgents } from './testing/test-terminal-agents.ts'
 
@@ -95,6 +97,11 @@ describe('states', () => {
     hook({ type: 'idle', background: { authoritative: true, census: [server] } })
     status({ state: 'working', msg: '1 shell still running' })
     expect(session.state).toBe('unread')
+    await pass(0)
+    const tracker = new BackgroundWorkTracker({ onChange() {} })
+    const { id, services } = session as TerminalSession
+    restoreBackgroundWork({ id, services, tracker })
+    expect(tracker.backgroundTasks()).toEqual([{ taskId: 's', description: 'npm start' }])
     hook(prompted)
     expect(session.state).toBe('running')
   })

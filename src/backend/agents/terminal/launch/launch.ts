@@ -24,6 +24,7 @@ import { armHookSilenceWatch } from '../states/hook-silence.ts'
 import { noteTerminalOutput } from '../states/output.ts'
 import { applyProgramStatus } from '../states/program-status.ts'
 import { watchForTurnFailure } from '../states/turn-failures.ts'
+import { restoreBackgroundWork, storeBackgroundWork } from '../states/stored-work.ts'
 import { livenessOf, markStopUnconfirmed, teardownTerminalRun } from '../stopping.ts'
 import { TerminalRun } from '../terminal-run.ts'
 import { TerminalSession, type TerminalServices } from '../terminal-session.ts'
@@ -105,6 +106,8 @@ export async function launchTerminalAgent(
   if (kind === 'new' && !stored) db.markSessionHostStarted(id, false)
   db.setSessionTerminalError(id, null)
   stampTerminalAgentVersion(session)
+  if (stored) restoreBackgroundWork(session)
+  else storeBackgroundWork(session)
   if (stored) resumeState(session, row.lastState)
   else if (launch.seedState) resumeState(session, launch.seedState)
   else if (!adapter.hooks?.firstHookWithFirstPrompt) armHookSilenceWatch(session)

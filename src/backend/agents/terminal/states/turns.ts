@@ -6,6 +6,7 @@ import { noteInterruptFact, noteStatusFact } from '../observed/session-facts.ts'
 import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState, type Mover } from './commit.ts'
+import { storeBackgroundWork } from './stored-work.ts'
 import { takeTranscriptFailure, watchForTurnFailure } from './turn-failures.ts'
 
 /** The program is at work. Does not commit. */
@@ -119,6 +120,7 @@ export function noteTranscriptGrew(session: TerminalSession, size: number): void
 
 export function noteWorkChanged(session: TerminalSession): void {
   const { tracker } = session
+  storeBackgroundWork(session)
   if (session.state === 'spawning') return
   settleState(session, 'program', !tracker.workAtRisk() && tracker.endUnreadHold())
 }
