@@ -10,6 +10,7 @@ import { toConflictedFile } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
+import { abortOperation } from './operation-abort.ts'
 import type { GitServiceParts } from './parts.ts'
 
 const maxCheckedFileBytes = 32 * 1024 * 1024
@@ -58,7 +59,7 @@ export function createMergeOperations({
       return { type, incoming: shortRefName(incoming.name), onto, commit, steps }
     }),
 
-    abortOperation: repositoryOperation(lib, (repo) => repo.pausedOps.abortPausedOperation()),
+    abortOperation: repositoryOperation(lib, (repo) => abortOperation(lib, repo)),
 
     continueOperation: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<OperationOutcome> => {
       if (!(await repo.pausedOps.hasPausedOperation())) return { conflicted: false }

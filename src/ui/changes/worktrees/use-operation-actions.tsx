@@ -70,6 +70,13 @@ function AbortQuestion({ path, operation: { type }, onClose }: AbortQuestionProp
   const operation = t(operationNameKeys[type])
   const { mutate: abort, isPending } = useMutation({
     mutationFn: () => git.abortOperation(path),
+    onSuccess: ({ stashed }) => {
+      if (!stashed) return
+      toast.warning({
+        title: t('worktreePill.operationAbortStashed', { operation }),
+        message: t('worktreePill.operationAbortStashedHint'),
+      })
+    },
     onError: (err) =>
       toast.error({
         title: t('worktreePill.operationAbortFailed', { operation }),

@@ -11,6 +11,8 @@ export const worktreePill = {
   'worktreePill.operationAbortBody': 'The branch goes back to how it was before the {operation}.',
   'worktreePill.operationAbortConfirm': 'Abort {operation}',
   'worktreePill.operationAbortFailed': 'Unable to abort the {operation}',
+  'worktreePill.operationAbortStashed': 'Some changes made during the {operation} don’t fit the branch',
+  'worktreePill.operationAbortStashedHint': 'They are kept in Git’s stash.',
   'worktreePill.operationAbortTitle': 'Abort the {operation}?',
   'worktreePill.operationAbortWarning': 'Conflicts that you resolved so far are lost.',
   'worktreePill.operationContinue': 'Continue {operation}',

@@ -12,6 +12,8 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operationAbortBody': 'La rama vuelve a quedar como antes del {operation}.',
   'worktreePill.operationAbortConfirm': 'Abortar el {operation}',
   'worktreePill.operationAbortFailed': 'No se ha podido abortar el {operation}',
+  'worktreePill.operationAbortStashed': 'Algunos cambios hechos durante el {operation} no encajan en la rama',
+  'worktreePill.operationAbortStashedHint': 'Se han guardado en el stash de Git.',
   'worktreePill.operationAbortTitle': '¿Abortar el {operation}?',
   'worktreePill.operationAbortWarning': 'Se pierden los conflictos que hayas resuelto hasta ahora.',
   'worktreePill.operationContinue': 'Continuar el {operation}',

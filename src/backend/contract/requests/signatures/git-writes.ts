@@ -24,7 +24,8 @@ export interface GitWriteSignatures {
   'git.merge': (repoPath: string, branch: string) => OperationOutcome
   'git.rebase': (repoPath: string, upstream: string) => OperationOutcome
   'git.getOperationStatus': (repoPath: string) => OperationStatus | null
-  'git.abortOperation': (repoPath: string) => void
+  /** `stashed`: what was changed meanwhile doesn't fit the branch, and waits in git's stash. */
+  'git.abortOperation': (repoPath: string) => { stashed: boolean }
   'git.continueOperation': (repoPath: string) => OperationOutcome
   'git.getConflictingFiles': (repoPath: string) => ConflictedFile[]
   'git.conflictMarkers': (repoPath: string, paths: readonly string[]) => ConflictMarkerCheck[]

@@ -52,6 +52,33 @@ test('a rebase is taken through two conflicts, and a merge is continued without 
   })
 })
 
+test.each(['rebase', 'merge'] as const)('an aborted %s takes only itself back', async (operation) => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n', beside: 'base\n', b: 'base\n' })
+  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  const head = await repository.commit({ a: 'main\n' })
+  await git[operation](path, 'topic')
+  writeFiles(path, { a: 'resolved\n', beside: 'an agent goes on\n', new: 'also here\n' })
+  await repository.git('add', 'a', 'new')
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  expect(['a', 'b', 'beside', 'new'].map((name) => readFileSync(join(path, name), 'utf8'))).toEqual([
+    'main\n',
+    'base\n',
+    'an agent goes on\n',
+    'also here\n',
+  ])
+  expect([await repository.git('rev-parse', 'HEAD'), await repository.git('stash', 'list')]).toEqual([head, ''])
+})
+
+test('what was written on top of an aborted rebase is still in the stash', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
+  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  await git.rebase(path, 'topic')
+  writeFiles(path, { b: 'topic, and more\n' })
+  expect(await git.abortOperation(path)).toEqual({ stashed: true })
+  expect(await repository.git('show', 'stash@{0}:b')).toBe('topic, and more')
+})
+
 test('a branch that shares its name with a tag is what is merged, and what a worktree begins from', async () => {
   const { git, repository, path, repoId, folder } = await openGitPage()
   await repository.git('tag', 'v2')
