@@ -31,7 +31,7 @@ export interface ImportedPlace {
   worktreePath: string
 }
 
-type ImportParts = Pick<TaskParts, 'db' | 'git' | 'logger' | 'dataDir' | 'taskContext'> & {
+type ImportParts = Pick<TaskParts, 'db' | 'events' | 'git' | 'logger' | 'dataDir' | 'taskContext'> & {
   catalog: Pick<ReturnType<typeof createCatalog>, 'addLocationByPath'>
 }
 

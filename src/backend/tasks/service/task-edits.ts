@@ -20,17 +20,19 @@ function checkProject({ db }: Pick<TaskParts, 'db'>, projectId: string | null | 
 }
 
 /** The task's row and its prompt item, at once. Its folder is still to be made. */
-export function insertTask(parts: Pick<TaskParts, 'db' | 'taskContext'>, task: NewTask) {
-  const { db, taskContext } = parts
+export function insertTask(parts: Pick<TaskParts, 'db' | 'events' | 'taskContext'>, task: NewTask) {
+  const { db, events, taskContext } = parts
   checkProject(parts, task.projectId)
   if (task.id !== undefined && !taskIdPattern.test(task.id)) {
     throw new TaskRequestRefusal('A task id holds only letters, digits, dashes and underscores.')
   }
-  return db.transaction(() => {
+  const { created, hasPrompt } = db.transaction(() => {
     const created = db.createTask(task)
-    taskContext.seedPromptItem(created.id, task.prompt)
-    return created
+    return { created, hasPrompt: taskContext.seedPromptItem(created.id, task.prompt) }
   })
+  // Searches that are open find it too.
+  if (hasPrompt) events.emit('task-context-changed', { taskId: created.id })
+  return created
 }
 
 export function createTaskEdits(parts: EditParts): Pick<TaskService, 'createTask' | 'updateTask'> {

@@ -159,6 +159,9 @@ test('prompt, stage, files and order are changed by requests, and announced', as
   await app.updateTask(id, { prompt: 'First words' })
   await app.updateTask(id, { prompt: 'First words' })
   expect(contexts).toHaveLength(1)
+  // Whoever searches for its words finds a new task at once.
+  const { task } = await app.launchTask({ taskName: 'Three', prompt: 'Third words', repos: [] })
+  expect(contexts.splice(1)).toEqual([{ taskId: task.id }])
   const { id: itemId } = root.taskContext.findPromptItem(id)!
   await app.updateTaskContextItem(id, itemId, { content: 'Other words', expectedVersion: 1 })
   expect((await app.getTask(id))!.prompt).toBe('Other words')
