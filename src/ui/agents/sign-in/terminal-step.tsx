@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { followAuthentication } from '#ui/session/data/adapter-authentication.ts'
 import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
 import { CallbackForm } from './callback-form.tsx'
 import { useRemoteCodeAuthMessages } from './failure-text.ts'
@@ -48,9 +49,9 @@ export function TerminalStep(props: TerminalStepProps) {
     if (isSignedIn) finish(null)
     else if (isLast) finish(mapFailureMessage('signed-out'))
   })
-  const followOutcome = useEffectEvent(async (isCurrent: () => boolean) => {
-    const outcome = await agent.waitAdapterAuthentication(adapterId, requestId)
-    if (!isCurrent()) return
+  const followOutcome = useEffectEvent(async (signal: AbortSignal) => {
+    const outcome = await followAuthentication(agent, { adapterId, requestId, signal })
+    if (signal.aborted) return
     if (outcome.status === 'authenticated') finish(null)
     else if (outcome.status === 'failed') finish(outcome.message)
     else if (outcome.status === 'cancelled') finish(mapFailureMessage('exited'))
@@ -58,10 +59,11 @@ export function TerminalStep(props: TerminalStepProps) {
   })
   const showExit = useEffectEvent(() => setExited(true))
   useEffect(() => {
-    let isMounted = true
+    const shown = new AbortController()
     let isCutOff = false
     let exited = false
-    followOutcome(() => isMounted).catch(() => {
+    followOutcome(shown.signal).catch(() => {
+      if (shown.signal.aborted) return
       // The answer went with the connection. The terminal's end tells as much.
       isCutOff = true
       if (exited) void confirm(true)
@@ -72,7 +74,7 @@ export function TerminalStep(props: TerminalStepProps) {
       if (isCutOff) void confirm(true)
     })
     return () => {
-      isMounted = false
+      shown.abort()
       isOver.current = true
       stop()
     }

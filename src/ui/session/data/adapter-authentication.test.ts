@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { rejectOnAbort } from '#common/async/cancellation.ts'
 import type { AuthenticationOutcome } from '#common/agents/sign-in.ts'
+import { takeCallersSignal } from '#ui/foundation/client/abort-signal.ts'
+import { createRequestLanes } from '#ui/foundation/client/request-lanes.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { signAdapterIn } from './adapter-authentication.ts'
 
@@ -63,4 +66,21 @@ test('a finished sign-in is nobody’s to cancel, but one that goes on in a term
   expect(finished.cancel).not.toHaveBeenCalled()
   expect(inTerminal.cancel).toHaveBeenCalledTimes(1)
   await expect(signAdapterIn(finished.agent, request)).rejects.toThrow('This sign-in requires a lifecycle owner.')
+})
+
+test('a sign-in that waits for the person lets others read in the background', async () => {
+  const lanes = createRequestLanes({ background: 1, upstream: 1, upstreamSlow: 1 })
+  const signedIn = Promise.withResolvers<AuthenticationOutcome>()
+  const waitAdapterAuthentication = vi.fn<() => Promise<AuthenticationOutcome>>(() => {
+    const signal = takeCallersSignal()
+    return lanes.run('background', () => rejectOnAbort(signedIn.promise, signal), signal)
+  })
+  const { agent } = fakeClient({
+    agent: { startAdapterAuthentication: async () => ({ requestId: 'r' }), waitAdapterAuthentication },
+  })
+  const result = signAdapterIn(agent, { ...request, signal: new AbortController().signal })
+  await vi.waitUntil(() => waitAdapterAuthentication.mock.calls.length > 0)
+  expect(await lanes.run('background', async () => 'git status')).toBe('git status')
+  signedIn.resolve({ status: 'authenticated' })
+  expect(await result).toMatchObject({ status: 'authenticated' })
 })

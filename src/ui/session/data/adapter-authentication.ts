@@ -1,5 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import type { AuthenticationOutcome, StartedAuthentication } from '#common/agents/sign-in.ts'
+import { rejectOnAbort } from '#common/async/cancellation.ts'
+import { wait } from '#common/async/wait.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
@@ -17,6 +19,30 @@ export interface AuthenticationRequest {
 
 /** With a `terminalId`, the sign-in goes on in that terminal. */
 export type AuthenticationResult = Partial<StartedAuthentication> & AuthenticationOutcome
+
+/** How long a question for the outcome may take one of the places that all windows share, and how long it then leaves it. */
+const askMs = 1500
+const pauseMs = 1500
+
+/**
+ * How a sign-in ends. A person may take many minutes for it, so it is asked again and again: requests that waited as long
+ * would hold up what all windows read in the background.
+ */
+export async function followAuthentication(
+  agent: BackendClient['agent'],
+  { adapterId, requestId, signal }: { adapterId: string; requestId: string; signal: AbortSignal },
+): Promise<AuthenticationOutcome> {
+  for (;;) {
+    const turn = AbortSignal.timeout(askMs)
+    const asked = withAbortSignal(agent, { signal: AbortSignal.any([signal, turn]) })
+    try {
+      return await asked.waitAdapterAuthentication(adapterId, requestId)
+    } catch (err) {
+      if (signal.aborted || !turn.aborted) throw err
+    }
+    await rejectOnAbort(wait(pauseMs), signal).catch(() => signal.throwIfAborted())
+  }
+}
 
 /** Signs an agent's account in. A sign-in whose owner goes is cancelled, also one that goes on in a terminal. */
 export async function signAdapterIn(
@@ -40,8 +66,8 @@ export async function signAdapterIn(
   signal.addEventListener('abort', cancel, { once: true })
   if (started.terminalId) return { ...started, status: 'unconfirmed' }
   try {
-    const outcome = await withAbortSignal(agent, { signal }).waitAdapterAuthentication(adapterId, started.requestId)
-    return { requestId: started.requestId, ...outcome }
+    const { requestId } = started
+    return { requestId, ...(await followAuthentication(agent, { adapterId, requestId, signal })) }
   } catch (err) {
     // Nobody would hear how it ends.
     if (!signal.aborted) cancel()
