@@ -1,13 +1,15 @@
 import type { Query } from '@tanstack/react-query'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { WorktreeInspection, WorktreeInventory } from '#common/git/worktree-inventory.ts'
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { queryKeys, recoveryFamilies } from '#ui/foundation/cache/query-keys.ts'
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
+import { recoveryOf } from '#ui/foundation/events/lost-events.ts'
 import { mayConcernPaths, queryKeysForGitScope, type WorkingTreeChange } from './git-scopes.ts'
 
 /** What changes in a checkout, in Orvane or in a terminal, is read again at once. */
-const followGitChanges: EventSlot = ({ queryClient, refresh }) => {
+const followGitChanges: EventSlot = ({ queryClient, refresh, readAgain }) => {
   const cache = queryClient.getQueryCache()
   return {
     'git-changed'(event) {
@@ -23,6 +25,14 @@ const followGitChanges: EventSlot = ({ queryClient, refresh }) => {
       const queryKey = queryKeys.worktreeSignals(worktreePath)
       queryClient.setQueryData(queryKey, signals)
       void cancelRead(queryClient, queryKey)
+    },
+    'worktrees-changed'({ worktrees }) {
+      const repoId = worktrees[0]?.repoId
+      readAgain(recoveryOf('worktrees-changed'), ({ queryKey, state }) => {
+        if (!recoveryFamilies.gitWorktrees.match(queryKey)) return true
+        const [known] = (state.data as readonly WorktreeEntry[] | undefined) ?? []
+        return !known || !repoId || known.repoId === repoId
+      })
     },
     'worktree-inventory-inspected'(inspection) {
       queryClient.setQueryData<WorktreeInventory>(queryKeys.worktreeInventory(), (inventory) => {

@@ -97,6 +97,17 @@ test('what an inspection found is merged into the inventory, which is not read a
   expect(page.reads).toEqual([])
 })
 
+test('new worktrees of one repository leave the lists of the others alone', async () => {
+  const page = startPage()
+  const worktreesOf = (repoId: string) => [{ repoId }] as never
+  await page.show('changed', queryKeys.gitWorktrees('/a'), { read: async () => worktreesOf('a') })
+  await page.show('other', queryKeys.gitWorktrees('/b'), { read: async () => worktreesOf('b') })
+  await page.show('inventory', queryKeys.worktreeInventory())
+  page.emit('worktrees-changed', { repoPath: '/a', worktrees: worktreesOf('a') })
+  await settle()
+  expect(page.reads.toSorted()).toEqual(['changed', 'inventory'])
+})
+
 test("a worktree's new counts take the place of those before", () => {
   const page = startPage()
   const signals = { uncommittedFiles: 3 } as never
