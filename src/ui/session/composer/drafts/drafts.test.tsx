@@ -202,6 +202,12 @@ test('what two devices wrote at once, one of them offline, ends up in one text',
   draft.setText('Mend the login, with a test')
   await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('Please: Mend the login, with a test'))
   expect(draft.read().text).toBe('Please: Mend the login, with a test')
+
+  draft.clear()
+  await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe(''))
+  chat.drafts.set(chat.sessionId, 'Mend the login')
+  draft.setText('Hurry')
+  await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('Mend the login\n\nHurry'))
 })
 
 test('an answer of the back end that is older than what was sent since brings nothing back', async () => {

@@ -165,6 +165,7 @@ class StoredDraft implements PromptDraft {
 
   receiveText(text: string): void {
     this.#base = text
+    this.#known = []
     this.#takeOver(text)
   }
 
@@ -198,7 +199,10 @@ class StoredDraft implements PromptDraft {
   rebase(text: string): string {
     const [base, ours] = [this.#base, this.#storableText]
     this.#base = text
-    const both = this.#known.includes(text) ? ours : mergeEdits(base, text, ours)
+    const place = this.#known.lastIndexOf(text)
+    // Earlier ones are over: if the back end has such a text again, somebody else wrote it.
+    this.#known = place < 0 ? [] : this.#known.slice(place)
+    const both = place < 0 ? mergeEdits(base, text, ours) : ours
     if (both === ours) return ours
     this.#keepText(both)
     this.#change({ ...this.#content, text: both }, 'elsewhere')
