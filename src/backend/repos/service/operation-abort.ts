@@ -43,8 +43,9 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
   const { type, commit } = operation
   const brought = new Set(
     type === 'merge'
-      ? await list('diff', 'HEAD...MERGE_HEAD')
-      : commit && (await list('diff-tree', '-r', '--root', '--no-commit-id', commit.sha)),
+      ? // Histories may have no common beginning.
+        await list('diff', 'HEAD...MERGE_HEAD').catch(() => list('diff', 'HEAD', 'MERGE_HEAD'))
+      : commit && (await list('log', '-1', '-m', '--first-parent', '--format=', commit.sha)),
   )
   const staged = (await list('diff', '--cached', '--diff-filter=u')).filter((path) => !brought.has(path))
   // All others leave alone what is not staged.

@@ -52,11 +52,21 @@ test('a rebase is taken through two conflicts, and a merge is continued without 
   })
 })
 
-test.each(['rebase', 'merge'] as const)('an aborted %s takes only itself back', async (operation) => {
+test.each([
+  { operation: 'rebase', start: ['rebase', 'topic'] },
+  { operation: 'merge', start: ['merge', 'topic'] },
+  { operation: 'merge of another history', start: ['merge', '--allow-unrelated-histories', 'unrelated'] },
+  { operation: 'cherry-pick of a merge', start: ['cherry-pick', '--mainline=1', 'merged'] },
+])('an aborted $operation takes only itself back', async ({ start }) => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', beside: 'base\n', b: 'base\n' })
   await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  await repository.git('switch', '--quiet', '--create', 'merged')
+  await repository.git('merge', '--no-ff', '--no-edit', 'topic')
+  await repository.git('switch', '--quiet', '--orphan', 'unrelated')
+  await repository.commit({ a: 'unrelated\n', c: 'unrelated\n' })
+  await repository.git('switch', '--quiet', 'main')
   const head = await repository.commit({ a: 'main\n' })
-  await git[operation](path, 'topic')
+  await expect(repository.git(...start)).rejects.toThrow('conflict')
   writeFiles(path, { a: 'resolved\n', beside: 'an agent goes on\n', new: 'also here\n' })
   await repository.git('add', 'a', 'new')
   expect(await git.abortOperation(path)).toEqual({ stashed: false })
