@@ -49,6 +49,8 @@ export function PanelTerminal({ active, focusRequest }: { active: boolean; focus
         label={t('askOrvane.terminal')}
         cwd={terminal.worktreePath}
         repoId={undefined}
+        // A panel that only comes back with its page was not asked for.
+        autoFocus={focusRequest > 0}
         focusRequest={focusRequest}
       />
       {terminal.exited && (

@@ -1,5 +1,6 @@
 import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
 import { isBehindOpenLayer } from '#ui/components/primitives/layers/focused-element.ts'
+import { isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
 import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -311,6 +312,7 @@ export class MountedTerminal {
     // row or tab that was clicked to come here.
     const isFree = !document.activeElement?.matches(':focus-visible') && !isBehindOpenLayer(this.#element)
     const mode = decideTerminalFocusOnMount(!this.#wasActive, isMeant)
+    if (isWritingOutside(this.#element)) return
     if (mode === 'take' && (isMeant || isFree)) this.focusTerminalWhenAllowed(isIntended)
   }
 
