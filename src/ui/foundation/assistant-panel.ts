@@ -1,4 +1,5 @@
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { leaveLauncherFor, readLauncherState } from './launcher/launcher-state.ts'
 import { createPageValue, usePageValue } from './page-value.ts'
 
 export type PanelTab = 'chat' | 'terminal'
@@ -55,6 +56,7 @@ export function changeAssistantPanel(changes: Partial<AssistantPanel>): void {
 
 /** Without a session it shows the chat that it showed last; null begins a new one. */
 export function openAskOrvane({ tab = 'chat', sessionId }: { tab?: PanelTab; sessionId?: string | null } = {}): void {
+  leaveLauncherFor()
   const { openRequest } = panel.read()
   const chat = sessionId === undefined ? {} : { chatId: sessionId }
   changeAssistantPanel({ mounted: true, open: true, tab, ...chat, openRequest: openRequest + 1 })
@@ -72,9 +74,9 @@ export function leaveChat(sessionId: string): void {
 
 export const closeAskOrvane = (): void => changeAssistantPanel({ open: false })
 
-/** The key of a tab closes the panel while that tab is shown. */
+/** The key of a tab closes the panel while that tab is shown. Under the launcher it isn't. */
 export function toggleAskOrvane(tab: PanelTab): void {
   const shown = panel.read()
-  if (shown.open && shown.tab === tab) closeAskOrvane()
+  if (shown.open && shown.tab === tab && !readLauncherState().launcherOpen) closeAskOrvane()
   else openAskOrvane({ tab })
 }

@@ -40,7 +40,7 @@ export function openLauncher(tab?: LauncherTab, seed?: LauncherSeed): void {
 export const closeLauncher = (): void => change({ launcherOpen: false, launcherSeed: undefined })
 
 /** What a person has asked to see must not end up under the launcher, which keeps what was written there. */
-export function leaveLauncherFor({ focus }: { focus?: 'stay' | 'leave' | undefined }): void {
+export function leaveLauncherFor({ focus }: { focus?: 'stay' | 'leave' | undefined } = {}): void {
   if (focus !== 'leave' && readLauncherState().launcherOpen) closeLauncher()
 }
 

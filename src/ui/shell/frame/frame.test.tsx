@@ -5,12 +5,13 @@ import { render } from 'vitest-browser-react'
 import type { AppMenuItem } from '#contract/desktop-channels/app-menu.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
+import { useAssistantPanel } from '#ui/foundation/assistant-panel.ts'
+import { openLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import accountCommands from '#ui/shell/commands/account-commands.host.tsx'
 import appCommands from '#ui/shell/commands/app-commands.host.tsx'
 import feedback, { requestFeedback } from '#ui/shell/commands/feedback.host.tsx'
 import goToCommands from '#ui/shell/commands/go-to-commands.host.tsx'
 import { PaletteSheet } from '#ui/shell/commands/palette-sheet.tsx'
-import { openLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { FlowProps } from './flows.ts'
 import appMenu from './top-bar/app-menu.top-bar.tsx'
@@ -135,21 +136,26 @@ test('commands exist only with their flows, and the settings are left for the pl
   await expect.element(page.getByRole('dialog', { name: 'tasks' })).toBeVisible()
 })
 
-test('settings that are asked for are never left under the launcher', async () => {
+test('settings and the assistant are never left under the launcher when they are asked for', async () => {
   let manager!: HotkeyManager
   const hold = (found: HotkeyManager | null) => void (manager = found!)
-  const { router } = await openTestWindow({
+  await openTestWindow({
     pages: { dashboard: () => <p>Tasks{hold(useHotkeyManager())}</p>, 'settings-voice': () => 'Voice' },
-    topBar: [settings],
     hosts: [appCommands],
+    flows: { assistant: () => useAssistantPanel().open && <p>Assistant</p> },
   })
   await expect.element(page.getByText('Tasks')).toBeVisible()
-  // The second time, they are open already.
-  for (const _time of [1, 2]) {
-    openLauncher()
-    manager.executeById('open-settings')
-    await expect.poll(() => router.state.resolvedLocation?.href).toBe('/settings/voice')
-    expect(readLauncherState().launcherOpen).toBe(false)
+  for (const [command, shown] of [
+    ['open-settings', 'Voice'],
+    ['toggle-ask-orvane', 'Assistant'],
+  ] as const) {
+    // The second time, it is open already.
+    for (const _time of [1, 2]) {
+      openLauncher()
+      manager.executeById(command)
+      await expect.element(page.getByText(shown)).toBeVisible()
+      expect(readLauncherState().launcherOpen).toBe(false)
+    }
   }
 })
 
