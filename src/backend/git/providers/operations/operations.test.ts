@@ -43,6 +43,17 @@ test.each([
   expect(kit.announcements[0]?.changes).toEqual(['head', 'heads', 'index'])
 })
 
+test('a rebase that waits for changes to be staged names no conflicts', async () => {
+  using kit = createTestLibrary()
+  using repository = await createConflictingBranches()
+  const { operations, pausedOps, staging } = kit.library.forRepo(repository.path)
+  await operations.rebase('topic')
+  writeFiles(repository.path, { 'a.txt': 'both\n' })
+  await staging.stageFiles(['a.txt'])
+  writeFiles(repository.path, { 'a.txt': 'and more\n' })
+  await expect(pausedOps.continuePausedOperation()).rejects.toMatchObject({ details: { reason: 'unstagedChanges' } })
+})
+
 test('a fixup that conflicts leaves nothing of its own in the message', async () => {
   using kit = createTestLibrary()
   using repository = await createConflictingBranches()

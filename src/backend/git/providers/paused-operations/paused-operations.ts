@@ -125,7 +125,10 @@ export function createPausedOperationsSubProvider({
         if (configs === wholeMessageConfigs)
           await removeHints(gitDir).catch(degradeTo(undefined, "removing git's hints from a message"))
         // Git's advice after a failed signature is worded like that after a conflict.
-        const reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)
+        let reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)
+        // A rebase names conflicts for whatever isn't staged.
+        if (reason === 'unmergedFiles' && (await provider.status.getConflictingFiles(repoPath)).length === 0)
+          reason = 'unstagedChanges'
         // The commit by hand has ended the operation already.
         if (allowEmpty && args === continueArgs && reason === 'nothingToContinue') return
         Logger.error(err, 'continuePausedOperation failed')
