@@ -1,6 +1,7 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
+import { chunk } from '#common/collections/iterators.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -15,6 +16,8 @@ import { checkTriggerNow } from './check-trigger.ts'
 type Triggers = Pick<BackendClient, 'aiTriggers'>
 
 export const runPageLimit = 100
+/** They go in the address of a request, which a server takes only up to a length. */
+const waitingTasksPerRequest = 100
 const activePollMs = 15_000
 
 const aiTriggersQuery = ({ aiTriggers }: Triggers) =>
@@ -36,6 +39,13 @@ const waitingTaskIds = (sessions: readonly SessionRecord[]) =>
 const unreadTaskIds = (sessions: readonly SessionRecord[]) =>
   sessions.flatMap((session) => (session.taskId && hasUnreadReply(session) ? [session.taskId] : []))
 
+/** The newest runs, and older ones whose task waits for the person. */
+export async function readAutomationRuns({ aiTriggers }: Triggers, waitingTaskIds: readonly string[]) {
+  const parts = waitingTaskIds.length > 0 ? [...chunk(waitingTaskIds, waitingTasksPerRequest)] : [[]]
+  const answers = await Promise.all(parts.map((ids) => aiTriggers.listAutomationRuns(runPageLimit, ids.join() || null)))
+  return [...new Map(answers.flat().map((run) => [run.runId, run])).values()]
+}
+
 /** Recent runs of all machines. They are asked for again and again only while one of them is under way. */
 export function useAutomationRuns({ active = false }: { active?: boolean } = {}) {
   const client = useBackendClient()
@@ -46,7 +56,7 @@ export function useAutomationRuns({ active = false }: { active?: boolean } = {})
   const asked = ids.join()
   const runs = useQuery({
     queryKey: queryKeys.automationRuns(),
-    queryFn: () => client.aiTriggers.listAutomationRuns(runPageLimit, asked || null),
+    queryFn: () => readAutomationRuns(client, ids),
     retry: false,
     refetchInterval: ({ state: { data } }) =>
       active &&
