@@ -10,7 +10,7 @@ import type { PaletteCommand } from './ranking/palette-command.ts'
 import { rankPaletteCommands } from './ranking/rank-commands.ts'
 import { rankPaletteTasks, type PaletteTaskItem } from './ranking/rank-tasks.ts'
 import { rankPaletteTodos, type TodoEntry } from './ranking/rank-todos.ts'
-import { paletteDefaultSections, recentTasksSection } from './ranking/sections.ts'
+import { paletteDefaultSections, paletteQuerySections, recentTasksSection } from './ranking/sections.ts'
 
 const hotkey = (id: string, label: string): PaletteCommand => ({
   kind: 'hotkey',
@@ -115,6 +115,14 @@ test('letter by letter, a text finds the same tasks and to-dos as at once', () =
   expect(queries.map((query) => [rankPaletteTasks(query, items), rankPaletteTodos(query, entries)])).toEqual(
     queries.map((query) => [rankPaletteTasks(query, [...items]), rankPaletteTodos(query, [...entries])]),
   )
+})
+
+test('a session link among other words opens its session with its own task alone', () => {
+  const query = 'see orvane://session/s-1'
+  const live = [item(query), item(`${query} too`, { sessionIds: ['s-1'] })]
+  const context = { live, archived: [], uses: new Map(), linkedSessionId: 's-1', todos: [] }
+  const rows = paletteQuerySections(query, context).flatMap((section) => section.rows)
+  expect(rows.map((row) => row.kind === 'task' && row.sessionId)).toEqual([undefined, 's-1'])
 })
 
 test('before anything is typed, what waits takes the place of recent tasks', () => {

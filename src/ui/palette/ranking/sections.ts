@@ -121,7 +121,7 @@ export function paletteQuerySections(
       ...plainRow(item),
       kind: 'task' as const,
       indices,
-      ...(linkedSessionId !== undefined && { sessionId: linkedSessionId }),
+      ...(linkedSessionId !== undefined && item.sessionIds.includes(linkedSessionId) && { sessionId: linkedSessionId }),
     }))
     sections.push({ id: 'tasks', rows, more: matches.length - rows.length })
   }
