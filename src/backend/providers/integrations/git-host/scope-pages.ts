@@ -15,7 +15,8 @@ export interface ScopeReader<Item> {
 
 /**
  * One page of a list that the host can only serve in parts: by repository, by project, by filter. It holds the next page
- * of every part that has one. A part that fails is named in the metadata; when all do, the first failure is thrown.
+ * of every part that has one. A part that fails is named in the metadata, and asked for the same page again as long as the
+ * others go on; when all fail, the first failure is thrown.
  */
 export async function readScopesPage<Item>(
   readers: readonly ScopeReader<Item>[],
@@ -24,13 +25,14 @@ export async function readScopesPage<Item>(
   const position = parseScopesCursor(cursor)
   const open = position ? readers.filter(({ key }) => position.cursors.has(key)) : readers
   const outcomes = await mapSettledWithConcurrency(open, providerConcurrency, ({ key, readPage }) =>
-    readPage(position?.cursors.get(key)),
+    readPage(position?.cursors.get(key) || undefined),
   )
   const [first] = outcomes
   if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
 
   const values: Item[] = []
   const cursors: { key: string; cursor: string }[] = []
+  const failed: typeof cursors = []
   let metadata: ProviderReadMetadata | undefined
   for (const [index, { key, scope }] of open.entries()) {
     const outcome = outcomes[index] as (typeof outcomes)[number]
@@ -44,6 +46,7 @@ export async function readScopesPage<Item>(
     const isWronglyWhole = isCut && (found?.completeness ?? 'complete') === 'complete'
     metadata = mergeCompleteness(metadata, isWronglyWhole ? { ...found, completeness: 'partial' } : found, 'disjoint')
     if (advances) cursors.push({ key, cursor: next })
+    if (outcome.status === 'rejected') failed.push({ key, cursor: position?.cursors.get(key) ?? '' })
   }
 
   const page = position?.page ?? 1
@@ -52,7 +55,7 @@ export async function readScopesPage<Item>(
   return {
     values,
     paging: {
-      cursor: more ? JSON.stringify({ cursors, page: page + 1 }) : noCursor,
+      cursor: more ? JSON.stringify({ cursors: [...cursors, ...failed], page: page + 1 }) : noCursor,
       more,
       page,
       ...(truncated && { truncated }),
