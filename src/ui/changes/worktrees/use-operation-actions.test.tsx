@@ -41,3 +41,29 @@ test('a question to abort goes with its operation, and does not come back with t
   await new Promise(requestAnimationFrame)
   expect(question.query()).toBeNull()
 })
+
+test('a rebase that is over is not said to wait, though changes that were put aside conflict', async () => {
+  let operation: StatusAnswer['operation'] = 'rebase'
+  function Menu() {
+    const { onContinue } = useOperationActions()
+    return (
+      <button type="button" onClick={() => onContinue('/shop')}>
+        Continue
+      </button>
+    )
+  }
+  await openTestWindow({
+    pages: { dashboard: Menu },
+    client: {
+      git: {
+        status: async () => statusOf(operation ? { operation } : {}),
+        continueOperation: async () => {
+          operation = undefined
+          return { conflicted: true, files: [{ path: 'price', kind: 'both-modified' }] }
+        },
+      },
+    },
+  })
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect.element(page.getByText('The rebase is done')).toBeVisible()
+})

@@ -1,6 +1,8 @@
 import { useMutation } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
+import type { PausedOperationType } from '#common/git/status.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -14,6 +16,14 @@ export interface OperationActions {
   dialog: ReactNode
 }
 
+/** Git puts uncommitted changes aside while it works. They may conflict when it is over. */
+export function warnOfOwnConflicts(t: Translator, operation: PausedOperationType): void {
+  toast.warning({
+    title: t('worktreePill.operationOverConflicts', { operation: t(operationNameKeys[operation]) }),
+    message: t('worktreePill.operationOverConflictsHint'),
+  })
+}
+
 /** Goes on with a rebase, merge, cherry-pick or revert that has stopped in a worktree, or gives it up. */
 export function useOperationActions(): OperationActions {
   const t = useTranslation()
@@ -21,12 +31,14 @@ export function useOperationActions(): OperationActions {
   const [asked, ask] = useState<{ path: string; restoreFocus: () => void } | null>(null)
   const { mutate: onContinue } = useMutation({
     mutationFn: async (path: string) => {
-      const { operation } = await git.status(path)
-      const name = t(operationNameKeys[operation ?? 'rebase'])
+      const { operation = 'rebase' } = await git.status(path)
+      const name = t(operationNameKeys[operation])
       const title = t('worktreePill.operationContinueFailed', { operation: name })
       try {
         const outcome = await git.continueOperation(path)
-        if (outcome.conflicted) toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
+        if (!outcome.conflicted) return
+        if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, operation)
+        toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
       } catch (err) {
         toast.error({ title, message: errorMessage(err), cause: err })
       }

@@ -8,6 +8,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { gitWriteOptions } from '#ui/changes/data/git-writes.ts'
 import { useSyncDetect } from '#ui/changes/data/sync-reads.ts'
 import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
+import { warnOfOwnConflicts } from '#ui/changes/worktrees/use-operation-actions.tsx'
 
 interface GitUpdateRequest {
   operation: SyncOperation
@@ -33,12 +34,13 @@ export function useGitUpdate(path: string): GitUpdate {
     async start(request) {
       try {
         const outcome = await mutateAsync(request)
-        if (outcome.conflicted) {
-          toast.warning({
-            title: t(`sync.update.git.paused.${request.operation}`, { count: outcome.files.length }),
-            message: t('sync.update.git.pausedHint'),
-          })
-        }
+        if (!outcome.conflicted) return
+        const isPaused = (await git.status(path)).operation !== undefined
+        if (!isPaused) return warnOfOwnConflicts(t, request.operation)
+        toast.warning({
+          title: t(`sync.update.git.paused.${request.operation}`, { count: outcome.files.length }),
+          message: t('sync.update.git.pausedHint'),
+        })
       } catch (err) {
         const title = t(`sync.update.git.failed.${request.operation}`, { base: request.base })
         toast.error({ title, message: errorMessage(err), cause: err })
