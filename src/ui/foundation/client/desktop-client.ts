@@ -1,3 +1,4 @@
+import { rejectOnAbort } from '#common/async/cancellation.ts'
 import { isRecord } from '#common/json/read.ts'
 import { decodeErrorText } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -27,11 +28,13 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
   const lanes = createPageLanes('desktop')
 
   const requests = createRequestClient('ipc', async ({ name, entry }, args) => {
+    const signal = takeCallersSignal()
     const call = () =>
-      link.invoke(name, ...args).catch((err: unknown) => {
+      rejectOnAbort(link.invoke(name, ...args), signal).catch((err: unknown) => {
+        signal?.throwIfAborted()
         throw decodeErrorText(errorMessage(err))
       })
-    return lanes.run(entry.lane, call, takeCallersSignal())
+    return lanes.run(entry.lane, call, signal)
   })
 
   const terminals = createTerminalTraffic({
