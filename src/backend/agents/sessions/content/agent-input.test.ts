@@ -158,6 +158,11 @@ test.each([
     [['warn', 'acp-sanitize-tool-title', 'undefined']],
   ],
   [
+    { sessionUpdate: 'tool_call', title: 'EnterPlanMode', name: 'EnterPlanMode', kind: 'switch_mode' },
+    { kind: 'other' },
+    [],
+  ],
+  [
     {
       sessionUpdate: 'plan',
       entries: [
