@@ -4,12 +4,12 @@ import type { Slot, SlotPosition } from './slot-pages.ts'
 
 /** Slots whose hosts hang give an empty page, and are asked for the same place again. */
 export function createPatientSlotReads<Row>() {
-  const { forPage, reset } = createPatientReads<RowPage<Row>>()
+  const reads = createPatientReads<RowPage<Row>>()
 
   return {
-    reset,
+    reset: reads.reset,
     forPage(isCurrent: () => boolean) {
-      const patiently = forPage(isCurrent)
+      const patiently = reads.forPage(isCurrent)
       return async ({ slot }: Slot, { page, cursor }: SlotPosition, load: () => Promise<RowPage<Row>>) =>
         (await patiently(JSON.stringify([slot, page, cursor]), load)) ?? {
           ...emptyRowPage<Row>(page),

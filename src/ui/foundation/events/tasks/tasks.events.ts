@@ -16,7 +16,7 @@ function readsFrom(taskId: string, tasks: readonly TaskSummary[] = []) {
   return ({ queryKey }: Query): boolean => {
     const worktree = queryKeyMatchers.worktreeCorrelationsRoot.parse(queryKey)
     if (worktree) return worktree.askedBy === taskId || worktreeIds.has(worktree.worktreeId)
-    return queryKey[1] === taskId || !readsOfOneTask.some(({ match }) => match(queryKey))
+    return queryKey[1] === taskId || !readsOfOneTask.some((read) => read.match(queryKey))
   }
 }
 

@@ -62,10 +62,13 @@ export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSe
       try {
         const isThere = await stopping.hasRunningOrbiter(id)
         if (!isWanted()) return
-        if (isThere) return void (await joinReconnect(room, id, () => reattachChatToOrbiter(room, id)))
-        live.acp.delete(id)
-        records.broadcastSession(id)
-        events.emit('session-history-changed', { sessionId: id })
+        if (isThere) {
+          await joinReconnect(room, id, () => reattachChatToOrbiter(room, id))
+        } else {
+          live.acp.delete(id)
+          records.broadcastSession(id)
+          events.emit('session-history-changed', { sessionId: id })
+        }
         return
       } catch (err) {
         if (tries === 0) logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
