@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SyncProgressEvent, SyncRunAnswer, SyncStatus } from '#common/git/branch-sync.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import type { BranchComparison } from '../data/sync-reads.ts'
 import { buildResolutionTimeline } from './conflicts/resolution-timeline.ts'
@@ -13,6 +14,7 @@ import { syncTips } from './status/sync-tips.ts'
 import { planUpdateActions, type ActionPlanFacts, type UpdateView } from './update/action-plan.ts'
 import { leaseTargetOf } from './update/leases.ts'
 import { initialUpdateState, updateReducer, type UpdateEvent } from './update/update-state.ts'
+import { updateFailureText } from './update/update-steps.ts'
 
 const sha = (digit: string) => digit.repeat(40)
 
@@ -119,6 +121,11 @@ test('an older answer never takes the place of a result that was just prepared',
   expect(updateReducer(afterOther, adopt(status('resolved', sha('d')))).view).toBe('idle')
   const busy = { type: 'busy', busy: { action: 'apply', phase: 'applying' } } as const
   expect(viewAfter(busy, adopt(status('resolved', sha('d')))).view).toBe('idle')
+})
+
+test('nobody is sent to the tools of an agent', () => {
+  const refusal = new CodedError('CHECKOUT_REFRESH_BLOCKED', 'Commit or stash them, then retry sync_apply.')
+  expect(updateFailureText(t, refusal)).toMatch(/^Uncommitted changes are in the way/)
 })
 
 test('a branch with nothing to do takes one line', () => {

@@ -154,6 +154,8 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.stop': 'Detener',
   'sync.update.stoppedAt': 'La actualización se detuvo en «{commit}».',
   'sync.update.title': 'Actualizar {branch}',
+  'sync.update.uncommittedChanges':
+    'Hay cambios sin commit que lo impiden. Haz commit o descártalos y vuelve a intentarlo.',
   'sync.update.willConflict': 'Estos archivos tendrían conflictos con {base}.',
   'upstream.change': 'Rama remota',
   'upstream.mark.current': 'Actual',

@@ -2,6 +2,8 @@ import type { QueryClient } from '@tanstack/react-query'
 import type { SyncStatus } from '#common/git/branch-sync.ts'
 import type { PushLease } from '#common/git/network.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -35,6 +37,17 @@ function readers({ client: { git, sync }, queryClient, path, branch }: StepParts
 }
 
 export const localBranchChanged = (t: Translator) => new Error(t('sync.update.localBranchChanged'))
+
+const refusals: Readonly<Record<string, PlainMessageKey | undefined>> = {
+  CHECKOUT_REFRESH_BLOCKED: 'sync.update.uncommittedChanges',
+  BRANCH_HAS_NEW_COMMITS: 'sync.update.localBranchChanged',
+}
+
+/** The back end's own words for a refusal tell an agent which of its tools to use. */
+export function updateFailureText(t: Translator, cause: unknown): string {
+  const key = refusals[errorCodeOf(cause) ?? '']
+  return key ? t(key) : errorMessage(cause)
+}
 export const remoteChanged = (t: Translator) => new Error(t('sync.update.remoteChanged'))
 
 export const isLeaseRefusal = (err: unknown): boolean => errorCodeOf(err) === 'PUSH_LEASE_REJECTED'

@@ -35,6 +35,7 @@ import {
   retryUndoPush,
   undoPush,
   type StepParts,
+  updateFailureText,
 } from './update-steps.ts'
 import { initialUpdateState, updateReducer, type BusyStep, type UpdateState } from './update-state.ts'
 
@@ -146,7 +147,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   const reportFailure = (action: BusyStep['action'] | 'stop', cause: unknown) =>
     void toast.error({
       title: t(`sync.update.failed.${action}`),
-      message: errorMessage(cause),
+      message: updateFailureText(t, cause),
       cause,
       context: { branch },
     })
