@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import type { TimeoutHold } from '#backend/foundation/processes/time-limit.ts'
+import { withDetails } from '../command-errors.ts'
 import {
   neverHeld,
   type CopyOptions,
@@ -14,6 +15,8 @@ import type { AskpassHandle } from './askpass/askpass-handle.ts'
 import { buildSshCommandArgs } from './command-line.ts'
 import type { DialConfig } from './dial-config.ts'
 import { runSsh, startSsh, type SshOutput } from './run-ssh.ts'
+
+const keptErrorLength = 500
 
 /** Runs each command through an SSH client of its own; with a control path, the master connection carries it. */
 export class SshCommandExecutor implements RemoteExecutor {
@@ -82,7 +85,9 @@ export async function copyThroughShell(
   { onBytes, signal }: CopyOptions = {},
 ): Promise<void> {
   signal?.throwIfAborted()
-  const child = executor.spawn('sh', ['-c', `cat > ${shellQuote(remotePath)}`], { stdio: ['pipe', 'ignore', 'ignore'] })
+  const child = executor.spawn('sh', ['-c', `cat > ${shellQuote(remotePath)}`], { stdio: ['pipe', 'ignore', 'pipe'] })
+  let said = ''
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => (said = (said + text).slice(-keptErrorLength)))
   if (!child.stdin) throw new Error(`${label} spawn did not expose stdin`)
   const ended = waitForExit(child)
   const stop = () => child.kill('SIGTERM')
@@ -104,7 +109,7 @@ export async function copyThroughShell(
   signal?.throwIfAborted()
   if (exit.status === 'rejected') throw exit.reason
   if (write.status === 'rejected') throw write.reason
-  if (exit.value !== 0) throw new Error(`${label} copy exited with code ${exit.value}`)
+  if (exit.value !== 0) throw new Error(withDetails(`${label} copy exited with code ${exit.value}`, said))
 
   function endUnlessBroken(err: NodeJS.ErrnoException) {
     if (err.code === 'EPIPE' || err.code === 'ERR_STREAM_PREMATURE_CLOSE') return

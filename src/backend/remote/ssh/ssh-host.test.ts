@@ -53,6 +53,7 @@ test.skipIf(skipReason).each(['password', 'keyboard-interactive'] as const)(
     await executor.copyToRemote(source, "it's here")
     expect(readFileSync(join(host.home, "it's here"), 'utf8')).toBe(readFileSync(source, 'utf8'))
     await expect(executor.copyToRemote(source, 'no/such/folder')).rejects.toThrow('ssh copy exited with code')
+    await expect(executor.copyToRemote(source, '/dev/full')).rejects.toThrow('No space left on device')
     await expect.poll(() => host.signIns()).toEqual({ accepted: 1, failed: 0 })
 
     await master.cleanup()
