@@ -165,13 +165,16 @@ export function useComposerAgent({
     },
   }
   const chosen = agents.data?.find(({ id }) => id === agent?.adapterIdOverride)
+  /** False while an agent may still be found for the draft. */
+  const isSettled = agents.isError || (agents.isSuccess && (agent !== undefined || (decision !== 'wait' && !first)))
   return {
     picker,
     agent: chosen,
     agents: agents.data,
     error: agents.error,
-    /** False while an agent may still be found for the draft. */
-    isSettled: agents.isError || (agents.isSuccess && (agent !== undefined || (decision !== 'wait' && !first))),
+    isSettled,
+    /** The chosen agent isn't on this machine, or none at all. */
+    isAgentMissing: chosen ? !isStartable(chosen) : isSettled && agents.isSuccess && !first,
     /** There, an agent can start with nothing to do yet. */
     runsInTerminal: (strategy ?? strategyOf(agent?.adapterIdOverride ?? '')) === 'terminal',
     /** What a session is to start with now. */

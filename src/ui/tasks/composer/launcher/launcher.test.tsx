@@ -67,6 +67,28 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
+test('whoever starts a task on a machine without agents is led to them', async () => {
+  await page.viewport(1000, 700)
+  const agents = [{ id: 'pi', name: 'Pi', enabled: true, installed: false } as AgentListEntry]
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: { listTasks: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  launcherComposition().clear()
+  openLauncher()
+  await page.getByRole('textbox', { name: 'What is to be done' }).fill('Sort the goods')
+  await page.getByRole('button', { name: 'Start task' }).click()
+  await expect.element(page.getByText('No agent was found on this machine yet.')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Install', exact: true })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog', { name: 'Install another agent' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+})
+
 test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))

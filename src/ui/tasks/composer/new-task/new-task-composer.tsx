@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState, type ComponentPro
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { HideFromStage, ShowFromStage } from '#ui/components/fit/fit-stage.tsx'
@@ -115,7 +116,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   const place = staged.repos[0]?.config ?? staged.folders[0]
   const worktreePath = place && ('repoPath' in place ? place.repoPath : place.path)
   const repoId = staged.repos[0]?.config.repoId ?? ''
-  const { picker, agent, agents, error, isSettled, runsInTerminal, readSelection } = useComposerAgent({
+  const { picker, agent, agents, error, isAgentMissing, isSettled, runsInTerminal, readSelection } = useComposerAgent({
     draft: content.agent,
     onChange: (next) => change((before) => ({ ...before, agent: next })),
     worktreePath,
@@ -138,9 +139,8 @@ function LoadedComposer(props: LoadedComposerProps) {
     const selection = readSelection()
     const { adapterIdOverride } = selection
     if (!agent || adapterIdOverride === null || !isStartable(agent)) {
-      return root.current
-        ?.querySelector<HTMLElement>('[data-agent-choice] button, [data-agent-missing] button')
-        ?.focus()
+      const way = isAgentMissing ? '[data-agent-missing] button' : '[data-agent-choice] button'
+      return root.current?.querySelector<HTMLElement>(way)?.focus()
     }
     // Dictated words are sent before this component is drawn with them.
     const written = draft.read()
@@ -274,10 +274,8 @@ function LoadedComposer(props: LoadedComposerProps) {
       </PromptComposer>
       {error && <p role="alert">{error.message}</p>}
       {launch.error && <p role="alert">{launch.error.message}</p>}
-      {agent && !isStartable(agent) && (
-        <div data-agent-missing="">
-          <MissingAgent key={agent.id} agent={agent} />
-        </div>
+      {isAgentMissing && (
+        <div data-agent-missing="">{agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />}</div>
       )}
       {adding && (
         <AddResourceDialog

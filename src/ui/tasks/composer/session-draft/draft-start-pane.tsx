@@ -4,6 +4,7 @@ import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
@@ -91,7 +92,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const worktreePath = targetRepo?.path ?? place?.worktreePath
   const repoId = targetRepo?.id ?? place?.repoId ?? ''
 
-  const { picker, agent, agents, runsInTerminal, readSelection } = useComposerAgent({
+  const { picker, agent, agents, isAgentMissing, runsInTerminal, readSelection } = useComposerAgent({
     draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
     onChange: (next) => change((draft) => withDraftAgent(draft, next)),
     taskId,
@@ -145,7 +146,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
         {start.error && (
           <StartProblem error={start.error} name={agent?.name ?? ''} onRetry={() => submit(prompt.read().text)} />
         )}
-        {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
+        {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
         {isBusy ? <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p> : lead}
         <PromptComposer
           ref={composer}

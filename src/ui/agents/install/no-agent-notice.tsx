@@ -1,0 +1,32 @@
+import { Download } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AddAgentDialog } from './add-agent-dialog.tsx'
+import { InstallAgentsDialog } from './install-agents-dialog.tsx'
+
+/** This machine has no agent at all. It goes once there is one. */
+export function NoAgentNotice() {
+  const t = useTranslation()
+  const [dialog, setDialog] = useState<'install' | 'add' | null>(null)
+  const close = () => setDialog(null)
+  return (
+    <div role="status">
+      <NoticeCard
+        tone="warning"
+        icon={Download}
+        title={t('composer.settings.noAgents')}
+        actions={
+          <Button size="sm" variant="primary" onClick={() => setDialog('install')}>
+            {t('agentInstall.action')}
+          </Button>
+        }
+      />
+      {dialog === 'install' && (
+        <InstallAgentsDialog onClose={close} onInstalled={close} onAddOwn={() => setDialog('add')} />
+      )}
+      <AddAgentDialog open={dialog === 'add'} onClose={close} onAdded={close} />
+    </div>
+  )
+}
