@@ -10,7 +10,6 @@ import type {
   SyncStatus,
 } from '#common/git/branch-sync.ts'
 import type { PushLease } from '#common/git/network.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
