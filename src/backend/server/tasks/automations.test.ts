@@ -286,6 +286,7 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
   await aiTriggers.runNow(id)
   await prompts(6)
   const working = await newest()
+  expect(working.status).toBe('running')
   expect(await fire()).toMatchObject({ status: 'dismissed', failureReason: "the schedule's last run is still working" })
   await root.agent.cancel(root.agent.listTaskSessions(working.taskId!)[0]!.id)
   await expect

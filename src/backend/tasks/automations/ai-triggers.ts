@@ -41,7 +41,9 @@ export function createAiTriggers({
     return runs.map((run) => {
       const taskId = taskIds.get(run.runId)
       const skippedHere = run.onThisMachine && !run.claimedAt && run.failureCode
-      return { ...run, ...(taskId && { taskId }), ...(skippedHere && { skippedHere }) }
+      // The service hears of a run when it is claimed and when it has ended, but not when its agent begins.
+      const status = run.status === 'claimed' && taskId ? 'running' : run.status
+      return { ...run, status, ...(taskId && { taskId }), ...(skippedHere && { skippedHere }) }
     })
   }
 
