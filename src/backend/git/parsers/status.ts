@@ -74,6 +74,7 @@ function parseVersion2(entries: ArrayIterator<string>, isRaw: boolean, repoPath:
       createStatusFile(repoPath, fields[1]!, readPath(path), {
         originalPath: original && readPath(original),
         submodule: entry[5] === 'S' ? { oid: fields[layout.oid]!, previousOid: fields[layout.previousOid] } : undefined,
+        ...(fields[2] === 'S..U' && { hasOnlyUntracked: true }),
       }),
     )
   }

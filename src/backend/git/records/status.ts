@@ -30,6 +30,8 @@ export interface GitStatusFile {
   wip: boolean
   conflicted: boolean
   submodule?: GitSubmoduleIds
+  /** All that is new in the working tree of the submodule are untracked files: no diff shows them, and none can be staged. */
+  hasOnlyUntracked?: boolean
 }
 
 export interface GitStatus {
@@ -47,7 +49,7 @@ export function createStatusFile(
   repoPath: string,
   code: string,
   path: string,
-  { originalPath, submodule }: Pick<GitStatusFile, 'originalPath' | 'submodule'> = {},
+  more: Pick<GitStatusFile, 'originalPath' | 'submodule' | 'hasOnlyUntracked'> = {},
 ): GitStatusFile {
   const conflictStatus = isConflictStatus(code) ? code : undefined
   const letter = (at: number) =>
@@ -57,7 +59,7 @@ export function createStatusFile(
   return {
     repoPath,
     path,
-    originalPath,
+    ...more,
     status: conflictStatus ?? indexStatus ?? workingTreeStatus ?? 'M',
     indexStatus,
     workingTreeStatus,
@@ -65,7 +67,6 @@ export function createStatusFile(
     staged: indexStatus !== undefined,
     wip: workingTreeStatus !== undefined,
     conflicted: conflictStatus !== undefined,
-    submodule,
   }
 }
 

@@ -38,8 +38,9 @@ export function toStatusRecord(
   operation: PausedOperationType | undefined,
 ): WorkingTreeStatus {
   const entriesOf = (side: 'indexStatus' | 'workingTreeStatus') =>
-    files.flatMap(({ path, originalPath, [side]: letter }): StatusFileEntry[] => {
+    files.flatMap(({ path, originalPath, hasOnlyUntracked, [side]: letter }): StatusFileEntry[] => {
       if (!letter || letter === '?' || letter === '!') return []
+      if (hasOnlyUntracked && side === 'workingTreeStatus') return []
       return [
         {
           path,

@@ -382,6 +382,17 @@ test('a submodule keeps its changes, and says so when they alone are to be disca
   await expect(git.discard(path, ['library'])).rejects.toThrow('a repository of its own: library')
 })
 
+test('what a submodule has of untracked files is no change that could be committed', async () => {
+  const { git, repository, path } = await openGitPage()
+  await repository.git('clone', '--quiet', path, 'library')
+  await repository.commit({})
+  writeFiles(path, { 'library/build.log': '' })
+  expect(await repository.git('status', '--porcelain')).toBe(' M library')
+  expect([(await git.status(path)).unstaged, (await git.diffWorkingSummary(path)).files]).toEqual([[], []])
+  writeFiles(path, { 'library/README.md': 'work' })
+  expect((await git.status(path)).unstaged).toEqual([{ path: 'library', status: 'modified' }])
+})
+
 test('an untrusted, a vanished, an empty and an unreadable repository each get their own answer', async () => {
   const { git, root, path, repoId, folder } = await openGitPage()
   using untrusted = await createRepository()
