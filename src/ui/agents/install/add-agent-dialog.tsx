@@ -17,7 +17,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './add-agent-dialog.module.css'
 import { CustomAgentFields } from './custom-agent-fields.tsx'
@@ -33,22 +33,22 @@ interface AddAgentDialogProps {
 export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) {
   const t = useTranslation()
   const id = useId()
-  const { loaded, value: stored } = useAppSetting(customAgentsKey)
   const [form, setForm] = useState(emptyCustomAgentForm)
   const [badEnvLines, setBadEnvLines] = useState<readonly string[]>([])
-  const save = useSetSetting()
+  const save = useChangeSharedSetting()
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    // Saved before the others are known, the new agent would take their place.
-    if (!loaded || !isCustomAgentFormReady(form) || save.isPending) return
+    if (!isCustomAgentFormReady(form) || save.isPending) return
     const read = customAgentFromForm(crypto.randomUUID(), form)
     setBadEnvLines('badEnvLines' in read ? read.badEnvLines : [])
     if (!('agent' in read)) return
     const { agent } = read
-    const agents = putCustomAgent(readCustomAgents(JSON.stringify(stored ?? [])), agent)
     save.mutate(
-      { key: customAgentsKey, value: JSON.stringify(agents) },
+      {
+        key: customAgentsKey,
+        change: (stored) => putCustomAgent(readCustomAgents(JSON.stringify(stored ?? [])), agent),
+      },
       {
         onSuccess() {
           setForm(emptyCustomAgentForm)
@@ -85,7 +85,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
               type="submit"
               variant="primary"
               aria-disabled={!isCustomAgentFormReady(form)}
-              loading={save.isPending || !loaded}
+              loading={save.isPending}
             >
               {t('agentInstall.add.confirm')}
             </Button>

@@ -52,7 +52,8 @@ interface SavePresetSource {
   current: AgentPreset | undefined
   /** What the preset is to hold, read when it is saved. */
   options: () => LaunchOptions
-  persist: (presets: AgentPreset[]) => Promise<unknown>
+  /** Changes the presets that are stored by now. */
+  persist: (change: (presets: readonly AgentPreset[]) => AgentPreset[]) => Promise<unknown>
   afterOverwrite: () => void
   afterCreate: (id: string, options: LaunchOptions) => void
 }
@@ -65,6 +66,12 @@ export interface SavePresetProps {
   /** Without a name, the current preset is overwritten. */
   save: (name?: string) => Promise<void>
 }
+
+/** The list with this preset in the place of the one with its id, or at the end. */
+export const putPreset = (presets: readonly AgentPreset[], preset: AgentPreset): AgentPreset[] =>
+  presets.some(({ id }) => id === preset.id)
+    ? presets.map((each) => (each.id === preset.id ? preset : each))
+    : [...presets, preset]
 
 const folded = (name: string) => name.trim().toLocaleLowerCase()
 
@@ -79,11 +86,11 @@ export function buildSavePresetProps(source: SavePresetSource): SavePresetProps 
       const options = source.options()
       if (name === undefined) {
         if (!current) return
-        await persist(presets.map((preset) => (preset.id === current.id ? { ...preset, options } : preset)))
+        await persist((stored) => putPreset(stored, { ...current, options }))
         return afterOverwrite()
       }
       const id = crypto.randomUUID()
-      await persist([...presets, { id, name: name.trim(), adapterId, options }])
+      await persist((stored) => putPreset(stored, { id, name: name.trim(), adapterId, options }))
       afterCreate(id, options)
     },
   }

@@ -142,7 +142,7 @@ test('a preset is stored under a new name, or over the one that is applied', asy
     presets,
     current: presets[0],
     options: () => normalizePresetOptions({ modelId: 'swift' }),
-    persist: async (next) => stored.push(next),
+    persist: async (change) => stored.push(change(presets)),
     afterOverwrite() {},
     afterCreate() {},
   })

@@ -1,6 +1,6 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { agentPresetsKey, parseAgentPresets, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import type { AgentSettings } from './composer-agent-settings.tsx'
@@ -15,8 +15,7 @@ export function useLaunchPresets(
   const t = useTranslation()
   const { loaded, value: stored } = useAppSetting(agentPresetsKey)
   const presets = parseAgentPresets(stored)
-  const { mutateAsync: store } = useSetSetting()
-  // Saved before the others are known, a new preset would take their place.
+  const { mutateAsync: store } = useChangeSharedSetting()
   if (!agent || !loaded) return {}
 
   const { accountId, adapterIdOverride, configOverrides, launchConfigOverrides, mcpServers, modeId, modelId } = value
@@ -44,7 +43,7 @@ export function useLaunchPresets(
       presets,
       current,
       options: () => options,
-      persist: (next) => store({ key: agentPresetsKey, value: JSON.stringify(next) }),
+      persist: (change) => store({ key: agentPresetsKey, change: (before) => change(parseAgentPresets(before)) }),
       afterOverwrite: () => apply(value.presetId, options),
       afterCreate: apply,
     }),

@@ -214,6 +214,32 @@ function useSettingChange<Argument>(toChange: (argument: Argument) => SettingCha
 export const useSetSetting = () =>
   useSettingChange(({ key, value }: StoredSetting): SettingChange => ({ key, json: value }))
 
+/** Each change begins with what the one before has stored. */
+const sharedChanges = createKeyedQueue()
+
+interface SharedChange {
+  key: string
+  /** From what is stored to what is to be. When it answers what it was given, nothing is stored. */
+  change: (stored: unknown) => unknown
+}
+
+/**
+ * Changes a part of a setting that all devices share, such as one entry of a list. The page's own copy won't do for that:
+ * another device may have changed it since.
+ */
+export function useChangeSharedSetting() {
+  const { app } = useBackendClient()
+  const { mutateAsync: store } = useSetSetting()
+  return useMutation({
+    mutationFn: ({ key, change }: SharedChange) =>
+      sharedChanges.run(key, async () => {
+        const before = parseSettingText(key, findSettingText(await readSettings(app), key))
+        const after = change(before)
+        if (after !== before) await store({ key, value: JSON.stringify(after) })
+      }),
+  })
+}
+
 /** Brings a setting's default back: `mutate(key)`. */
 export const useClearSetting = () => useSettingChange((key: string): SettingChange => ({ key }))
 

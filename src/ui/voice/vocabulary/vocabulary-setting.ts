@@ -1,18 +1,20 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
-import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { findSettingText, readSettings, useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import {
+  findSettingText,
+  readSettings,
+  useAppSetting,
+  useChangeSharedSetting,
+  useSetSetting,
+} from '#ui/foundation/settings/app-settings.ts'
 import { forgetPendingTerm } from './voice-learning.ts'
 import { listLearnedTerms, readStoredTerm, removeTerm, type Vocabulary } from './vocabulary.ts'
 
 /** The same wherever the person speaks, so it is kept by the back end. */
 const settingKey = 'voice.vocabulary'
-
-/** Each change begins with what the one before has stored. */
-const changes = createKeyedQueue()
 
 /** `changed`: some of what is stored is no longer valid. */
 function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boolean } {
@@ -30,6 +32,7 @@ export function useVocabulary() {
   const queryClient = useQueryClient()
   const { loaded, value } = useAppSetting(settingKey)
   const { mutateAsync } = useSetSetting()
+  const { mutateAsync: changeStored } = useChangeSharedSetting()
   const { vocabulary } = useMemo(() => readVocabulary(value), [value])
   return useMemo(() => {
     const write = (next: Vocabulary) =>
@@ -43,10 +46,13 @@ export function useVocabulary() {
       return stored.vocabulary
     }
     const change = (next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> =>
-      changes.run(settingKey, async () => {
-        const before = await read()
-        const after = next(before)
-        if (after !== before) await write(after)
+      changeStored({
+        key: settingKey,
+        change(value) {
+          const stored = readVocabulary(value)
+          const after = next(stored.vocabulary)
+          return after === stored.vocabulary && !stored.changed ? value : Object.fromEntries(after)
+        },
       })
     const added = [...vocabulary.values()]
       .filter(({ manual }) => manual)
@@ -65,5 +71,5 @@ export function useVocabulary() {
         return change((before) => removeTerm(before, key))
       },
     }
-  }, [client, queryClient, mutateAsync, loaded, vocabulary])
+  }, [client, queryClient, mutateAsync, changeStored, loaded, vocabulary])
 }

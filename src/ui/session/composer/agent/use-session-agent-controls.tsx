@@ -18,7 +18,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { agentPickKey, useCapabilitiesForSelections } from '#ui/session/data/capabilities/adapter-capabilities.ts'
 import { useContinueAsRequest } from '#ui/session/view/accounts/continue-as-request.tsx'
@@ -133,7 +133,7 @@ function usePresets(session: SessionRecord, shown: SessionRecord) {
   const t = useTranslation()
   const { adapterId, adapterName, id: sessionId, overrides, preset } = session
   const presets = parseAgentPresets(useAppSetting(agentPresetsKey).value)
-  const { mutateAsync: store } = useSetSetting()
+  const { mutateAsync: store } = useChangeSharedSetting()
   const apply = useApplySessionPreset()
   const applyPreset = ({ id, options }: Pick<AgentPreset, 'id' | 'options'>) =>
     apply.mutate({ sessionId, preset: { id, applied: toSelectionOverrides(options) ?? {} } })
@@ -162,7 +162,7 @@ function usePresets(session: SessionRecord, shown: SessionRecord) {
       presets,
       current,
       options: () => selectionFromLiveOptions(shown.configOptions ?? [], shown.currentModeId, overrides),
-      persist: (next) => store({ key: agentPresetsKey, value: JSON.stringify(next) }),
+      persist: (change) => store({ key: agentPresetsKey, change: (stored) => change(parseAgentPresets(stored)) }),
       afterOverwrite() {
         if (current)
           applyPreset({

@@ -18,7 +18,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { useFinish } from '#ui/settings/frame/use-finish.ts'
@@ -30,23 +30,20 @@ interface CustomAgentEditorProps {
   onClose: () => void
 }
 
-/** Waits for the stored agents: a save before that would leave them out. */
 export function CustomAgentEditor({ agentId, onClose }: CustomAgentEditorProps) {
   const t = useTranslation()
   const { loaded, value } = useAppSetting(customAgentsKey)
   if (!loaded) return <LoadingStatus label={t('common.loading')} />
-  const servers = readCustomAgents(JSON.stringify(value ?? []))
-  const before = servers.find(({ id }) => id === agentId)
-  return <LoadedEditor servers={servers} before={before} onClose={onClose} />
+  const before = readCustomAgents(JSON.stringify(value ?? [])).find(({ id }) => id === agentId)
+  return <LoadedEditor before={before} onClose={onClose} />
 }
 
 interface LoadedEditorProps {
-  servers: readonly CustomAgentServer[]
   before: CustomAgentServer | undefined
   onClose: () => void
 }
 
-function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
+function LoadedEditor({ before, onClose }: LoadedEditorProps) {
   const t = useTranslation()
   const id = useId()
   /** One id for all tries: a save may have succeeded though its answer was lost. */
@@ -69,15 +66,21 @@ function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
       setEnvError(t('agentInstall.add.badEnvLines', { lines: read.badEnvLines.join(', ') }))
       return false
     }
-    const restored = restoreHiddenValues(read.agent, before)
-    if (!('agent' in restored)) {
-      setEnvError(t('settings.customAgents.retypeValues', { names: restored.unknown.join(', ') }))
-      return false
-    }
-    const { agent } = restored
+    const { agent } = read
+    let unknown: readonly string[] = []
     try {
-      await store.run(putCustomAgent(servers, agent), before ? 'updated' : 'created')
-      return true
+      await store.run(
+        (servers) => {
+          const stored = servers.find((server) => server.id === agentId)
+          const restored = restoreHiddenValues(agent, stored)
+          if ('agent' in restored) return putCustomAgent(servers, restored.agent)
+          unknown = restored.unknown
+          return servers
+        },
+        before ? 'updated' : 'created',
+      )
+      if (unknown.length > 0) setEnvError(t('settings.customAgents.retypeValues', { names: unknown.join(', ') }))
+      return unknown.length === 0
     } catch (err) {
       setFailure(t('settings.customAgents.saveFailed', { name: agent.name, reason: errorMessage(err) }))
       return false
@@ -85,10 +88,7 @@ function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
   }
   async function remove() {
     try {
-      await store.run(
-        servers.filter((server) => server.id !== before?.id),
-        'deleted',
-      )
+      await store.run((servers) => servers.filter((server) => server.id !== before?.id), 'deleted')
       finish()
     } catch (err) {
       setRemoving(false)
@@ -150,16 +150,28 @@ function LoadedEditor({ servers, before, onClose }: LoadedEditorProps) {
 
 function useStoreCustomAgents() {
   const { app } = useBackendClient()
-  const { isPending, mutateAsync } = useSetSetting()
+  const { isPending, mutateAsync } = useChangeSharedSetting()
   return {
     isPending,
-    async run(servers: readonly CustomAgentServer[], operation: 'created' | 'updated' | 'deleted') {
-      await mutateAsync({ key: customAgentsKey, value: JSON.stringify(servers) })
+    /** Nothing is stored when `change` answers the agents that it was given. */
+    async run(
+      change: (servers: readonly CustomAgentServer[]) => readonly CustomAgentServer[],
+      operation: 'created' | 'updated' | 'deleted',
+    ) {
+      let count: number | undefined
+      await mutateAsync({
+        key: customAgentsKey,
+        change(stored) {
+          const before = readCustomAgents(JSON.stringify(stored ?? []))
+          const after = change(before)
+          if (after === before) return stored
+          count = after.length
+          return after
+        },
+      })
+      if (count === undefined) return
       // Neither commands nor arguments nor variables leave the machine.
-      logFailure(
-        'reporting a change of agents',
-        app.track('customAgentServerChanged', { operation, count: servers.length }),
-      )
+      logFailure('reporting a change of agents', app.track('customAgentServerChanged', { operation, count }))
     },
   }
 }

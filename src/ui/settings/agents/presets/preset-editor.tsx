@@ -9,6 +9,7 @@ import {
 } from '#common/agents/selection/launch-options.ts'
 import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { putPreset } from '#ui/agents/settings/presets.ts'
 import { automationName, useAiTriggers } from '#ui/automations/data/triggers.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -17,7 +18,7 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
@@ -31,17 +32,14 @@ interface PresetEditorProps {
   onClose: () => void
 }
 
-/** Waits for the stored presets: a save before that would leave them out. */
 export function PresetEditor({ presetId, onClose }: PresetEditorProps) {
   const t = useTranslation()
   const { loaded, value } = useAppSetting(agentPresetsKey)
   if (!loaded) return <LoadingStatus label={t('common.loading')} />
-  const presets = parseAgentPresets(value)
-  return <LoadedEditor presets={presets} before={presets.find(({ id }) => id === presetId)} onClose={onClose} />
+  return <LoadedEditor before={parseAgentPresets(value).find(({ id }) => id === presetId)} onClose={onClose} />
 }
 
 interface LoadedEditorProps {
-  presets: readonly AgentPreset[]
   before: AgentPreset | undefined
   onClose: () => void
 }
@@ -49,7 +47,7 @@ interface LoadedEditorProps {
 const toOverrides = (preset: AgentPreset | undefined): SessionLaunchOverrides =>
   preset ? { ...noLaunchOverrides, ...preset.options, adapterIdOverride: preset.adapterId } : noLaunchOverrides
 
-function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
+function LoadedEditor({ before, onClose }: LoadedEditorProps) {
   const t = useTranslation()
   const id = useId()
   /** One id for all tries: a save may have succeeded though its answer was lost. */
@@ -61,9 +59,10 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
   const [failure, setFailure] = useState<string>()
   const [dialog, setDialog] = useState<'use' | 'remove' | null>(null)
   const [isFinished, finish] = useFinish(onClose)
-  const { isPending, mutateAsync } = useSetSetting()
+  const { isPending, mutateAsync } = useChangeSharedSetting()
   const users = usePresetUsers(before?.id)
-  const store = (next: readonly AgentPreset[]) => mutateAsync({ key: agentPresetsKey, value: JSON.stringify(next) })
+  const store = (next: (presets: readonly AgentPreset[]) => AgentPreset[]) =>
+    mutateAsync({ key: agentPresetsKey, change: (stored) => next(parseAgentPresets(stored)) })
 
   const adapterId = agent.adapterIdOverride
   const change = (next: SessionLaunchOverrides) => {
@@ -88,8 +87,7 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
       options: normalizePresetOptions(agent),
     }
     try {
-      const isStored = presets.some((each) => each.id === presetId)
-      await store(isStored ? presets.map((each) => (each.id === presetId ? preset : each)) : [...presets, preset])
+      await store((presets) => putPreset(presets, preset))
       return true
     } catch (err) {
       setFailure((err instanceof Error && err.message) || t('settings.agentPresets.saveFailed'))
@@ -105,7 +103,7 @@ function LoadedEditor({ presets, before, onClose }: LoadedEditorProps) {
     )
   async function remove() {
     try {
-      await store(presets.filter((preset) => preset.id !== before?.id))
+      await store((presets) => presets.filter((preset) => preset.id !== before?.id))
       finish()
     } catch (err) {
       setDialog(null)
