@@ -34,6 +34,12 @@ describe('a change', () => {
     },
     { name: 'of a new file adds every line', before: null, after: 'a\n\nb', lines: ['+a', '+', '+b'] },
     { name: 'that empties a file removes every line', before: 'a\nb\n', after: '', lines: ['-a', '-b'] },
+    {
+      name: 'that adds lines after a passage keeps its last line',
+      before: 'a\nb',
+      after: 'a\nb\nc',
+      lines: [' a', ' b', '+c'],
+    },
     { name: 'of line ends alone is none', before: 'a\r\nb\r\n', after: 'a\nb\n', lines: [] },
     {
       name: 'leaves out what stays the same',

@@ -70,9 +70,13 @@ function compare({ path, oldText, newText }: DiffContent): FileChange {
 
 const withPlainLineEnds = (text: string) => text.replaceAll('\r\n', '\n')
 
+/** Agents send the passage that they replace, whose last line mostly goes without its end. */
+const withLastLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
+
 function findHunks(before: string, after: string): DiffHunk[] {
   if (before === '' || after === '') return wholeTexts(before, after)
-  const patch = structuredPatch('', '', before, after, '', '', { context: contextLines, timeout: maxDiffTime })
+  const options = { context: contextLines, timeout: maxDiffTime }
+  const patch = structuredPatch('', '', withLastLineEnd(before), withLastLineEnd(after), '', '', options)
   if (!patch) return wholeTexts(before, after)
   let end = 0
   return patch.hunks.map(({ oldStart, newStart, oldLines, lines }) => {
