@@ -41,6 +41,8 @@ export function parseAdminPath(path: string): { id: string; file: string | undef
 export function classifyGitDirChange(path: string): Changes | undefined {
   if (/\/git-rebase-todo(?:\.backup)?$/.test(path)) return undefined
   if (path === 'worktrees') return ['worktrees']
+  // The status of a worktree names the commits of its submodules, and nothing in the working tree tells of a new one.
+  if (path.startsWith('modules/')) return /\/(?:HEAD|index|refs\/heads\/.+)$/.test(path) ? ['index'] : undefined
   const admin = parseAdminPath(path)
   if (admin?.file === 'HEAD') return ['worktrees', 'worktreeHead']
   if (admin) return admin.file === undefined || /^(?:locked|gitdir)$/.test(admin.file) ? ['worktrees'] : undefined

@@ -37,8 +37,10 @@ export interface WatchGroupOptions {
   ignoredWorktreeFolders: readonly string[]
 }
 
-const neverWatched = ['objects', 'logs', 'lfs', 'modules', 'hooks', 'rr-cache', 'fsmonitor--daemon']
-const excludes = [...neverWatched, ...neverWatched.map((name) => `worktrees/*/${name}`)]
+const neverWatched = ['objects', 'logs', 'lfs', 'hooks', 'rr-cache', 'fsmonitor--daemon']
+const excludes = ['', 'modules/**/', 'worktrees/*/', 'worktrees/*/modules/**/'].flatMap((folder) =>
+  neverWatched.map((name) => folder + name),
+)
 const sharedPath = /^(?:config|qm\/config|info\/exclude|packed-refs|shallow|FETCH_HEAD)$|^(?:refs|reftable)(?:\/|$)/
 const undetailedConfigChange: ConfigDifference = { kinds: ['config', 'remotes'] }
 const worktreeListChanges: Changes = ['worktrees', 'worktreeHead']

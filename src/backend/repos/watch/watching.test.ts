@@ -92,6 +92,24 @@ test('a linked worktree hears of its own state and its own refs, also after the 
   await until(seen.changes, 'worktreeHead')
 })
 
+test('a commit in a submodule is reported to the worktree that holds it', async () => {
+  using library = await createRepository()
+  using repo = await createRepository()
+  const submodule = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+  await repo.git(...submodule, 'add', library.path, 'deps/library')
+  await repo.commit({})
+  const linked = await repo.addWorktree('linked')
+  await repo.git('-C', linked, ...submodule, 'update', '--init')
+  using t = createTestLibrary()
+  const [main, other] = [await follow(t, repo.path), await follow(t, linked)]
+  const author = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com']
+  await repo.git('-C', `${linked}/deps/library`, ...author, 'commit', '--quiet', '--allow-empty', '-m', 'Change')
+  await until(other.changes, 'index')
+  expect([...main.changes]).toEqual([])
+  await repo.git('-C', `${repo.path}/deps/library`, ...author, 'commit', '--quiet', '--allow-empty', '-m', 'Change')
+  await until(main.changes, 'index')
+})
+
 test('scratch worktrees, ignored files and a rewrite of the same configuration are not reported', async () => {
   using repo = await createRepository({ '.gitignore': 'build/\n*.log\n' })
   using t = createTestLibrary()
