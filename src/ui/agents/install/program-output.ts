@@ -1,5 +1,3 @@
-import { useEffect } from 'react'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
 const maxLength = 64 * 1024
@@ -9,20 +7,12 @@ const outputs = createPageValue<Readonly<Record<string, string>>>({})
 
 const write = (adapterId: string, text: string) => outputs.set({ ...outputs.read(), [adapterId]: text })
 
-export function useFollowProgramOutput(): void {
-  const { events } = useBackendClient()
-  useEffect(() => {
-    const subscriptions = [
-      events.onAgentInstallStarted(({ adapterId }) => write(adapterId, '')),
-      events.onAgentInstallOutput(({ adapterId, chunk }) =>
-        write(adapterId, ((outputs.read()[adapterId] ?? '') + chunk).slice(-maxLength)),
-      ),
-    ]
-    return () => subscriptions.forEach((unsubscribe) => unsubscribe())
-  }, [events])
-}
+export const clearProgramOutput = (adapterId: string): void => write(adapterId, '')
+
+export const addProgramOutput = (adapterId: string, chunk: string): void =>
+  write(adapterId, ((outputs.read()[adapterId] ?? '') + chunk).slice(-maxLength))
 
 export const useProgramOutput = (adapterId: string): { text: string; dismiss: () => void } => ({
   text: usePageValue(outputs)[adapterId] ?? '',
-  dismiss: () => write(adapterId, ''),
+  dismiss: () => clearProgramOutput(adapterId),
 })

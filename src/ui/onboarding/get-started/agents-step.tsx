@@ -4,7 +4,6 @@ import { useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { AddAgentDialog } from '#ui/agents/install/add-agent-dialog.tsx'
 import { AgentToInstall } from '#ui/agents/install/agent-to-install.tsx'
-import { useFollowProgramOutput } from '#ui/agents/install/program-output.ts'
 import { AdapterAuthModal } from '#ui/agents/sign-in/adapter-auth-modal.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -32,7 +31,6 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
   const pulse = usePulseMascot()
   const canConnect = getRemoteBridge()?.openTargetHere !== undefined
   const returning = useGuidedOnboarding()?.isReturningUser === true
-  useFollowProgramOutput()
   const isEmpty = !scanning && found.length === 0
   const missing = agents.filter((agent) => !isStartable(agent))
   return (

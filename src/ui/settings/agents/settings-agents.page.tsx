@@ -12,7 +12,6 @@ import { AgentPanel } from './agent-panel.tsx'
 import { AgentsOverview, overviewButtons } from './agents-overview.tsx'
 import { CustomAgentEditor } from './custom/custom-agent-editor.tsx'
 import { PresetEditor } from './presets/preset-editor.tsx'
-import { useFollowProgramOutput } from '#ui/agents/install/program-output.ts'
 import type { AgentsSettingsSearch } from './settings-agents.search.ts'
 
 /** The lists of agents and what holds for all of them, or in their place the agent or preset that is looked at. */
@@ -22,7 +21,6 @@ export default function AgentsSettingsPage() {
   const { data: agents } = useQuery(agentsQuery(useBackendClient()))
   const agent = agents?.find(({ id }) => id === agentId)
 
-  useFollowProgramOutput()
   const fallbackOf = useCallback((row: string) => document.getElementById(overviewButtons[row.split(':')[0]!]!), [])
   const opened = agentId ? `agent:${agentId}` : custom ? `custom:${custom}` : preset && `preset:${preset}`
   useRowFocus(opened, fallbackOf)

@@ -2,6 +2,7 @@ import { useParams } from '@tanstack/react-router'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import programOutput from '#ui/agents/install/program-output.events.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
@@ -85,7 +86,11 @@ test('whoever starts a task on a machine without agents is led to them', async (
   await expect.element(page.getByText('No agent was found on this machine yet.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Install', exact: true })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('dialog', { name: 'Install another agent' })).toBeVisible()
+  const installers = page.getByRole('dialog', { name: 'Install another agent' })
+  await expect.element(installers).toBeVisible()
+  const events = programOutput()
+  events['agent-install-output']({ adapterId: 'pi', chunk: 'npm error code E401' })
+  await expect.element(installers.getByText('npm error code E401')).toBeVisible()
   await userEvent.keyboard('{Escape}')
 })
 
