@@ -43,6 +43,8 @@ export interface SshHost extends AsyncDisposable {
   listClients(): HostProcess[]
   /** Breaks every connection, and answers none until `restart`. What runs detached goes on. */
   drop(): Promise<void>
+  /** Nothing gets through the present connections any more, and neither side is told. New ones are answered. */
+  fallSilent(): Promise<void>
   restart(): Promise<void>
 }
 
@@ -141,7 +143,7 @@ export async function startSshHost({
    * Each connection has processes of its own, which leave the server's group, and may be starting the next. So all are
    * halted before any is killed.
    */
-  async function drop() {
+  async function halt() {
     const family = new Set([server.pid])
     for (let known = 0; known < family.size;) {
       known = family.size
@@ -150,6 +152,11 @@ export async function startSshHost({
       // A set also hands out what is added meanwhile.
       for (const parent of family) for (const { pid, ppid } of connections) if (ppid === parent) family.add(pid)
     }
+    return family
+  }
+
+  async function drop() {
+    const family = await halt()
     earlierOutput += server.output
     for (const pid of family) signal(pid, 'SIGKILL')
     await server.kill()
@@ -206,6 +213,10 @@ export async function startSshHost({
         /^\S*(?:ssh|scp)\b/.test(command),
       ),
     drop,
+    async fallSilent() {
+      await halt()
+      signal(server.pid, 'SIGCONT')
+    },
     async restart() {
       server = await startServer()
     },

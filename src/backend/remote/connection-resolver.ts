@@ -56,6 +56,8 @@ export interface ConnectOptions {
   replaceRunning?: boolean
   /** Leaves a server down that somebody stopped on purpose. */
   respectDeliberateStop?: boolean
+  /** The server has stopped answering, so whatever is open to the host may lead nowhere. */
+  isHostSilent?: boolean
 }
 
 export interface UpdateLockClaim {

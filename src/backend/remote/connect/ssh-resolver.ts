@@ -94,6 +94,7 @@ export class SshResolver implements ConnectionResolver {
     try {
       onProgress({ stage: 'detecting' })
       dialConfig = await lease.dialConfig(signal)
+      if (options.isHostSilent) await lease.dropSilentMaster(signal)
       const reach = () => this.#reachServer(use(dialConfig), options)
       const { tunnel, token, controlPath } = await reach().catch((err: unknown) => {
         const isOver = signal.aborted || lease.askpass?.prompts.abortReason() !== undefined

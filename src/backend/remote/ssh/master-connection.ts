@@ -7,7 +7,7 @@ import { abortError, sleep } from '#backend/foundation/processes/sleep.ts'
 import { startTimeLimit } from '#backend/foundation/processes/time-limit.ts'
 import { redactCutPassword, redactPassword, withDetails } from '../command-errors.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
-import { buildControlArgs, buildMasterArgs } from './command-line.ts'
+import { buildControlArgs, buildMasterArgs, buildSshCommandArgs } from './command-line.ts'
 import { sshDestination, type DialConfig } from './dial-config.ts'
 import { runSsh, startFailure, startSsh } from './run-ssh.ts'
 
@@ -29,6 +29,8 @@ const standardReadyMs = 30_000
 const connectSeconds = { direct: 15, proxied: 30 }
 const pollMs = 25
 const controlLimitMs = 3_000
+/** A host may be busy, and its login shell slow. */
+const answerLimitMs = 10_000
 /** Of the error output that is held, and of what is kept of it once it grows beyond. */
 const [errorCap, keptErrorLength] = [16_384, 8192]
 
@@ -109,6 +111,13 @@ export async function isMasterAlive(config: DialConfig, { controlPath }: MasterC
   const check = buildControlArgs(config, controlPath, 'check')
   const { exitCode } = await runSsh('ssh', check, { timeoutMs: controlLimitMs })
   return exitCode === 0
+}
+
+/** Whether anything gets through it. The client itself notices a dead line, such as after a sleep, only after a minute. */
+export async function isMasterAnswering(config: DialConfig, { controlPath }: MasterConnection): Promise<boolean> {
+  const args = buildSshCommandArgs(config, 'true', [], { controlPath })
+  const { timedOut } = await runSsh('ssh', args, { timeoutMs: answerLimitMs })
+  return !timedOut
 }
 
 const exists = (path: string) =>

@@ -80,6 +80,7 @@ export interface HostLinkFactories {
     prompting: Prompting,
   ): Promise<AskpassHandle | undefined>
   isMasterAlive(config: DialConfig, master: MasterConnection): Promise<boolean>
+  isMasterAnswering(config: DialConfig, master: MasterConnection): Promise<boolean>
   startMaster(config: DialConfig, askpass: AskpassHandle | undefined, signal: AbortSignal): Promise<MasterConnection>
   openTunnel(
     config: DialConfig,

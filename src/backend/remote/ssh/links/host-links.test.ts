@@ -94,6 +94,23 @@ test.skipIf(skipReason)(
   },
 )
 
+test.skipIf(skipReason)('a host that is silent on its old connection is reached by a new one', async () => {
+  await using host = await openHost()
+  const { prompter } = createPerson(host.password)
+  const { registry } = createRegistry()
+  const lease = await registry.acquire(host.config, { prompter, memory: createCredentialMemory() }, 'f')
+  const master = await lease.ensureMaster(undefined)
+  await lease.dropSilentMaster(undefined)
+  expect(await lease.ensureMaster(undefined)).toBe(master)
+
+  await host.fallSilent()
+  await lease.dropSilentMaster(undefined)
+  const { controlPath } = await lease.ensureMaster(undefined)
+  const executor = new SshCommandExecutor(host.config, undefined, undefined, controlPath)
+  expect(await executor.execFile('true', [])).toMatchObject({ exitCode: 0 })
+  await lease.release()
+})
+
 test.skipIf(skipReason)('a window that closes while the person is asked ends the sign-in', async () => {
   await using host = await openHost()
   const asked = Promise.withResolvers<void>()

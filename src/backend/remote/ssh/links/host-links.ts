@@ -39,6 +39,8 @@ export interface HostLinkLease {
   /** Runs `sniff` only when nobody knows yet whether the host runs Windows. */
   detectWindowsTarget(sniff: () => Promise<boolean>): Promise<boolean>
   ensureMaster(signal: AbortSignal | undefined): Promise<MasterConnection>
+  /** Ends a master connection through which the host no longer answers, so that the next use makes a new one. */
+  dropSilentMaster(signal: AbortSignal | undefined): Promise<void>
   liveMaster(): MasterConnection | undefined
   openUpdateSession(spec: UpdateSessionSpec, signal: AbortSignal | undefined): Promise<UpdateSessionHold | undefined>
   liveUpdateSession(): UpdateSession | undefined
@@ -240,6 +242,14 @@ export class SshHostLinkRegistry {
     } finally {
       await askpass?.cleanup()
     }
+  }
+
+  async dropSilentMaster(link: HostLink): Promise<void> {
+    const { master, config, abort } = link
+    if (!master) return
+    const dialConfig = await this.#factories.resolveDialAlias(config, false, abort.signal)
+    const isAnswering = await this.#factories.isMasterAnswering(dialConfig, master)
+    if (!isAnswering && link.master === master) await this.#dropMaster(link)
   }
 
   async masterBeforeSniff(
@@ -447,6 +457,7 @@ export class SshHostLinkRegistry {
       masterBeforeSniff: (signal) => this.masterBeforeSniff(link, context, signal),
       detectWindowsTarget: (sniff) => this.detectWindowsTarget(link, sniff),
       ensureMaster: (signal) => this.ensureMaster(link, context, signal),
+      dropSilentMaster: (signal) => rejectOnAbort(this.dropSilentMaster(link), signal),
       liveMaster: () => link.master,
       openUpdateSession: (spec, signal) => this.openUpdateSession(link, spec, context, signal),
       liveUpdateSession: () => (link.updateSession?.isOver ? undefined : link.updateSession),

@@ -2,7 +2,7 @@ import { connectAnswersAskpass, masterAskpass, passwordAskpass, sessionAnswersAs
 import { promptingAskpass } from '../askpass/prompting-askpass.ts'
 import { resolveDialAlias } from '../dial-alias.ts'
 import { openProbeTunnel, openSshTunnel } from '../forward/tunnel.ts'
-import { hasMasterSupport, isMasterAlive, startMasterConnection } from '../master-connection.ts'
+import { hasMasterSupport, isMasterAlive, isMasterAnswering, startMasterConnection } from '../master-connection.ts'
 import { runSsh } from '../run-ssh.ts'
 import type { WaitForRemoteHealth } from '#backend/remote/server-health.ts'
 import type { HostLinkFactories } from './host-link.ts'
@@ -37,6 +37,7 @@ export function createSshFactories({ waitForHealth, ...ports }: SshFactoryPorts)
         sessionPassphrases: passphrases,
       }),
     isMasterAlive,
+    isMasterAnswering,
     startMaster: startMasterConnection,
     openTunnel: (config, daemonPort, askpass, controlPath, signal) =>
       openSshTunnel(config, daemonPort, askpass, controlPath, 'no-command', signal, waitForHealth),
