@@ -146,3 +146,14 @@ test('with notify false the rest of a child is listed and wakes nobody', async (
   expect(await restOf(false)).toMatchObject({ payload: { state: 'idle' }, wake: 0 })
   expect(await restOf(true)).toMatchObject({ payload: { state: 'idle' }, wake: 1 })
 }, 300_000)
+
+test('an agent prompts the one that started it only so often, or the two could go on without end', async () => {
+  const { root, launch } = await openAgentsOnTasks()
+  const me = await launch('Cart')
+  const send = { to: 'parent', as: 'prompt', message: 'say Thanks' }
+  const prompt = promptOf(...Array(31).fill({ do: 'call', tool: 'session_send', args: send }))
+  const { id } = await me.record('session_start', { prompt })
+  await until(() => root.agent.findSessionRecord(rawOf(id))?.state === 'unread')
+  const sends = (await me.list('session_read', { sessionId: id })).rows.slice(-31).map(({ text }) => String(text))
+  expect(sends.findIndex((text) => text.includes('prompted it too often'))).toBe(30)
+}, 300_000)

@@ -17,7 +17,10 @@ export interface SessionToolPorts {
   approvals: Pick<ApprovalQueue, 'listPending' | 'request'>
   creation: TaskCreationPort
   family: Pick<FamilyPort, 'resolve'>
-  inbox: Pick<Inbox, 'append' | 'markRead' | 'muteRest' | 'starterSent' | 'unreadCount' | 'waitForItems'>
+  inbox: Pick<
+    Inbox,
+    'append' | 'chargePrompt' | 'markRead' | 'muteRest' | 'starterSent' | 'unreadCount' | 'waitForItems'
+  >
   places: Pick<PlacesPort, 'resolveLocation'>
   search: Pick<TranscriptSearch, 'matchSessions' | 'opened' | 'sessionHits'>
   transcripts: TranscriptReader

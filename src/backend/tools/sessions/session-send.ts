@@ -121,9 +121,14 @@ export function createSessionSend(ports: SessionToolPorts): ToolFamily {
     }
     if (as === 'prompt') {
       const send = { to, message, interrupt }
-      return isFree
-        ? { soon: async () => ({ sent: await delivery.sendPrompt(callerSessionId, send) }) }
-        : { now: ask(send) }
+      if (!isFree) return { now: ask(send) }
+      // Of two agents that prompt each other without end, one is not the other's starter.
+      if (!isChild && !inbox.chargePrompt(callerSessionId, to)) {
+        throw new ToolError(
+          `Nothing was sent to ${typedId('session', to)}. You have prompted it too often in the last hour. Leave out as, and it reads your message later.`,
+        )
+      }
+      return { soon: async () => ({ sent: await delivery.sendPrompt(callerSessionId, send) }) }
     }
     const send = {
       to,

@@ -48,6 +48,8 @@ export interface Inbox extends Omit<SessionInbox, 'bindAgent'> {
   starterSent(starterId: string, childId: string): void
   /** The child's next rest doesn't wake its starter. Its reports and its failure do. */
   muteRest(starterId: string, childId: string): void
+  /** Counts a prompt as a wake. False when the sender has woken the session too often. */
+  chargePrompt(senderId: string, recipientId: string): boolean
   /** The user has typed a prompt into an agent's terminal. Those of chats are seen by themselves. */
   notePersonTurn(sessionId: string): void
   resumeWakes(sessionId: string): void
@@ -196,6 +198,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
     starterToTell: (childId) => children.starterToTell(childId),
     starterSent: (starterId, childId) => children.starterSent(starterId, childId),
     muteRest: (starterId, childId) => children.muteRest(starterId, childId),
+    chargePrompt: (senderId, recipientId) => allowance.charge(recipientId, senderId),
     notePersonTurn(sessionId) {
       children.notePersonTurn(sessionId)
       allowance.reset(sessionId)
