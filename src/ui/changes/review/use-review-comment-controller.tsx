@@ -268,7 +268,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   function handleEscape(): boolean {
     const focused = document.activeElement
     if (!surface?.root.contains(focused)) return false
-    if (leaveCommentField(threads) || (draft && commentHomes.isDraftEmpty(storeKey))) {
+    if (leaveCommentField() || (draft && commentHomes.isDraftEmpty(storeKey))) {
       if (commentHomes.isDraftEmpty(storeKey)) commentHomes.discardDraft(storeKey)
       threads.leave()
       return true

@@ -5,8 +5,14 @@ import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 /** What is being written: a home's new comment, a reply, or a comment's new words. */
 export type TextKey = `${'draft' | 'reply' | 'edit'}:${string}`
 
+interface WrittenText {
+  text: string
+  /** What the field began with. Another window may have changed the comment since. */
+  initial: string
+}
+
 /** Outside of the views: what stands between lines of code goes away with them, and comes back with its text. */
-const texts = createPageValue<ReadonlyMap<TextKey, string>>(new Map())
+const texts = createPageValue<ReadonlyMap<TextKey, WrittenText>>(new Map())
 let release: (() => void) | undefined
 
 let awaitingFocus: TextKey | undefined
@@ -20,14 +26,15 @@ export const commentTexts = {
     field.focus()
   },
   /** Missing where nobody writes. */
-  read: (key: TextKey): string | undefined => texts.read().get(key),
+  read: (key: TextKey): string | undefined => texts.read().get(key)?.text,
+  readInitial: (key: TextKey): string | undefined => texts.read().get(key)?.initial,
   keys: (): TextKey[] => [...texts.read().keys()],
   set(key: TextKey, text: string | undefined): void {
     const next = new Map(texts.read())
     if (text === undefined) next.delete(key)
-    else next.set(key, text)
+    else next.set(key, { text, initial: next.get(key)?.initial ?? text })
     texts.set(next)
-    const isWorthKeeping = next.values().some((each) => each.trim() !== '')
+    const isWorthKeeping = next.values().some((each) => each.text.trim() !== '')
     if (isWorthKeeping) release ??= holdUnsavedWork()
     else {
       release?.()
@@ -37,7 +44,7 @@ export const commentTexts = {
 }
 
 export const useCommentText = (key: TextKey): string | undefined =>
-  useSyncExternalStore(texts.subscribe, () => texts.read().get(key))
+  useSyncExternalStore(texts.subscribe, () => texts.read().get(key)?.text)
 
 /** The comment whose words are being changed, if there is one among these. */
 export const useEditedComment = (ids: readonly string[]): string | undefined =>

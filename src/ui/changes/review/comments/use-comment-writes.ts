@@ -5,6 +5,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
+import { mergeEdits } from '#ui/foundation/drafts/merge-texts.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import type { CommentDraft } from '../comment-placement.ts'
@@ -18,8 +19,8 @@ export type SubmitMode = 'queue' | 'send'
 export interface CommentWrites {
   /** Writes the open comment of a place. A blank one sends only its lines along. */
   submit: (draft: CommentDraft, body: string, mode: SubmitMode) => Promise<void>
-  /** Answers whether it was saved. */
-  updateBody: (item: ReviewItem, body: string) => Promise<boolean>
+  /** `from` is what the person has changed into `body`. Answers whether it was saved. */
+  updateBody: (item: ReviewItem, from: string, body: string) => Promise<boolean>
   remove: (items: readonly ReviewItem[]) => Promise<void>
   resolve: (items: readonly ReviewItem[]) => Promise<void>
   reopen: (items: readonly ReviewItem[]) => Promise<void>
@@ -125,8 +126,13 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
 
     return {
       submit: create,
-      async updateBody(item, body) {
-        return run([item], async (taskId) => replace(await app.updateReviewItemBody(taskId, item.id, body)))
+      async updateBody(item, from, body) {
+        return run([item], async (taskId) => {
+          // Another window may have changed the same comment meanwhile, and its words stay too.
+          const stored = (await app.listReviewItems(taskId)).find(({ id }) => id === item.id)
+          const both = mergeEdits(from, stored?.body ?? from, body)
+          await replace(await app.updateReviewItemBody(taskId, item.id, both))
+        })
       },
       async remove(items) {
         const ids = new Set(items.map(({ id }) => id))

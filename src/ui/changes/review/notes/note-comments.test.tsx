@@ -42,7 +42,7 @@ const answered: ReviewItem = {
   updatedAt: 6,
 }
 
-const openNote = (comment: ReviewItem, agent: object = {}) => {
+const openNote = (comment: ReviewItem, agent: object = {}, app: object = {}) => {
   const pending = () => new Promise<never>(() => {})
   return openTestWindow({
     pages: { dashboard: () => <NoteView taskId="t" resource={{ ...note, kind: 'note' } as unknown as NoteResource} /> },
@@ -53,6 +53,7 @@ const openNote = (comment: ReviewItem, agent: object = {}) => {
         listTaskResources: async () => [],
         getRepos: pending,
         listTasks: pending,
+        ...app,
       } as never,
       agent: { listSessions: async () => [], listAdapters: async () => [], ...agent } as never,
     },
@@ -70,6 +71,22 @@ test('comments that are sent again after a lost answer reach the agent once', as
     })
     .toBe(2)
   expect(sendPrompt.mock.calls[1]).toEqual(sendPrompt.mock.calls[0])
+})
+
+test('a comment that two windows change at once keeps the words of both', async () => {
+  const body = 'Is it round? And red?'
+  const stored = { ...answered, body, replies: [], resolvedAt: null, resolvedBySessionId: null }
+  const updateReviewItemBody = vi.fn<BackendClient['app']['updateReviewItemBody']>(async (_taskId, _id, next) => {
+    return Object.assign(stored, { body: next })
+  })
+  await openNote({ ...stored }, {}, { updateReviewItemBody, listReviewItems: async () => [{ ...stored }] })
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Edit comment' }).click()
+  stored.body = 'Is it round? And deep red?'
+  await page.getByRole('textbox', { name: 'Edit comment' }).fill('Is it really round? And red?')
+  await page.getByRole('button', { name: 'Save comment' }).click()
+  await vi.waitFor(() => expect(updateReviewItemBody).toHaveBeenCalled())
+  expect(stored.body).toBe('Is it really round? And deep red?')
 })
 
 test("a resolved comment on a note's first line is hidden until somebody is led to it", async () => {

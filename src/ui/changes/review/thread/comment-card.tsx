@@ -279,17 +279,18 @@ function BodyEditor({ threads, item }: CommentPartProps) {
   const t = useTranslation()
   const key = `edit:${item.id}` as const
   const text = useCommentText(key) ?? item.body
+  const initial = commentTexts.readInitial(key) ?? item.body
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => commentTexts.takeFocus(key, field.current), [key])
   const isBlank = text.trim() === ''
   const close = () => commentTexts.set(key, undefined)
   async function save() {
     if (isBlank) return
-    if (text.trim() === item.body || (await writes.updateBody(item, text.trim()))) close()
+    if (text.trim() === initial || (await writes.updateBody(item, initial, text.trim()))) close()
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === 'Escape') {
-      leaveCommentField(threads)
+      leaveCommentField()
       leave()
     } else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) void save()
     else return
