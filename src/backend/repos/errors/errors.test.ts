@@ -45,7 +45,7 @@ test.each([
     'COMMIT_HOOK_FAILED',
     'Git refused the commit: 2 problems',
   ],
-  [new CommitError({ reason: 'other' }, failed('fatal: odd')), 'COMMAND_FAILED', 'Unable to commit'],
+  [new CommitError({ reason: 'other' }, failed('fatal: odd')), 'COMMAND_FAILED', 'Unable to commit \u2014 odd'],
   [
     new CommitError({ reason: 'other' }, failed("fatal: Unable to create '/r/index.lock': File exists.")),
     'INDEX_LOCKED',

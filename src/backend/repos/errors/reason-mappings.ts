@@ -44,7 +44,8 @@ export function mapOperationError(error: GitOperationError): GitCommandError | u
     const { reason } = error.details
     if (reason === 'conflicts') return coded('MERGE_CONFLICT')
     if (reason === 'nothingToCommit') return generic('Nothing to commit')
-    return reason === 'noUserNameConfigured' ? generic(identityText) : (recognizeHookRefusal(error) ?? generic())
+    if (reason === 'noUserNameConfigured') return generic(identityText)
+    return recognizeHookRefusal(error) ?? generic(withHint(error.message, hintOf(stderr)))
   }
   if (error instanceof MergeError || error instanceof RebaseError) {
     if (error.details.reason === 'conflicts') return coded('MERGE_CONFLICT')
