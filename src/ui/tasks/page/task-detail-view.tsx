@@ -171,7 +171,10 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
       <LoadingStatus label={t('task.loading')} />
     </div>
   ) : (
-    <ConversationEmptyState title={t(emptyTitle)} description={t(emptyLine)}>
+    <ConversationEmptyState
+      title={t(emptyTitle)}
+      description={t(status === 'archived' ? 'taskDetail.chat.archivedLine' : emptyLine)}
+    >
       {status !== 'archived' && <Button onClick={openNewSession}>{t('taskDetail.session.new')}</Button>}
     </ConversationEmptyState>
   )

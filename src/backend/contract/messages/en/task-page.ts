@@ -24,6 +24,7 @@ export const taskPage = {
   'taskDetail.back': 'Back to all tasks',
   'taskDetail.chat.empty': 'No session yet',
   'taskDetail.chat.emptyLine': 'Start one to have an agent work on this task.',
+  'taskDetail.chat.archivedLine': 'To start one, restore the task.',
   'taskDetail.chat.noneOpen': 'No session is open',
   'taskDetail.chat.noneOpenLine': 'Open one that this task has, or start another.',
   'taskDetail.group.tasks': 'Related tasks',

@@ -24,6 +24,7 @@ export const taskPage: TranslationOf<typeof english> = {
   'taskDetail.back': 'Volver a todas las tareas',
   'taskDetail.chat.empty': 'Aún no hay sesiones',
   'taskDetail.chat.emptyLine': 'Empieza una para que un agente trabaje en esta tarea.',
+  'taskDetail.chat.archivedLine': 'Para empezar una, restaura la tarea.',
   'taskDetail.chat.noneOpen': 'No hay ninguna sesión abierta',
   'taskDetail.chat.noneOpenLine': 'Abre una de las que tiene esta tarea o empieza otra.',
   'taskDetail.group.tasks': 'Tareas relacionadas',
