@@ -123,7 +123,7 @@ test('a summary counts tasks, and keeps a row for what is unread', () => {
   expect([summary.rows.length, summary.rows.at(-2)!.reason, summary.rows.at(-1)]).toEqual([
     40,
     'failed',
-    { taskId: 't0', reason: 'unread', title: 'Untitled task', word: 'Waits for you', detail: '' },
+    { taskId: 't0', reason: 'unread', title: 'Untitled task', word: 'New reply', detail: '' },
   ])
   const missing = buildTraySummary({ ...source, targets: [{ taskId: 'gone', reason: 'answer' }] }, t)
   expect(missing).toMatchObject({ count: 1, attention: 1, rows: [] })
@@ -138,6 +138,7 @@ test('a row says what woke its task, or what failed', () => {
     trayRowWords(reason, taskOf('t', task), sessions, t)
   expect(words('answer', { notices: notices.slice(1) })).toEqual({ word: 'Merged', detail: '#7 was merged.' })
   expect(words('answer', { notices })).toMatchObject({ word: 'Changes requested' })
+  expect(words('answer', {})).toEqual({ word: 'Waits for you', detail: '' })
   expect(words('failed', {}, gone)).toEqual({ word: 'Failed', detail: 'The agent stopped by itself.' })
 })
 

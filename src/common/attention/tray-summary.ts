@@ -102,7 +102,7 @@ export function trayRowWords(
     return { word: t('tray.row.changesRequested'), detail: sentence ?? t('dashboard.attention.changes-requested') }
   }
   if (wakeReason && sentence) return { word: t(`dashboard.wake.${wakeReason}`), detail: sentence }
-  return { word: t('tray.row.waiting'), detail: '' }
+  return { word: t(reason === 'unread' ? 'session.wait.unread' : 'tray.row.waiting'), detail: '' }
 }
 
 const wakeReasons = [
