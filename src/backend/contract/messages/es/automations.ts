@@ -179,6 +179,6 @@ export const automations: TranslationOf<typeof english> = {
   'automations.tree.showFewer': 'Mostrar menos',
   'automations.view.label': 'Las ejecuciones se muestran',
   'automations.view.metrics': 'Cifras',
-  'automations.view.time': 'Por hora',
+  'automations.view.time': 'Por fecha',
   'automations.view.tree': 'Por automatización',
 }
