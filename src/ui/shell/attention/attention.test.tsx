@@ -187,3 +187,13 @@ test('where there is a palette, the middle opens it, and the way to what waits s
   await expect.element(next).not.toHaveAttribute('aria-disabled')
   await expect.element(page.getByRole('banner')).toHaveTextContent('1 needs you 1 unread')
 })
+
+test('beside much else in the bar, what waits shows whole numbers, never half of its words', async () => {
+  await page.viewport(1280, 700)
+  waiting.set(summaryOf({ count: 5, attention: 3, urgent: 'answer' }))
+  const tabs = { side: 'start', order: 10, Component: () => <p style={{ width: 'calc(100vw - 200px)' }} /> } as const
+  await openTestWindow({ topBar: [tabs, center], flows: { 'go-to-palette': () => null } })
+  const words = page.getByText('3 need you', { exact: true })
+  await expect.element(words).not.toBeVisible()
+  await expect.element(page.getByRole('button', { name: /3 need you, 2 unread$/ })).toBeVisible()
+})

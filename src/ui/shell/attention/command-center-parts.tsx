@@ -10,8 +10,9 @@ import {
   Volume2,
   type LucideIcon,
 } from 'lucide-react'
-import { Fragment } from 'react'
+import { Fragment, useRef } from 'react'
 import type { InstanceFlags } from '#contract/desktop-channels/host-bridge.ts'
+import { FitStageScope, HideFromStage, ShowFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { comboKeycaps } from '#ui/components/primitives/hotkeys/combo-text.ts'
@@ -46,31 +47,50 @@ function StatusGlyph({ of }: { of: CommandCenterChip | CommandCenterTipRow | { k
 }
 
 /** A bare number is drawn by the style sheet: the button's name says it in words, and has to contain all that is text. */
-const ChipText = ({ chip: { words, count }, showsWords }: { chip: ChipWords; showsWords: boolean }) => (
-  <span data-count={showsWords ? undefined : count} className={styles.words}>
-    {showsWords && words}
-  </span>
-)
+const ChipText = ({ chip: { words, count }, showsWords }: { chip: ChipWords; showsWords: boolean }) => {
+  const number = <span data-count={count} className={styles.words} />
+  if (!showsWords) return number
+  return (
+    <>
+      <HideFromStage at={1}>
+        <span className={styles.words}>{words}</span>
+      </HideFromStage>
+      <ShowFromStage at={1}>{number}</ShowFromStage>
+    </>
+  )
+}
 
-export function CommandCenterChips({ status, showsWords }: { status: CommandCenterStatus; showsWords: boolean }) {
-  if (status.state === 'working') {
-    return (
-      <span data-chip="working" className={mergeClassNames(styles.chip, styles.calm)}>
-        <StatusGlyph of={{ kind: 'working' }} />
-        <ChipText chip={status} showsWords={showsWords} />
-      </span>
-    )
-  }
-  if (status.state !== 'waiting') return null
-  return status.chips.map((chip) => (
-    <Fragment key={chip.kind}>
-      {/* Else the last word of one chip and the first of the next are one word to whoever reads the text. */}{' '}
-      <span data-chip={chip.kind} className={styles.chip}>
-        <StatusGlyph of={chip} />
-        <ChipText chip={chip} showsWords={showsWords} />
-      </span>
-    </Fragment>
-  ))
+interface ChipsProps {
+  status: Extract<CommandCenterStatus, { state: 'waiting' | 'working' }>
+  showsWords: boolean
+}
+
+/** What has no room for its words shows its number alone. */
+export function CommandCenterChips({ status, showsWords }: ChipsProps) {
+  const row = useRef<HTMLSpanElement>(null)
+  const stage = useFitStage(row, 1)
+  return (
+    <span ref={row} className={styles.chips}>
+      <FitStageScope stage={stage}>
+        {status.state === 'working' ? (
+          <span data-chip="working" className={mergeClassNames(styles.chip, styles.calm)}>
+            <StatusGlyph of={{ kind: 'working' }} />
+            <ChipText chip={status} showsWords={showsWords} />
+          </span>
+        ) : (
+          status.chips.map((chip) => (
+            <Fragment key={chip.kind}>
+              {/* Else the last word of one chip and the first of the next are one word to whoever reads the text. */}{' '}
+              <span data-chip={chip.kind} className={styles.chip}>
+                <StatusGlyph of={chip} />
+                <ChipText chip={chip} showsWords={showsWords} />
+              </span>
+            </Fragment>
+          ))
+        )}
+      </FitStageScope>
+    </span>
+  )
 }
 
 const takeoverIcons = {

@@ -44,15 +44,15 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
   const paletteKeys = useAriaKeyShortcuts('go-to-task')
 
   if (takeover) return <Takeover takeover={takeover} />
-  const showsChips = status.state === 'waiting' || status.state === 'working'
-  if (!hasPalette && !showsChips) return null
+  const chips = (status.state === 'waiting' || status.state === 'working') && (
+    <CommandCenterChips status={status} showsWords={showsWords} />
+  )
+  if (!hasPalette && !chips) return null
   const nothingWaits = summary?.count === 0
   const name = t(hasPalette ? 'titleBar.commandCenter.placeholder' : 'inboxJump.next')
   const { devInstance } = getHostBridge() ?? {}
   const placeholder = devInstance ? (devInstance.branch ?? devInstance.label) : name
-  const content = showsChips ? (
-    <CommandCenterChips status={status} showsWords={showsWords} />
-  ) : (
+  const content = chips || (
     <>
       <Search aria-hidden size={14} />
       <span className={styles.placeholder}>{placeholder}</span>
