@@ -288,7 +288,7 @@ function ChatContent({ target, active, location, focusRequest, onLookAgain }: Ch
             setContinuation(undefined)
             showStartedChat(sessionId)
           }}
-          onAuthRequired={(prompt) => openAttempt?.({ prompt, accountId: null }, document.activeElement)}
+          onAuthRequired={(attempt) => openAttempt?.(attempt, document.activeElement)}
         />
       )
     case 'live':

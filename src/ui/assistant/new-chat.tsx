@@ -29,7 +29,7 @@ import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/la
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { launchChoiceOverrides, type LaunchChoice } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
 import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
-import type { SignInPrompt } from '#ui/session/resume/attempt-dialog.ts'
+import type { SignInAttempt } from '#ui/session/resume/attempt-dialog.ts'
 import styles from './assistant.module.css'
 import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
 
@@ -61,7 +61,7 @@ interface NewChatProps {
   /** Each new number asks for the focus. */
   focusRequest: number
   onStarted: (sessionId: string) => void
-  onAuthRequired: (prompt: SignInPrompt) => void
+  onAuthRequired: (attempt: SignInAttempt) => void
 }
 
 /** The first prompt of a chat with the assistant. */

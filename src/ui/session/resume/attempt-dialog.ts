@@ -1,5 +1,7 @@
 import { createContext, use } from 'react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 
 /** What is known of the sign-in that an agent wants. */
@@ -27,6 +29,24 @@ export const OpenAttemptContext = createContext<OpenAttemptDialog | undefined>(u
 
 /** Nothing in a window without a place for the dialog. */
 export const useOpenAttemptDialog = (): OpenAttemptDialog | undefined => use(OpenAttemptContext)
+
+/** For a start that was refused until the agent is signed in; `asked` is what it was to run with. */
+export function signInAttemptOfRefusal(
+  error: Error,
+  asked: { adapterId: string; accountId?: string | null | undefined },
+): SignInAttempt {
+  const data = error instanceof CodedError ? recordOf(error.data) : undefined
+  const adapterId = textOf(data?.adapterId) ?? asked.adapterId
+  return {
+    prompt: {
+      adapterId,
+      adapterName: textOf(data?.adapterName) ?? adapterId,
+      authMethods: Array.isArray(data?.authMethods) ? (data.authMethods as AuthMethodDescriptor[]) : [],
+      agentMessage: textOf(data?.agentMessage),
+    },
+    accountId: asked.accountId ?? null,
+  }
+}
 
 export const signInAttemptOf = ({
   id,

@@ -1,5 +1,4 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -7,7 +6,7 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-import type { SignInPrompt } from '#ui/session/resume/attempt-dialog.ts'
+import { signInAttemptOfRefusal, type SignInAttempt } from '#ui/session/resume/attempt-dialog.ts'
 import { isFailure, isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { orgBlockedTitles } from '#ui/session/view/failures/organisation.ts'
 import { agentErrorText } from '#ui/session/view/status/agent-error-text.ts'
@@ -16,31 +15,21 @@ import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification
 type PanelStart = Parameters<BackendClient['agent']['startPanelSession']>[0]
 
 /** Starts a chat with Ask Orvane, which belongs to no task. */
-export function useStartPanelSession(onAuthRequired: (prompt: SignInPrompt) => void) {
+export function useStartPanelSession(onAuthRequired: (attempt: SignInAttempt) => void) {
   const client = useBackendClient()
   const queryClient = useQueryClient()
   const latest = useLatest(onAuthRequired)
   return useMutation({
     mutationFn: (request: PanelStart) => client.agent.startPanelSession(request),
     onSuccess: () => void maybeShowNotificationIntro(client, queryClient),
-    onError(error, { adapterId }) {
-      if (errorCodeOf(error) === 'auth_failed') latest.current(signInPromptOf(error, adapterId))
+    onError(error, request) {
+      if (errorCodeOf(error) === 'auth_failed') latest.current(signInAttemptOfRefusal(error, request))
       else if (!isQuiet(error)) toast.error({ ...describeFailure(error), cause: error })
     },
   })
 }
 
 const dataOf = (error: Error) => (error instanceof CodedError ? (recordOf(error.data) ?? {}) : {})
-
-function signInPromptOf(error: Error, asked: string): SignInPrompt {
-  const { adapterId, adapterName, agentMessage, authMethods } = dataOf(error)
-  return {
-    adapterId: textOf(adapterId) ?? asked,
-    adapterName: textOf(adapterName) ?? '',
-    authMethods: Array.isArray(authMethods) ? (authMethods as AuthMethodDescriptor[]) : [],
-    ...(textOf(agentMessage) && { agentMessage: textOf(agentMessage) }),
-  }
-}
 
 function describeFailure(error: Error): { title: string; message?: string | undefined } {
   if (isFailure(error, 'accountRemoving')) return { title: translate('agent.error.accountRemoving') }

@@ -5,12 +5,14 @@ import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { overridesFromSelection, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { signInAttemptOfRefusal, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import type { CopiedOverrides, NewSessionFromSourceRequest } from './new-session-from-source.ts'
 import { useSessionPlaces, type SessionPlaceRow } from './session-places.ts'
@@ -20,6 +22,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   const choice = useStoredLaunchChoice()
+  const openSignIn = useOpenAttemptDialog()
   const { workdirs, ready } = useSessionPlaces(taskId)
   const waiting = useRef<{ sessionId: string; request: NewSessionFromSourceRequest }[]>([])
 
@@ -31,6 +34,12 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
     } catch (err) {
       const error = err as Error
       if (isQuiet(error)) return
+      if (errorCodeOf(error) === 'auth_failed' && openSignIn) {
+        return openSignIn({
+          ...signInAttemptOfRefusal(error, request),
+          onSignedIn: () => void start(sessionId, request),
+        })
+      }
       toast.error({
         title: translate('taskAction.failed.startSession'),
         message: error.message || undefined,

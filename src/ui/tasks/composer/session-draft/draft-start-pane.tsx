@@ -144,7 +144,12 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     <div className={styles.pane}>
       <div className={styles.column}>
         {start.error && (
-          <StartProblem error={start.error} name={agent?.name ?? ''} onRetry={() => submit(prompt.read().text)} />
+          <StartProblem
+            error={start.error}
+            name={agent?.name ?? ''}
+            accountId={start.variables.agent.accountId ?? null}
+            onRetry={() => submit(prompt.read().text)}
+          />
         )}
         {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
         {isBusy ? <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p> : lead}

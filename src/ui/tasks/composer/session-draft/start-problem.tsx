@@ -19,11 +19,13 @@ interface StartProblemProps {
   error: StartError
   /** The agent's. */
   name: string
+  /** The agent's account with which the start was tried. */
+  accountId: string | null
   onRetry: () => void
 }
 
 /** Why no session came of a start, and what to do. */
-export function StartProblem({ error, name, onRetry }: StartProblemProps) {
+export function StartProblem({ error, name, accountId, onRetry }: StartProblemProps) {
   const { code, message, data } = error
   const t = useTranslation()
   const { app } = useBackendClient()
@@ -38,7 +40,7 @@ export function StartProblem({ error, name, onRetry }: StartProblemProps) {
     const prompt = { adapterId: String(adapterId), adapterName: name, authMethods: [] }
     // A launch that was answered waits for the sign-in, and goes on by itself.
     const goesOn = !(error instanceof Error)
-    openSignIn?.({ prompt, ...(!goesOn && { onSignedIn: onRetry }) }, opener)
+    openSignIn?.({ prompt, accountId, ...(!goesOn && { onSignedIn: onRetry }) }, opener)
   }
   const canSignIn = code === 'auth_failed' && openSignIn !== undefined && typeof adapterId === 'string'
 
