@@ -157,3 +157,14 @@ test('an agent prompts the one that started it only so often, or the two could g
   const sends = (await me.list('session_read', { sessionId: id })).rows.slice(-31).map(({ text }) => String(text))
   expect(sends.findIndex((text) => text.includes('prompted it too often'))).toBe(30)
 }, 300_000)
+
+test('agents that each start the next for the same work come to an end', async () => {
+  const { root, prepare } = await openAgentsOnTasks()
+  const again = promptOf({ do: 'call', tool: 'session_start' }, { do: 'say', text: '{answer}', chunk: 1000 })
+  const { taskId, sessionId } = await prepare('Chain', { adapterId, prompt: again })
+  const sessions = () => root.agent.listTaskSessions(taskId)
+  await until(() => sessions().length === 6 && sessions().every(({ state }) => state === 'unread'))
+  const { text } = await connectTools(root, sessionId!)
+  const said = await Promise.all(sessions().map(({ id }) => text('session_read', { sessionId: `session:${id}` })))
+  expect(said.filter((words) => words.includes('5 agents in a row'))).toHaveLength(1)
+}, 300_000)

@@ -2,6 +2,7 @@ import type { SessionStartFacts } from '#common/approvals/facts.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { permissionRank, type PermissionLevel } from '#common/records/permission-level.ts'
 import type { StartRole } from '#common/records/session-origin.ts'
+import { minuteMs } from '#common/schedules/time-zones.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
@@ -61,6 +62,23 @@ interface PlaceToMake {
 /** A place that is there, or what makes it. */
 type StartPlace = { repoId: string; alsoGone?: string[] } & ({ home: SessionHome } | PlaceToMake)
 
+/** An agent that starts its like to do its work, as the next one then does, would fill the machine. */
+const maxStartsInARow = 5
+const startsWindowMs = 60 * minuteMs
+
+function refuseEndlessStarts({ db }: CreationParts, callerSessionId: string): void {
+  const since = new Date(Date.now() - startsWindowMs).toISOString()
+  let sessionId: string | undefined = callerSessionId
+  for (let starts = 0; starts < maxStartsInARow; starts++) {
+    if ((db.getSessionMetadata(sessionId)?.createdAt ?? '') < since) return
+    sessionId = db.getSessionStarter(sessionId)?.sessionId
+    if (!sessionId) return
+  }
+  throw new ToolError(
+    `Within an hour ${maxStartsInARow} agents in a row were each started by the one before, and you are the last. Do this yourself, or tell the user why it needs another agent.`,
+  )
+}
+
 /** Nothing is made or started before every refusal and every approval is settled. */
 export async function sessionStart(
   parts: CreationParts,
@@ -76,6 +94,7 @@ export async function sessionStart(
   if (!task) throw unknownTask(taskId)
   const archived = () => new ToolError(`${typedId('task', taskId)} is archived. Bring it back with task_update first.`)
   if (task.status === 'archived') throw archived()
+  refuseEndlessStarts(parts, callerSessionId)
   const prompt = request.prompt?.trim() ? request.prompt : task.prompt
   if (prompt.trim() === '') throw badArgument('The task has no prompt of its own. Pass prompt.')
 
