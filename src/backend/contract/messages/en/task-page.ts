@@ -4,7 +4,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const taskPage = {
   'answerSheet.pager.next': 'Next answer',
   'answerSheet.pager.previous': 'Previous answer',
-  'orv.empty.taskMissing.line': 'Tasks stay in the profile in which they were started.',
+  'orv.empty.taskMissing.line': 'Tasks stay in the profile in which they were started, until somebody deletes them.',
   'task.actions.menu': 'Actions of the task',
   'task.loading': 'Loading the task…',
   'task.notFound': 'This task is not here',

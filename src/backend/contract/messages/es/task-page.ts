@@ -4,7 +4,7 @@ import type { taskPage as english } from '../en/task-page.ts'
 export const taskPage: TranslationOf<typeof english> = {
   'answerSheet.pager.next': 'Respuesta siguiente',
   'answerSheet.pager.previous': 'Respuesta anterior',
-  'orv.empty.taskMissing.line': 'Las tareas se quedan en el perfil en el que empezaron.',
+  'orv.empty.taskMissing.line': 'Las tareas se quedan en el perfil en el que empezaron, hasta que alguien las elimina.',
   'task.actions.menu': 'Acciones de la tarea',
   'task.loading': 'Cargando la tarea…',
   'task.notFound': 'Esta tarea no está aquí',
