@@ -89,8 +89,8 @@ export const providerExplorer = {
   'taskDetail.addDialog.provider.linkedFilterNoCurrent': 'Not in this task',
   'taskDetail.addDialog.provider.linkedFilterNone': 'In no task',
   'taskDetail.addDialog.provider.linkedHidden': {
-    one: '{count} item is hidden for the tasks it is in.',
-    other: '{count} items are hidden for the tasks they are in.',
+    one: '{count} item is hidden by the filter “{filter}”.',
+    other: '{count} items are hidden by the filter “{filter}”.',
   },
   'taskDetail.addDialog.provider.linkedShow': 'Show',
   'taskDetail.addDialog.provider.listIssues': 'Found issues',

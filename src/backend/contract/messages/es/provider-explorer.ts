@@ -92,8 +92,8 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.linkedFilterNoCurrent': 'No en esta tarea',
   'taskDetail.addDialog.provider.linkedFilterNone': 'En ninguna tarea',
   'taskDetail.addDialog.provider.linkedHidden': {
-    one: '{count} elemento está oculto por las tareas en que está.',
-    other: '{count} elementos están ocultos por las tareas en que están.',
+    one: 'El filtro «{filter}» oculta {count} elemento.',
+    other: 'El filtro «{filter}» oculta {count} elementos.',
   },
   'taskDetail.addDialog.provider.linkedShow': 'Mostrar',
   'taskDetail.addDialog.provider.listIssues': 'Incidencias encontradas',

@@ -15,6 +15,7 @@ import { listState, type ListState } from '../search/list-state.ts'
 import { isTooLongToSearch, longestSearchText } from '../search/text-search.ts'
 import { CandidateList } from './candidate-list.tsx'
 import styles from './explorer.module.css'
+import { linkedLabels } from './filter-bar.tsx'
 import { useExplorerPanel } from './panel-context.ts'
 import { useLinkedFilter } from './use-linked-filter.ts'
 
@@ -104,7 +105,7 @@ function ListStateView({
   ...retry
 }: { list: ListState; showMine: (() => void) | undefined } & RetryProps) {
   const t = useTranslation()
-  const { kind, text, setLinked } = useExplorerPanel()
+  const { kind, text, linked, setLinked } = useExplorerPanel()
   const mine = showMine && <Button onClick={showMine}>{t('taskDetail.addDialog.provider.expensiveMine')}</Button>
   switch (list.state) {
     case 'rows':
@@ -128,7 +129,7 @@ function ListStateView({
         <AddDialogEmptyState
           action={<Button onClick={() => setLinked('all')}>{t('taskDetail.addDialog.provider.linkedShow')}</Button>}
         >
-          {t('taskDetail.addDialog.provider.linkedHidden', { count: list.count })}
+          {t('taskDetail.addDialog.provider.linkedHidden', { count: list.count, filter: t(linkedLabels[linked]) })}
         </AddDialogEmptyState>
       )
     case 'failure':

@@ -14,7 +14,7 @@ import styles from './explorer.module.css'
 import { FilterChip } from './filter-menu.tsx'
 import { useExplorerPanel } from './panel-context.ts'
 
-const linkedLabels = {
+export const linkedLabels = {
   all: 'taskDetail.addDialog.provider.linkedFilterAll',
   'no-current': 'taskDetail.addDialog.provider.linkedFilterNoCurrent',
   none: 'taskDetail.addDialog.provider.linkedFilterNone',
