@@ -2,10 +2,12 @@ import { useSearch } from '@tanstack/react-router'
 import { expect, test, vi } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { openLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import windowContext from '#ui/shell/window/window-context.host.tsx'
 import { useDashboardTabs, useTabActions, type TabActions } from '../tabs/use-dashboard-tabs.ts'
+import { revealTaskOnDashboard } from './reveal-task.ts'
 import { useDashboardPage } from './use-dashboard-page.ts'
 import { useOpenPanels, type OpenPanels } from './use-open-panels.ts'
 
@@ -80,6 +82,13 @@ test('tabs of two kinds that are asked for at once both come, and the latter is 
   actions!.add('todo')
   await expect.element(screen.getByText('a,new tasks,new todo')).toBeVisible()
   await expect.poll(() => router.latestLocation.search).toMatchObject({ tab: 'new todo' })
+})
+
+test('a row that is asked for does not stay under the form for a new task', async () => {
+  const { router } = await openTestWindow({ address: '/dashboard?seg=tasks' })
+  openLauncher()
+  revealTaskOnDashboard(router, 'one')
+  expect(readLauncherState().launcherOpen).toBe(false)
 })
 
 test('the window is named after what the dashboard shows', async () => {

@@ -1,4 +1,5 @@
 import type { AnyRouter } from '@tanstack/react-router'
+import { leaveLauncherFor } from '#ui/foundation/launcher/launcher-state.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
@@ -13,5 +14,6 @@ export function revealTaskOnDashboard(router: AnyRouter, taskId: string): void {
   const isThere = search?.seg === 'tasks' && showsList(search)
   if (!isThere && !hasTaskList(router)) return void showTask(router, { taskId })
   taskToReveal.set(taskId)
+  leaveLauncherFor()
   if (!isThere) void toPlace(router, 'dashboard', { to: '/dashboard', search: { seg: 'tasks' } }, { exactSearch: true })
 }
