@@ -120,6 +120,28 @@ test('the repositories stay while the choice of one is read, so that another can
   await expect.element(nothing).toHaveTextContent('Nothing open in the chosen repositories')
 })
 
+test("the person's own items say that everybody's are still to come", async () => {
+  const list = { ...emptyPage, skippedRepos: [], cappedRepos: [], pendingRepos: [], listedRepos: [] }
+  const slow = Promise.withResolvers<never>()
+  await openTestWindow({
+    pages: { dashboard: () => <TodoList scope={{ ...ownItems, scope: 'everything' }} /> },
+    client: {
+      provider: {
+        ...provider,
+        listAllIssues: async () => ({ ...emptyPage, issues: [{ providerId: 'github', issue }] }) as never,
+        listRepoIssues: () => slow.promise,
+        listRepoPullRequests: async () => ({ ...list, pullRequests: [] }) as never,
+      },
+      app: { listTasks: async () => [] },
+    },
+  })
+  await expect.element(page.getByText(issue.title)).toBeVisible()
+  const more = page.getByText('Reading more…')
+  await expect.element(more).toBeVisible()
+  slow.resolve({ ...list, issues: [] } as never)
+  await expect.element(more).not.toBeInTheDocument()
+})
+
 test('a search finds the pull requests of the last page too', async () => {
   const listAllPullRequests = async ({ page: currentPage = 1 } = {}) => ({
     ...emptyPage,

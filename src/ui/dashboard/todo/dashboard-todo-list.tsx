@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
@@ -126,6 +127,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
       {sections.length > 0 && (
         <TodoRows sections={sections} groupBy={groupBy} scroller={scroller} panels={panels} openIds={openIds} />
       )}
+      {state === 'list' && todo.isReadingRepositories && <LoadingStatus label={t('dashboard.todo.loadingMore')} />}
       {items.length > 0 && !waitsForPress && (
         <LoadMoreSentinel scrollParent={scroller} loadingLabel={t('dashboard.todo.loadingMore')} {...paging} />
       )}

@@ -89,6 +89,8 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
     readAgain: () => failed.forEach(({ refetch }) => void refetch()),
     /** No read has answered yet, or some rows are still to come. */
     isLoading: connected.length > 0 && (reads.some(isAwaited) || isReadingOn),
+    /** Nothing is known yet of other people's items. */
+    isReadingRepositories: readsRepositories && (repoPullRequests.isLoading || repoIssues.isLoading),
     listed,
     skipped: longListsOf('skippedRepos', ofRepoPulls, ofRepoIssues),
     capped: longListsOf('cappedRepos', ofRepoPulls, ofRepoIssues),
