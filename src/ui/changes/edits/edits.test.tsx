@@ -22,7 +22,8 @@ import type { ViewerItem } from '../code/viewer-item.ts'
 import './drawn-editable-stack.tsx'
 import { createEditController } from './edit-controller.ts'
 import { EditableCodeStack } from './editable-code-stack.tsx'
-import { createKeptEdits } from './kept-edits.ts'
+import { KeptEditOfFile } from './kept-edit-of-file.tsx'
+import { createKeptEdits, keptEditsOf } from './kept-edits.ts'
 
 const before = 'one\ntwo\nthree\nfour\nfive\nsix\nseven\neight\n'
 const path = 'src/a.txt'
@@ -271,6 +272,18 @@ test.each(['file', 'diff'] as const)(
     expect(edits.isArmed(path)).toBe(false)
   },
 )
+
+test('what was typed into a file that is gone can be copied, or let go', async () => {
+  const { edits } = await openEditor('file')
+  const kept = keptEditsOf('/shop')
+  kept.keep({ path, text: 'precious', baseHash: '' })
+  const props = { root: '/shop', path, itemId: path, edits, onCarryRefused: undefined }
+  await render(<KeptEditOfFile {...props} isEditable={false} />)
+  await page.getByRole('button', { name: 'Copy text' }).click()
+  await expect.element(page.getByText('Copied', { exact: true }).first()).toBeVisible()
+  await page.getByRole('button', { name: 'Discard edit' }).click()
+  expect(kept.list()).toEqual([])
+})
 
 test('the files that the person took away themselves take their edits along', async () => {
   const { edits, kept, type, close, onSetAside } = await openEditor('file')

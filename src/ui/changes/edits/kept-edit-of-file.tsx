@@ -33,6 +33,6 @@ export function KeptEditOfFile({ root, path, itemId, edits, isEditable, onCarryR
   useEffect(() => {
     if (isCarried && isEditable !== undefined) takeOver()
   }, [isCarried, isEditable])
-  if (!edit || isCarried || !isEditable) return null
-  return <KeptEditBar edit={edit} onResume={resume} onDiscard={() => kept.take(path)} />
+  if (!edit || isCarried || isEditable === undefined) return null
+  return <KeptEditBar edit={edit} onResume={isEditable ? resume : null} onDiscard={() => kept.take(path)} />
 }

@@ -1,11 +1,13 @@
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './edits.module.css'
 import type { KeptEdit } from './kept-edits.ts'
 
 interface KeptEditBarProps {
   edit: KeptEdit
-  onResume: () => void
+  /** Null where the file can't be edited, or is gone: what was typed can still be copied. */
+  onResume: (() => void) | null
   onDiscard: () => void
 }
 
@@ -21,9 +23,19 @@ export function KeptEditBar({ edit, onResume, onDiscard }: KeptEditBarProps) {
       <Button variant="ghost" size="xs" onClick={onDiscard}>
         {t('fileViewer.draftDiscard')}
       </Button>
-      <Button size="xs" onClick={onResume}>
-        {t('fileViewer.draftRestore')}
-      </Button>
+      {onResume ? (
+        <Button size="xs" onClick={onResume}>
+          {t('fileViewer.draftRestore')}
+        </Button>
+      ) : (
+        <CopyButton
+          size="xs"
+          text={edit.text}
+          label={t('fileViewer.draftCopy')}
+          copiedLabel={t('toast.copied')}
+          announcement={t('toast.copied')}
+        />
+      )}
     </div>
   )
 }

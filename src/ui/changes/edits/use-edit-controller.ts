@@ -9,6 +9,16 @@ import { keptEditsOf } from './kept-edits.ts'
 
 const refusalShownMs = 12_000
 
+/** The file may not come back to any view, so what was typed can be copied at once. */
+export function warnOfEditSetAside(worktreePath: string, path: string): void {
+  toast.warning({
+    id: `edit-set-aside:${path}`,
+    title: translate('changesOverlay.editSetAside', { path }),
+    showCopy: true,
+    copyPayload: keptEditsOf(worktreePath).find(path)?.text,
+  })
+}
+
 /** Edits of the files of one worktree, for one view. */
 export const createWorktreeEdits = ({ git }: Pick<BackendClient, 'git'>, worktreePath: string): EditController =>
   createEditController({
@@ -25,9 +35,7 @@ export const createWorktreeEdits = ({ git }: Pick<BackendClient, 'git'>, worktre
         toast.error({ id, title: translate('changesOverlay.editSaveFailed'), message, cause: err })
       }
     },
-    onSetAside(path) {
-      toast.warning({ id: `edit-set-aside:${path}`, title: translate('changesOverlay.editSetAside', { path }) })
-    },
+    onSetAside: (path) => warnOfEditSetAside(worktreePath, path),
   })
 
 /** Mount the view anew for another worktree. */

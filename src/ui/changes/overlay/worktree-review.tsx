@@ -15,7 +15,7 @@ import { useReadCheckoutAgain } from '../data/checkout-reads.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { UnsavedEditsBar, useUnsavedGuard } from '../edits/unsaved-edits.tsx'
 import { keptEditsOf } from '../edits/kept-edits.ts'
-import { useEditController, useUnsavedEdits } from '../edits/use-edit-controller.ts'
+import { useEditController, useUnsavedEdits, warnOfEditSetAside } from '../edits/use-edit-controller.ts'
 import type { FileViewerHandle } from '../files/viewer/file-viewer.tsx'
 import { ChangesSidebar } from '../panel/changes-sidebar.tsx'
 import type { FileListHandle } from '../panel/panel-host.ts'
@@ -142,7 +142,7 @@ export function WorktreeReview({
     if (before.has(other)) {
       refusals.current = null
       keptEditsOf(worktree.path).setAside(path)
-      toast.warning({ id: `edit-set-aside:${path}`, title: t('changesOverlay.editSetAside', { path }) })
+      warnOfEditSetAside(worktree.path, path)
       return
     }
     refusals.current = { path, views: new Set(before).add(refusing) }

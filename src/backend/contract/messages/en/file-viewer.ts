@@ -6,6 +6,7 @@ export const fileViewer = {
   'fileViewer.backToFile': 'Back to file',
   'fileViewer.contentsLabel': 'Contents of {name}',
   'fileViewer.draftKept': 'An edit of this file was not saved',
+  'fileViewer.draftCopy': 'Copy text',
   'fileViewer.draftDiscard': 'Discard edit',
   'fileViewer.draftRestore': 'Keep editing',
   'fileViewer.loadRest': 'Load the rest',

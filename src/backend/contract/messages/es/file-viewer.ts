@@ -7,6 +7,7 @@ export const fileViewer: TranslationOf<typeof english> = {
   'fileViewer.backToFile': 'Volver al archivo',
   'fileViewer.contentsLabel': 'Contenido de {name}',
   'fileViewer.draftKept': 'Una edición de este archivo quedó sin guardar',
+  'fileViewer.draftCopy': 'Copiar el texto',
   'fileViewer.draftDiscard': 'Descartar edición',
   'fileViewer.draftRestore': 'Seguir editando',
   'fileViewer.loadRest': 'Cargar el resto',
