@@ -2,8 +2,10 @@ import { useQuery } from '@tanstack/react-query'
 import { memo, type ReactNode } from 'react'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { WorktreeSwitcher } from '#ui/changes/worktrees/switcher/worktree-switcher.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { LinkDetail } from '#ui/tasks/resources/links/link-detail.tsx'
 import { ResourceDetail } from '#ui/tasks/resources/resource-detail.tsx'
@@ -27,9 +29,10 @@ export interface TabContentProps {
 
 /** What a tab shows. Nothing for something that is gone. */
 export function TabContent(props: TabContentProps) {
+  const t = useTranslation()
   const { page, selection, active, isNamed, controls } = props
   const { task, contents } = page
-  const { resources = [], terminals = [] } = contents
+  const { resources, terminals = [] } = contents
   switch (selection.kind) {
     case 'session':
       return <SessionTabPanel {...props} sessionId={selection.sessionId} />
@@ -40,6 +43,7 @@ export function TabContent(props: TabContentProps) {
       return terminal ? page.renderTerminal(terminal, { active, isNamed, controls }) : null
     }
     case 'resource':
+      if (!resources) return <LoadingStatus label={t('common.loading')} />
       return (
         <ResourceDetail
           taskId={task.id}
