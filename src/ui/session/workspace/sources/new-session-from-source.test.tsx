@@ -14,10 +14,11 @@ test('a conversation goes on with another account once that is signed in', async
     .mockRejectedValueOnce(new CodedError('auth_failed', 'Claude Code requires authentication.'))
     .mockImplementation(async ({ sessionId }) => ({ sessionId }) as never)
   const openSignIn = vi.fn<OpenAttemptDialog>()
+  const onStarted = vi.fn<(sessionId: string) => void>()
   const request = { sourceSessionId: 'source', adapterId: 'claude-code', accountId: 'second' }
 
   function Start() {
-    const start = useQueuedNewSessionFromSource('task', () => {})
+    const start = useQueuedNewSessionFromSource('task', onStarted)
     return <button onClick={() => start(request as NewSessionFromSourceRequest)}>Go on</button>
   }
   await openTestWindow({
@@ -32,7 +33,6 @@ test('a conversation goes on with another account once that is signed in', async
       app: {
         listTasks: async () => [{ id: 'task', name: 'Cart' } as TaskSummary],
         listTaskResources: async () => [],
-        listRepos: async () => [],
       },
       agent: { startSession },
     },
@@ -45,4 +45,5 @@ test('a conversation goes on with another account once that is signed in', async
   await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
   const [[first], [second]] = startSession.mock.calls as [[object], [object]]
   expect(second).toEqual(first)
+  expect(onStarted).toHaveBeenCalledTimes(2)
 })

@@ -37,7 +37,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
       if (errorCodeOf(error) === 'auth_failed' && openSignIn) {
         return openSignIn({
           ...signInAttemptOfRefusal(error, request),
-          onSignedIn: () => void start(sessionId, request),
+          onSignedIn: () => begin(sessionId, request),
         })
       }
       toast.error({
@@ -45,19 +45,19 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
         message: error.message || undefined,
         cause: error,
         // The same id: if the first call did arrive, this one changes nothing.
-        actions: [
-          { label: translate('agent.retry'), effect: 'in-place', onClick: () => void start(sessionId, request) },
-        ],
+        actions: [{ label: translate('agent.retry'), effect: 'in-place', onClick: () => begin(sessionId, request) }],
       })
     } finally {
       void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
     }
   }
+  /** The page also shows a later attempt: the tab of the one that failed went with its session. */
+  function begin(sessionId: string, request: NewSessionFromSourceRequest): void {
+    void start(sessionId, request)
+    onStarted(sessionId)
+  }
   const startWaiting = useEffectEvent(() => {
-    for (const { sessionId, request } of waiting.current.splice(0)) {
-      void start(sessionId, request)
-      onStarted(sessionId)
-    }
+    for (const { sessionId, request } of waiting.current.splice(0)) begin(sessionId, request)
   })
   useEffect(() => {
     if (ready) startWaiting()
@@ -66,8 +66,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
   return (request: NewSessionFromSourceRequest): void => {
     const sessionId = crypto.randomUUID()
     if (!ready) return void waiting.current.push({ sessionId, request })
-    void start(sessionId, request)
-    onStarted(sessionId)
+    begin(sessionId, request)
   }
 }
 
