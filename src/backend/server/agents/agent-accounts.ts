@@ -122,6 +122,7 @@ function selectableAccounts(
   history: LimitObservationStore,
 ): SelectableAccounts {
   return {
+    readLogin: list.readLogin,
     noteMove: ({ adapterId: agent, sessionId, fromAccountId: accountId, toAccountId, trigger: reason }) =>
       history.event({ kind: 'moved', agent, accountId, toAccountId, sessionId, reason, at: Date.now() }),
     list(adapterId) {

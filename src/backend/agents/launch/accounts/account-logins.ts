@@ -12,6 +12,7 @@ export interface AccountLogins {
   stateOf: (accountId: string) => LoginState | undefined
   /** Answers whether the list of accounts now looks different. */
   readAll: (rows: readonly AgentAccountRow[]) => Promise<boolean>
+  readLogin: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
   scheduleLoginRefresh: (adapterId: AgentAdapterId, accountId?: string | null) => void
   forget: (accountId: string) => void
   dispose: () => void
@@ -69,10 +70,11 @@ export function createAccountLogins(options: AccountLoginsOptions): AccountLogin
     return [await readAll(unknown), await readUnknown()].includes(true)
   }
 
+  const rowOf = (adapterId: AgentAdapterId, accountId: string | null) =>
+    listRows().find((one) => one.baseAdapterId === adapterId && (accountId ? one.id === accountId : one.isCli))
+
   async function refreshLater(adapterId: AgentAdapterId, accountId: string | null) {
-    const row = listRows().find(
-      (one) => one.baseAdapterId === adapterId && (accountId ? one.id === accountId : one.isCli),
-    )
+    const row = rowOf(adapterId, accountId)
     if (!row) return
     const hasChanged = await refresh(row, false)
     sweep ??= readUnknown().finally(() => (sweep = undefined))
@@ -82,6 +84,10 @@ export function createAccountLogins(options: AccountLoginsOptions): AccountLogin
   return {
     stateOf: (accountId) => states.get(accountId),
     readAll,
+    async readLogin(adapterId, accountId) {
+      const row = rowOf(adapterId, accountId)
+      if (row && (await refresh(row, false)) && !isDisposed) onRosterChanged()
+    },
     scheduleLoginRefresh(adapterId, accountId = null) {
       const adapter = getAdapterMap().get(adapterId)
       if (isDisposed || (!adapter?.readIdentity && !adapter?.isAuthenticated)) return

@@ -17,6 +17,8 @@ export interface ClaudeAccountService {
   listClaudeAccounts: () => Promise<ListedAgentAccount[]>
   /** The same as it was last read; logins that were never read are read soon. */
   listKnown: (adapterId: AgentAdapterId) => ListedAgentAccount[]
+  /** Has `listKnown` tell who the account is signed in as now. */
+  readLogin: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
   scheduleLoginRefresh: (adapterId: AgentAdapterId, accountId: string | null) => void
   createClaudeAccount: (adapterId: AgentAdapterId, label?: string, mode?: HistoryMode) => Promise<ListedAgentAccount>
   renameClaudeAccount: (id: string, label: string) => void
@@ -135,6 +137,7 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
       return listRows().map(describe)
     },
 
+    readLogin: logins.readLogin,
     scheduleLoginRefresh: logins.scheduleLoginRefresh,
     listKnown(adapterId) {
       const rows = listRows().filter(({ baseAdapterId }) => baseAdapterId === adapterId)

@@ -52,6 +52,9 @@ test('accounts are listed agent by agent, each with its own home, login and key'
     { label: 'Spare', login: null },
     { baseAdapterId: 'b', isCli: true },
   ])
+  t.signIns.setAdapterAuthEnv('a', { AGENT_KEY: 'new' }, spare.id)
+  await t.readLogin('a', spare.id)
+  expect(t.listKnown('a')).toMatchObject([{ isCli: true }, { login: 'own' }, { login: 'new' }])
   expect(new Set([t.normal, t.homeOf(work.id), t.homeOf(spare.id)]).size).toBe(3)
   expect(t.accounts.scopes.scope('b', work.id)).toBeNull()
   expect(() => t.accounts.scopes.forWrite('b', work.id)).toThrow('This account no longer exists.')

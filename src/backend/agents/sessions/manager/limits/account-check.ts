@@ -30,7 +30,10 @@ export async function checkAccountMove(
   if (accountId !== null && !accounts.owned(adapterId, accountId)) throw new AccountMoveRefusedError()
   const target = accounts.effectiveAccount(adapterId, accountId)
   if (target === accounts.effectiveAccount(adapterId, conversation.accountId)) return target
-  if (!moveOptionsOf(room, conversation).some(({ id }) => id === target)) throw new AccountMoveRefusedError()
+  const isOffered = () => moveOptionsOf(room, conversation).some(({ id }) => id === target)
+  // People sign in to an account in order to go on with it.
+  if (!isOffered()) await room.accounts.readLogin(adapterId, target)
+  if (!isOffered()) throw new AccountMoveRefusedError()
   await accounts.awaitReady(adapterId, target)
   return target
 }

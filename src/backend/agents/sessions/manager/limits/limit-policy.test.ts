@@ -20,7 +20,7 @@ async function openLimited(policy: string, { prompts = {}, toldStarter = true } 
   const opened = openTestManager({
     script: { prompts },
     adapter: { supportsMultiAccount: true },
-    options: { accounts: { list: () => accounts, noteMove() {} }, inbox },
+    options: { accounts: { list: () => accounts, async readLogin() {}, noteMove() {} }, inbox },
   })
   const { agent, context, db, folder, manager } = opened
   const hold = limitAccounts(context, [...accounts, { id: 'spare' }], [], Date.parse('2030-01-01'))

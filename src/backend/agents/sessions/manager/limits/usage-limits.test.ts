@@ -20,7 +20,11 @@ async function openSession({ limited = [] as string[], others = ['home', 'work']
   const opened = openTestManager({
     adapter: { supportsMultiAccount: true },
     options: {
-      accounts: { list: () => accounts, noteMove: (move) => moves.push(move) },
+      accounts: {
+        list: () => accounts,
+        readLogin: async (_adapterId, id) => void (accounts.find((account) => account.id === id)!.isReady = true),
+        noteMove: (move) => moves.push(move),
+      },
       inbox: { ...noInbox, tellSender, starterToTell: (): string => id },
     },
   })
@@ -32,7 +36,7 @@ async function openSession({ limited = [] as string[], others = ['home', 'work']
     accountId: 'home',
     ...start,
   })
-  return { ...opened, id, hold, moves, tellSender, record: () => manager.findSessionRecord(id)! }
+  return { ...opened, id, hold, moves, accounts, tellSender, record: () => manager.findSessionRecord(id)! }
 }
 
 test.each([
@@ -140,6 +144,13 @@ test.each([
   await manager.continueSessionAs(id, 'home', { resumeWork: true, stopLiveWork: true })
   const prompts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
   expect(prompts).toEqual(sent.map((text) => expect.stringContaining(text) as string))
+})
+
+test('an account takes a conversation as soon as somebody has signed in to it', async () => {
+  const { manager, id, accounts, record } = await openSession()
+  accounts[1]!.isReady = false
+  await manager.continueSessionAs(id, 'work')
+  expect(record()).toMatchObject({ accountId: 'work' })
 })
 
 test('a move keeps to its rules', async () => {

@@ -19,6 +19,8 @@ export interface AccountMove {
 /** The accounts that an agent's sessions can go over to, in the order in which they follow each other. */
 export interface SelectableAccounts {
   list(adapterId: AgentAdapterId): readonly SelectableAccount[]
+  /** The list may be a little older than the account's last sign-in; it knows of that afterwards. */
+  readLogin(adapterId: AgentAdapterId, accountId: string | null): Promise<void>
   /** A session now runs under another account. */
   noteMove(move: AccountMove): void
 }

@@ -107,7 +107,7 @@ export const quietPorts = {
   resumeDiscoveredSession: async () => undefined,
   feeds: noTranscriptFeeds,
   transcripts: noTranscriptFiles,
-  accounts: { list: () => [], noteMove() {} },
+  accounts: { list: () => [], async readLogin() {}, noteMove() {} },
   agentVersions: { stampProcess: () => null, refresh: ignore, forget: ignore },
   agentTerminals: {
     listTerminals: () => [],
