@@ -22,7 +22,11 @@ async function storm(road: 'child' | 'Orbiter'): Promise<void> {
   await using ends = new AsyncDisposableStack()
   const accounts = ['home', 'work'].map((id) => ({ id, label: id, isReady: true }))
   const opened = openScriptedManager(
-    { road, adapter: { supportsMultiAccount: true }, options: { accounts: { list: () => accounts, noteMove() {} } } },
+    {
+      road,
+      adapter: { supportsMultiAccount: true },
+      options: { accounts: { list: () => accounts, async readLogin() {}, noteMove() {} } },
+    },
     (end) => ends.defer(async () => end()),
   )
   const { manager, context, agent, folder } = opened
