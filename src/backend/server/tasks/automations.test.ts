@@ -187,6 +187,29 @@ test("items follow up their tasks when others change them, and a pull request's 
   await check(ofJira, 2)
 })
 
+test('a flood of items takes the machine a few agents at a time, and leaves room for other automations', async () => {
+  const { github, token, standIn, furnish, prompts, repository } = await createWorld()
+  const { root, app, connect } = await openProviderPage([standIn])
+  await furnish(app)
+  await connect('github', 'github.com', token)
+  const { aiTriggers } = root
+  const { id } = await aiTriggers.create({ ...onGitHub, prompt: 'hang' })
+  await aiTriggers.runNow(id)
+  for (let count = 0; count < 6; count++) github.addIssue('acme/app')
+  await aiTriggers.runNow(id)
+  await expect.poll(() => prompts().length, soon).toBe(5)
+  const { id: other } = await aiTriggers.create({ ...daily, rootFolder: repository.path })
+  await aiTriggers.runNow(other)
+  const runsOf = async (triggerId: string) => (await aiTriggers.listRuns(triggerId, null, 10)).runs
+  await expect.poll(() => runsOf(other), soon).toMatchObject([{ status: 'done' }])
+  const flood = await runsOf(id)
+  expect(flood.map(({ status }) => status)).toEqual(['queued', ...Array<string>(5).fill('running')])
+
+  const [session] = root.agent.listTaskSessions(flood.at(-1)!.taskId!)
+  await root.agent.cancel(session!.id)
+  await expect.poll(() => prompts().length, soon).toBe(7)
+})
+
 test('a query that the host refuses says why', async () => {
   const jira = createJira()
   const { root, connect } = await openProviderPage([jira])

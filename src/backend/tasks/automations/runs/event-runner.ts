@@ -1,5 +1,6 @@
 import type { AutomationParts } from '../automation-parts.ts'
 import type { AutomationReportQueue } from '../reports/report-queue.ts'
+import type { ActionableEvent } from '../records.ts'
 import type { AutomationClient } from '../service/automation-client.ts'
 import { createAutomationLauncher } from './automation-launcher.ts'
 import { checkEvent } from './event-check.ts'
@@ -15,14 +16,30 @@ interface RunnerParts extends AutomationParts {
   background: AbortSignal
 }
 
-/** The others wait for the next pass, so that a flood of items doesn't start all its agents at once. */
+/** The others wait for a later pass, so that a flood of items doesn't start all its agents at once. */
 const maxLaunches = 5
+/** Of one automation, so that the others go on beside it. An agent that waits for the person doesn't count. */
+const maxAgentsAtWork = 5
+
+/** Leaves out the runs whose automation has enough agents at work. */
+function takeWithRoom({ db, agent }: RunnerParts, waiting: readonly ActionableEvent[]): ActionableEvent[] {
+  const taken = new Map<string | null, number>()
+  function takePlace(triggerId: string | null): boolean {
+    const before = taken.get(triggerId) ?? 0
+    taken.set(triggerId, before + 1)
+    return before < maxAgentsAtWork
+  }
+  for (const { taskId, triggerId } of db.listOpenAutomationRunReports()) {
+    if (taskId && agent.listTaskSessions(taskId).some(({ state }) => state === 'running')) takePlace(triggerId)
+  }
+  return waiting.filter(({ aiTriggerId = null }) => takePlace(aiTriggerId))
+}
 
 /** One pass over the runs that wait for this machine. */
 export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
   const { client, queue, events, logger, authDigest, background } = parts
   const digest = authDigest()
-  const waiting = await client.listEvents()
+  const waiting = takeWithRoom(parts, await client.listEvents())
   if (waiting.length === 0) return
   const triggers = await client.listTriggers()
   const ops = createGitOperations(parts)

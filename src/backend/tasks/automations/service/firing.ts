@@ -22,8 +22,9 @@ export interface FiringParts {
 }
 
 const checkIntervalMs = 5 * minuteMs
-/** The last guard against an agent that fires its own automation. */
+/** The last guards against an agent that fires its own automation, by changing its item or by making new ones. */
 const maxRunsPerItemAndDay = 20
+const maxRunsPerDay = 200
 
 /** The same for two definitions that the same things fire. */
 export function sourceKey(definition: Definition): string {
@@ -55,7 +56,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     for (const run of earlier.filter((each) => each.triggerId === triggerId && each.status === 'queued')) {
       db.updateLocalRun(run.id, { status: 'expired', failureReason: 'superseded', finishedAt: createdAt })
     }
-    const isOverLimit = earlier.filter(({ claimedAt = '' }) => claimedAt > time(-dayMs)).length >= maxRunsPerItemAndDay
+    const dayAgo = time(-dayMs)
+    const isOverLimit =
+      earlier.filter(({ claimedAt = '' }) => claimedAt > dayAgo).length >= maxRunsPerItemAndDay ||
+      db.countLocalRunsSince(triggerId, dayAgo) >= maxRunsPerDay
     const state = isOverLimit
       ? { status: 'dismissed', failureReason: stoppedByLimitReason, finishedAt: createdAt }
       : { status: 'queued' }

@@ -71,6 +71,11 @@ export function createLocalAutomationService(parts: FiringParts) {
     createTrigger({ input, machineId }) {
       const { enabled = false } = input
       const [id, definition, createdAt] = [randomUUID(), toDefinition(input, machineId), time()]
+      // Whoever lost the answer asks again, and a twin would do all its work a second time.
+      const textOf = (each: Pick<LocalAutomation, 'definition' | 'enabled'>) =>
+        JSON.stringify([each.definition, each.enabled])
+      const twin = db.listLocalAutomations().find((each) => textOf(each) === textOf({ definition, enabled }))
+      if (twin) return toRecord(twin)
       const dueAt = (enabled && firstDueAt(definition, now())) || undefined
       db.addLocalAutomation({ id, definition, enabled, dueAt, createdAt, updatedAt: createdAt })
       return toRecord(requireAutomation(id))

@@ -1,0 +1,53 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { FoundItem, ItemSearch } from '#backend/providers/data/queries/item-search.ts'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
+import { createLocalAutomationService } from './local-service.ts'
+
+function openService(now: () => number, searchItems: ItemSearch) {
+  const stored = openTestDatabase()
+  onTestFinished(() => stored[Symbol.dispose]())
+  const { database: db } = stored
+  const { logger } = createRecordingLogger()
+  return { db, ...createLocalAutomationService({ db, logger, now, searchItems, onFired() {} }) }
+}
+
+const input = { name: 'Split', provider: 'github', query: 'repo:acme/app', prompt: 'Split it', enabled: true } as const
+const machineId = 'here'
+
+test('an automation whose agents make ever new items is stopped until the next day', async () => {
+  let now = Date.parse('2026-01-01')
+  let items: FoundItem[] = []
+  const { db, service, fireDue } = openService(
+    () => now,
+    async () => ({ items, isWhole: true }),
+  )
+  const { id } = (await service('createTrigger', { input, machineId })) as { id: string }
+  await fireDue()
+
+  let count = 0
+  async function find(more: number): Promise<number> {
+    now += 5 * minuteMs
+    items = Array.from({ length: more }, () => ({
+      kind: 'issue',
+      ref: `acme/app#${count++}`,
+      url: '',
+      changedAt: new Date(now).toISOString(),
+      wasChangedOnlyByMe: async () => false,
+    }))
+    await fireDue()
+    return db.listLocalRuns(id, null, more).filter(({ status }) => status === 'queued').length
+  }
+  expect([await find(150), await find(100), await find(100)]).toEqual([150, 50, 0])
+  now += dayMs
+  expect(await find(100)).toBe(100)
+})
+
+test('a new automation whose answer was lost is saved again without a twin that does its work twice', async () => {
+  const { db, service } = openService(Date.now, async () => ({ items: [], isWhole: true }))
+  const saved = await service('createTrigger', { input, machineId })
+  expect(await service('createTrigger', { input, machineId })).toEqual(saved)
+  await service('createTrigger', { input: { ...input, prompt: 'Label it' }, machineId })
+  expect(db.listLocalAutomations()).toHaveLength(2)
+})
