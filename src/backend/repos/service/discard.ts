@@ -95,23 +95,24 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
       repo.status.readStatus({ untracked: 'no', branch: false }),
       kind === 'staged' ? [] : repo.status.getUntrackedFiles({ paths: names }),
     ])
-    const nested = untracked.find(({ path }) => path.endsWith('/'))
-    if (nested) throw commandFailed(`Refusing to discard a repository of its own: ${nested.path}`)
-
     const changed = [...status.files, ...untracked]
     const changedBelow = groupByChosenPath(names, status.files, changed)
     const untrackedBelow = groupByChosenPath(names, untracked, changed)
     const steps: DiscardStep[] = []
     for (const [name, path] of chosen) {
-      const files = untrackedBelow.get(name)?.map((file) => file.path) ?? []
-      const goesWhole = toTrash && name !== '.' && files.length > 1 && (await holdsOnlyUntracked(repo, name))
+      const below = untrackedBelow.get(name)?.map((file) => file.path) ?? []
+      const files = below.filter((file) => !file.endsWith('/'))
+      const holdsRepository = files.length < below.length
+      if (holdsRepository) steps.push({ path, remove: [], unstage: [], restore: [] })
+      const mayGoWhole = toTrash && name !== '.' && files.length > 1 && !holdsRepository
+      const goesWhole = mayGoWhole && (await holdsOnlyUntracked(repo, name))
       for (const file of goesWhole ? [name] : files) steps.push({ path, remove: [file], unstage: [], restore: [] })
       for (const file of changedBelow.get(name) ?? []) {
         const step = planFile(path, file, kind)
         if (step) steps.push(step)
       }
     }
-    // Submodules keep their own changes. Alone, they would make a discard that does nothing look done.
+    // Repositories within this one stay as they are. Alone, they would make a discard that does nothing look done.
     if (
       steps.length > 0 &&
       steps.every(({ remove, unstage, restore }) => [remove, unstage, restore].flat().length === 0)

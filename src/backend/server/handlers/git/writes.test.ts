@@ -380,6 +380,13 @@ test('a submodule keeps its changes, and says so when they alone are to be disca
   expect(await git.discard(path, ['README.md', 'library'])).toEqual({ trashed: false })
   expect(await repository.git('status', '--porcelain')).toBe(' M library')
   await expect(git.discard(path, ['library'])).rejects.toThrow('a repository of its own: library')
+
+  // Nor does a clone that git doesn't know yet keep other changes from being discarded.
+  await repository.git('clone', '--quiet', path, 'tools/clone')
+  writeFiles(path, { 'README.md': 'work', 'tools/a': '', 'tools/b': '' })
+  await git.discard(path, ['README.md', 'tools'])
+  expect(await repository.git('status', '--porcelain', '--untracked-files=all')).toBe(' M library\n?? tools/clone/')
+  await expect(git.discard(path, ['tools/clone/'])).rejects.toThrow('a repository of its own: tools/clone')
 })
 
 test('what a submodule has of untracked files is no change that could be committed', async () => {
