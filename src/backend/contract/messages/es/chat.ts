@@ -3,7 +3,7 @@ import type { chat as english } from '../en/chat.ts'
 
 export const chat: TranslationOf<typeof english> = {
   'chat.activityUnconfirmed.body':
-    'Orvane se ha perdido una actualización de actividad. Puede que este agente siga trabajando. Comprueba la terminal existente antes de detenerlo o reiniciarlo. La actividad queda sin confirmar hasta que el agente informe de un turno nuevo o de que ha terminado.',
+    'Orvane se ha perdido una actualización de actividad. Puede que este agente siga trabajando. Comprueba el terminal existente antes de detenerlo o reiniciarlo. La actividad queda sin confirmar hasta que el agente informe de un turno nuevo o de que ha terminado.',
   'chat.activityUnconfirmed.title': 'Actividad sin confirmar',
   'chat.anchored.jumpToLatest': 'Ir a lo más reciente',
   'chat.anchored.label': 'Viendo mensajes anteriores',

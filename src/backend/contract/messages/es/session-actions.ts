@@ -26,7 +26,7 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.strategySwitch.confirm.background':
     'El trabajo en segundo plano del agente se detiene antes de que la sesión continúe.',
   'session.strategySwitch.confirm.chat': '¿Continuar como chat?',
-  'session.strategySwitch.confirm.terminal': '¿Continuar en una terminal?',
+  'session.strategySwitch.confirm.terminal': '¿Continuar en un terminal?',
   'session.strategySwitch.confirm.turn':
     'El agente sigue trabajando. Su trabajo se detiene antes de que la sesión continúe.',
   'session.continueAs.continued': 'La sesión continúa como {login}',

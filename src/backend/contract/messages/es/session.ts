@@ -6,6 +6,6 @@ export const session: TranslationOf<typeof english> = {
   'session.wait.permission': 'Se necesita aprobación para {tool}',
   'session.wait.plan': 'Plan listo para revisar: {plan}',
   'session.wait.question': 'Pregunta: {question}',
-  'session.wait.terminal': 'La terminal te está esperando',
+  'session.wait.terminal': 'El terminal te está esperando',
   'session.wait.unread': 'Respuesta nueva',
 }

@@ -27,18 +27,18 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.transcript.width.wide': 'Ancha',
   'settings.transcript.width.full': 'Todo el ancho',
   'settings.transcript.rememberPosition': 'Volver a abrir los chats donde dejaste de leer',
-  'settings.terminal.fontFamily': 'Fuente de la terminal',
+  'settings.terminal.fontFamily': 'Fuente del terminal',
   'settings.terminal.fontFamilyHelp':
     'Escribe el nombre de una fuente instalada en este equipo. Déjalo vacío para usar la predeterminada.',
-  'settings.terminal.fontSize': 'Tamaño de fuente de la terminal',
-  'settings.catalog.terminal.font-size.description': 'El tamaño del texto en las terminales, en píxeles.',
-  'settings.terminal.lineHeight': 'Altura de línea de la terminal',
+  'settings.terminal.fontSize': 'Tamaño de fuente del terminal',
+  'settings.catalog.terminal.font-size.description': 'El tamaño del texto en los terminales, en píxeles.',
+  'settings.terminal.lineHeight': 'Altura de línea del terminal',
   'settings.catalog.terminal.line-height.description':
-    'La altura de una línea de la terminal, como múltiplo del tamaño de fuente.',
+    'La altura de una línea del terminal, como múltiplo del tamaño de fuente.',
   'settings.terminal.richInput.label': 'Escribir los prompts en el editor de Orvane',
   'settings.terminal.richInput.help':
-    'Muestra un editor de prompts con adjuntos y menciones debajo de los agentes que se ejecutan en una terminal.',
-  'settings.terminal.plainClickLinks.label': 'Abrir los enlaces de la terminal con un solo clic',
+    'Muestra un editor de prompts con adjuntos y menciones debajo de los agentes que se ejecutan en un terminal.',
+  'settings.terminal.plainClickLinks.label': 'Abrir los enlaces del terminal con un solo clic',
   'settings.catalog.terminal.plain-click-links.description':
     'Si está desactivado, mantén pulsada la tecla Ctrl o Cmd al hacer clic en un enlace.',
   'settings.askOrvanePanel.autoHide.label': 'Cerrar Preguntar a Orvane al hacer clic fuera',
@@ -91,7 +91,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.idleSleep.after.never': 'Nunca',
   'settings.terminalTypedWake.label': 'Reactivar los agentes de terminal escribiendo en ellos',
   'settings.terminalTypedWake.help':
-    'Cuando llega un mensaje para un agente inactivo en una terminal, Orvane escribe en ella una nota breve para que el agente lo lea.',
+    'Cuando llega un mensaje para un agente inactivo en un terminal, Orvane escribe en él una nota breve para que el agente lo lea.',
   'settings.agentUpdates.titleBar.label': 'Mostrar las actualizaciones de agentes en la barra de título',
   'settings.agentUpdates.titleBar.help': 'Si está desactivado, encuentras las actualizaciones en la página de agentes.',
   'settings.agentUpdates.restartNotice.label': 'Avisarme cuando un agente necesite reiniciarse',

@@ -91,7 +91,7 @@ export const taskMenus: TranslationOf<typeof english> = {
 
   'hostOpen.errorEditor': 'No se ha podido abrir el editor',
   'hostOpen.errorFileManager': 'No se ha podido abrir el gestor de archivos',
-  'hostOpen.errorTerminal': 'No se ha podido abrir una terminal',
+  'hostOpen.errorTerminal': 'No se ha podido abrir un terminal',
   'hostOpen.reveal.linux': 'Mostrar en el gestor de archivos',
   'hostOpen.reveal.mac': 'Mostrar en el Finder',
   'hostOpen.reveal.windows': 'Mostrar en el Explorador de archivos',
