@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
+import { isTrackerProvider, providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection } from '#common/providers/provider-summary.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -48,7 +48,14 @@ export function ConnectDialog({ request: { providerId, opener }, onClose }: Conn
           <DialogTitle>
             {t(connections.length > 0 ? 'providers.connect.manageTitle' : 'providers.connect.title', { provider })}
           </DialogTitle>
-          <DialogDescription>{t('providers.connect.description', { provider })}</DialogDescription>
+          <DialogDescription>
+            {t(
+              isTrackerProvider(providerId) ? 'providers.connect.trackerDescription' : 'providers.connect.description',
+              {
+                provider,
+              },
+            )}
+          </DialogDescription>
         </DialogHeader>
         {connections.length > 0 && (
           <ConnectionList providerId={providerId} connections={connections} onReplace={replace} />

@@ -42,6 +42,8 @@ export const providers = {
   'providers.connect.submit': 'Connect',
   'providers.connect.title': 'Connect {provider}',
   'providers.connect.token': 'Token',
+  'providers.connect.trackerDescription':
+    'Orvane reads your issues with a token of yours. It is stored encrypted, and sent to {provider} alone.',
   'providers.hiddenScope.failed': 'What you hide of your providers could not be read.',
   'providers.link.openHere': 'Open in Orvane',
   'providers.link.remove': 'Remove from task',

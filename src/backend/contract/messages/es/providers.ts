@@ -43,6 +43,8 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.submit': 'Conectar',
   'providers.connect.title': 'Conectar {provider}',
   'providers.connect.token': 'Token',
+  'providers.connect.trackerDescription':
+    'Orvane lee tus incidencias con un token tuyo. Se guarda cifrado y solo se envía a {provider}.',
   'providers.hiddenScope.failed': 'No se pudo leer qué ocultas de tus proveedores.',
   'providers.link.openHere': 'Abrir en Orvane',
   'providers.link.remove': 'Quitar de la tarea',
