@@ -11,7 +11,7 @@ import type { UndoCountdown } from '#ui/providers/add-dialog/held-changes.ts'
 import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
 import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
-import { resourceRowModel } from '#ui/tasks/menus/rows/resource-rows.tsx'
+import { linkReferenceText, resourceRowModel } from '#ui/tasks/menus/rows/resource-rows.tsx'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
 import { canRenameResource, renameRefusalText } from '#ui/tasks/resources/actions/use-resource-rename.ts'
 import { ResourceThumbnail } from '../resources/resource-thumbnail.tsx'
@@ -88,8 +88,10 @@ function DrawnRow({
   ...props
 }: ResourceListRowProps) {
   const t = useTranslation()
-  const { icon, name, meta } = resourceRowModel(resource, { t, repoNames: use(RepoNamesContext) })
+  const { icon, name, meta: rowMeta } = resourceRowModel(resource, { t, repoNames: use(RepoNamesContext) })
   const { id, bindingState, kind } = resource
+  // The state of a link stands at the end of the row.
+  const meta = (kind === 'link' && linkReferenceText(resource)) || rowMeta
   const isLive = bindingState === 'live'
   const isPrompt = kind === 'note' && resource.origin === 'prompt'
   const edited = editedField(resource, source)

@@ -91,20 +91,26 @@ function noteTipRows(t: Translator, { addedBy, origin }: NoteResource) {
 }
 
 export function linkStateText(t: Translator, { draft, linkKind, merged, status }: LinkResource): string | undefined {
-  if (linkKind !== 'pr') return status ?? undefined
+  // Trackers name their states themselves.
+  if (linkKind !== 'pr' && status !== 'opened' && status !== 'closed') return status ?? undefined
   // One that was never read has no state to tell.
   if (status === null && !merged && !draft) return undefined
   return t(`taskDetail.pr.${pullRequestStatus({ state: status, draft, merged })}`)
 }
 
-function linkRow(t: Translator, link: LinkResource, name: string): Pick<ResourceRowModel, 'meta' | 'tip'> {
-  const { headBranch, identifier, provider, url } = link
+/** Says where a link leads, with its state if that doesn't stand beside it. Empty for an address that was never read. */
+export function linkReferenceText({ identifier, provider }: LinkResource, state?: string): string {
   const host = isProviderId(provider) ? providerNames[provider] : undefined
+  return joined(identifier && shortReference(identifier), state, host)
+}
+
+function linkRow(t: Translator, link: LinkResource, name: string): Pick<ResourceRowModel, 'meta' | 'tip'> {
+  const { headBranch, url } = link
   const state = linkStateText(t, link)
   const address = url.replace(/^https?:\/\//, '')
   return {
     // A link without a title is named by its address.
-    meta: joined(identifier && shortReference(identifier), state, host) || (name === url ? '' : address),
+    meta: linkReferenceText(link, state) || (name === url ? '' : address),
     tip: {
       title: name,
       rows: [

@@ -37,6 +37,16 @@ test.each<{ file: Partial<FileResource>; meta: string | undefined }>([
   expect(rowOf({ kind: 'file', name: 'a.png', path: '/a.png', ...file } as Partial<FileResource>).metaText).toBe(meta)
 })
 
+test.each([
+  { status: 'opened', meta: '#41 · Open · GitHub' },
+  { status: 'closed', meta: '#41 · Closed · GitHub' },
+  { status: 'In QA', meta: '#41 · In QA · GitHub' },
+])("an issue's state $status is told in our words, unless its tracker has names of its own", ({ status, meta }) => {
+  const url = 'https://github.com/ada/shop/issues/41'
+  const link = { kind: 'link', linkKind: 'issue', provider: 'github', identifier: '41', url, status, headBranch: null }
+  expect(rowOf({ ...link, title: 'Off by a cent', label: null } as Partial<TaskResourceRecord>).meta).toBe(meta)
+})
+
 const terminal = (more: Partial<ListedTerminal>) =>
   ({
     kind: 'user',
