@@ -109,6 +109,18 @@ test.each(['cherry-pick', 'rebase'] as const)(
   },
 )
 
+test("a merge that goes on has no list of conflicts in its message, also where git chooses the comments' sign", async () => {
+  using kit = createTestLibrary()
+  using repository = await createConflictingBranches()
+  await repository.git('config', 'core.commentChar', 'auto')
+  const { operations, pausedOps, staging } = kit.library.forRepo(repository.path)
+  await operations.merge('topic')
+  writeFiles(repository.path, { 'a.txt': 'both' })
+  await staging.stageFiles(['a.txt'])
+  await pausedOps.continuePausedOperation()
+  expect((await repository.git('log', '-1', '--format=%B')).trim()).toBe("Merge branch 'topic'")
+})
+
 test('only markers of the right kind are a paused operation', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()

@@ -27,11 +27,11 @@ export async function removeHints(gitDir: string): Promise<void> {
 export async function keepWholeMessage(gitDir: string): Promise<readonly string[]> {
   const written = await readMessage(gitDir, 'MERGE_MSG')
   if (written === undefined) return []
+  // A git that chooses its comment character by itself would take them for the person's words.
+  await removeHints(gitDir)
   const [, comment = '#'] = hints.exec(written) ?? []
   const message = written.replace(hints, '\n')
-  if (!message.split('\n').some((line) => line.startsWith(comment))) return []
-  await removeHints(gitDir)
-  return wholeMessageConfigs
+  return message.split('\n').some((line) => line.startsWith(comment)) ? wholeMessageConfigs : []
 }
 
 /** The same for a rebase. */
