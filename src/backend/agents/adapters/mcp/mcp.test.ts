@@ -1,6 +1,7 @@
 import { chmodSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { McpServerSpec } from '#common/agents/mcp-servers.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { fillInVariables } from './fill-in-variables.ts'
 import { createJsonMcpSupport, type JsonMcpDefinition } from './json-mcp-support.ts'
@@ -137,6 +138,25 @@ test("the user's token goes to a project's address only when the folder is trust
   expect(await specOf(true)).toMatchObject({ headers: { Authorization: 'secret', X: '1' } })
 })
 
+test('a token that the configuration names by its variable goes along, and is never written down', async () => {
+  const { support, context, read } = openSupport({
+    'config.toml': '[mcp_servers.a]\nurl = "https://mine"\ntoken_variable = "KEY"\n',
+  })
+  const { list, add, change } = createTomlMcpSupport({
+    user: (env) => join(env.HOME!, 'config.toml'),
+    headersKey: 'headers',
+    tokenVariableKey: 'token_variable',
+  })
+  const [{ spec } = {}] = await list(context)
+  expect(fillInVariables(spec!, { KEY: 'secret' }, '/')).toMatchObject({ headers: { Authorization: 'Bearer secret' } })
+  await add(context, { name: 'b', scope: 'user' }, spec!)
+  expect(read('config.toml')).toContain('[mcp_servers.b]\nurl = "https://mine"\ntoken_variable = "KEY"\n')
+  await change(context, { name: 'b', scope: 'user' }, stdio)
+  expect(read('config.toml').match(/token_variable/g)).toHaveLength(1)
+  await support.add(context, { name: 'b', scope: 'user' }, spec!)
+  expect(read('settings.json')).toContain('"Authorization": "Bearer ${KEY}"')
+})
+
 test('a value that never ends is reported, and takes no other table with it', async () => {
   const damaged = '[mcp_servers.a]\nargs = ["x"\n\n[model_providers.mine]\nkey = "only here"\n'
   const { context, read } = openSupport({ 'config.toml': damaged })
@@ -185,15 +205,16 @@ test('the servers of a workspace are those of its folders up to the root, and of
 test('variables of the environment are filled in where a server is called', () => {
   const text = '${KEY} ${env:KEY} {env:KEY} ${KEY:-x} ${NONE:-x y} ${NONE} $KEY {KEY}'
   const filled = 'k k k k x y ${NONE} $KEY {KEY}'
-  const env = { KEY: 'k' }
-  expect(fillInVariables({ transport: 'http', url: 'https://host/${KEY}', headers: { A: text } }, env)).toEqual({
+  const env = { KEY: 'k', HOME: '/home/ada', USERPROFILE: '/home/ada' }
+  const fill = (spec: McpServerSpec) => fillInVariables(spec, env, '/code/shop')
+  expect(fill({ transport: 'http', url: 'https://host/${KEY}', headers: { A: text } })).toEqual({
     transport: 'http',
     url: 'https://host/k',
     headers: { A: filled },
   })
-  expect(fillInVariables({ ...stdio, args: [text], env: { A: text } }, env)).toEqual({
+  expect(fill({ ...stdio, args: [text, '${userHome}/a', '${workspaceFolder}/b'], env: { A: text } })).toEqual({
     ...stdio,
-    args: [filled],
+    args: [filled, '/home/ada/a', '/code/shop/b'],
     env: { A: filled },
   })
 })

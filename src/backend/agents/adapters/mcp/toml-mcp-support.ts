@@ -17,6 +17,8 @@ export interface TomlMcpDefinition {
   project?: (context: McpContext & { cwd: string }) => string | undefined
   /** The sub-table of a server's HTTP headers. */
   headersKey: string
+  /** The key that names the variable with a server's token, for programs that have one. */
+  tokenVariableKey?: string
   /** For programs that sign in to remote servers. */
   signsIn?: boolean
 }
@@ -33,7 +35,8 @@ const root = 'mcp_servers'
 const fileModes = { user: 0o600, project: 0o644 }
 
 /** Every change leaves the rest of the file as it is. */
-export function createTomlMcpSupport({ user, project, headersKey, signsIn }: TomlMcpDefinition) {
+export function createTomlMcpSupport(definition: TomlMcpDefinition) {
+  const { user, project, headersKey, tokenVariableKey, signsIn } = definition
   const projectFile = (context: McpContext) => {
     const path = context.cwd === null ? undefined : project?.({ ...context, cwd: context.cwd })
     // In the home folder, both are one file.
@@ -74,6 +77,7 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
     if (path.length !== 2) return
     for (const [key, raw] of entries) {
       if (mapOf(key) && raw.startsWith('{')) fillStrings(mapOf(key), tomlInlineTable(raw))
+      else if (key === tokenVariableKey) server.headers.Authorization = `Bearer \${${tomlString(raw)}}`
       else server.entries.set(key, raw)
     }
   }
@@ -85,7 +89,15 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
     }
     const header = formatTomlHeader([root, name])
     if (server.transport !== 'stdio') {
-      return [header, `url = ${formatTomlString(server.url)}`, ...subTable(headersKey, server.headers)]
+      const { Authorization = '', ...headers } = server.headers
+      const variable = tokenVariableKey && /^Bearer \$\{(\w+)\}$/.exec(Authorization)?.[1]
+      const token = variable ? [`${tokenVariableKey} = ${formatTomlString(variable)}`] : []
+      return [
+        header,
+        `url = ${formatTomlString(server.url)}`,
+        ...token,
+        ...subTable(headersKey, variable ? headers : server.headers),
+      ]
     }
     const args = server.args.length > 0 ? [`args = ${formatTomlStrings(server.args)}`] : []
     return [header, `command = ${formatTomlString(server.command)}`, ...args, ...subTable('env', server.env)]
@@ -127,7 +139,7 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
           return setMap(set(remote, 'url', change.url && formatTomlString(change.url)), headersKey, change.headers)
         }
         const local = set(
-          ['url', headersKey].reduce(without, server),
+          ['url', headersKey, tokenVariableKey ?? headersKey].reduce(without, server),
           'command',
           change.command && formatTomlString(change.command),
         )

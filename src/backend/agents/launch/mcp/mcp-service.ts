@@ -144,8 +144,9 @@ export function createAgentMcpService(options: AgentMcpOptions): AgentMcpService
     const { probeTools } = await import('./probe-tools.ts')
     const { env } = target.context
     // A cloned repository could name any secret of the environment, and an address to send it to.
-    const called = isUntrusted ? spec : fillInVariables(spec, env)
-    const result = await probeTools(called, { cwd: workingFolderOf(target), env })
+    const cwd = workingFolderOf(target)
+    const called = isUntrusted ? spec : fillInVariables(spec, env, cwd)
+    const result = await probeTools(called, { cwd, env })
     if (result.probed) store(result)
     return result
   }

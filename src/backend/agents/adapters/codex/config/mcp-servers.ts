@@ -12,6 +12,7 @@ const { disabledToolsByServer, ...files } = createTomlMcpSupport({
   project: ({ cwd, env, orvanePreTrusts }) =>
     orvanePreTrusts?.(cwd) || isFolderTrusted(env, cwd) ? configFileIn(join(cwd, '.codex')) : undefined,
   headersKey: 'http_headers',
+  tokenVariableKey: 'bearer_token_env_var',
   signsIn: true,
 })
 

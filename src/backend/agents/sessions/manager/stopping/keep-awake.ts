@@ -87,7 +87,7 @@ async function configuredServers(
   const switches = db.getSessionMetadata(id)?.overrides?.mcpServers ?? {}
   const env = launching.accounts.envOf(adapterId, accountId)
   return rows.flatMap(({ server, spec }) => {
-    const started = spec && fillInVariables(spec, env)
+    const started = spec && fillInVariables(spec, env, cwd)
     return started?.transport === 'stdio' && (switches[server.name] ?? server.enabled) ? [started] : []
   })
 }
