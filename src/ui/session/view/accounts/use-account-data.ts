@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
-import { accountSwitchChoices, type AccountChoice } from '#common/agents/account-switch.ts'
+import { accountSwitchChoices, type AccountChoice, type AgentAccount } from '#common/agents/account-switch.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
@@ -32,12 +32,16 @@ const none: readonly never[] = []
 const { key: modeForAllKey } = settings['agents.default-mode']
 
 /** An account that nobody has named or signed in goes by its agent's name. */
+export function withLabel<Account extends AgentAccount>(account: Account, agentName: string): Account & NamedAccount {
+  const { isCli, label } = account
+  const isNamed = !isCli && label.trim() !== '' && label !== agentName
+  return { ...account, label: label || agentName, ...(isNamed && { givenName: label }) }
+}
+
 const withLabels = (accounts: readonly ListedAgentAccount[], agents: readonly AgentListEntry[]) =>
   accounts.map((account) => {
-    const { baseAdapterId, isCli, label } = account
-    const agentName = agents.find(({ id }) => id === baseAdapterId)?.name ?? baseAdapterId
-    const isNamed = !isCli && label.trim() !== '' && label !== agentName
-    return { ...account, label: label || agentName, ...(isNamed && { givenName: label }) }
+    const { baseAdapterId } = account
+    return withLabel(account, agents.find(({ id }) => id === baseAdapterId)?.name ?? baseAdapterId)
   })
 
 /** The agents and their accounts, as the person has ordered them. */

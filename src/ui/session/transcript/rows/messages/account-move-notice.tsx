@@ -5,6 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
 import type { SystemEntry } from '#ui/session/transcript/stream/entries.ts'
+import { accountPlainName, withLabel } from '#ui/session/view/accounts/use-account-data.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { SystemNote } from './system-note.tsx'
 import { messageTimeText } from './time.ts'
@@ -49,7 +50,7 @@ export function accountNames(
   const find = (id: string | null) => accounts.find((account) => (account.isCli ? null : account.id) === id)
   const [from, to] = [find(fromAccountId), find(toAccountId)]
   if (!from || !to) return undefined
-  const nameOf = ({ login }: AgentAccount) => login ?? agentName
+  const nameOf = (account: AgentAccount) => accountPlainName(withLabel(account, agentName))
   if (nameOf(from) !== nameOf(to)) return { from: nameOf(from), to: nameOf(to) }
   return { from: from.label || nameOf(from), to: to.label || nameOf(to) }
 }

@@ -20,12 +20,13 @@ test.each([
 })
 
 test.each([
-  { name: 'by their logins', logins: ['ada', 'grace'], names: { from: 'ada', to: 'grace' } },
-  { name: 'by their labels when the logins are the same', logins: ['ada', 'ada'], names: { from: 'Own', to: 'Work' } },
-])('the accounts of a move are named $name', ({ logins: [first, second], names }) => {
+  { name: 'by their logins', logins: ['ada', 'grace'], labels: ['', ''], names: { from: 'ada', to: 'grace' } },
+  { name: 'as people named them', logins: ['ada', null], labels: ['', 'Work'], names: { from: 'ada', to: 'Work' } },
+  { name: 'apart with one login', logins: ['ada', 'ada'], labels: ['Own', ''], names: { from: 'Own', to: 'ada' } },
+])('the accounts of a move are named $name', ({ logins, labels, names }) => {
   const accounts = [
-    { id: 'cli', baseAdapterId: 'a', isCli: true, label: 'Own', login: first! },
-    { id: 'work', baseAdapterId: 'a', isCli: false, label: 'Work', login: second! },
+    { id: 'cli', baseAdapterId: 'a', isCli: true, label: labels[0]!, login: logins[0]! },
+    { id: 'work', baseAdapterId: 'a', isCli: false, label: labels[1]!, login: logins[1]! },
   ] satisfies AgentAccount[]
   expect(accountNames({ fromAccountId: null, toAccountId: 'work' }, accounts, 'Agent')).toEqual(names)
   expect(accountNames({ fromAccountId: null, toAccountId: 'gone' }, accounts, 'Agent')).toBeUndefined()
