@@ -15,6 +15,8 @@ test.each([
   [{ ...paused, unseen: true }, 'paused'],
   [{ ...paused, activityUnconfirmed: true }, 'unconfirmed'],
   [{ state: 'errored', turnRetry: {} }, 'idle'],
+  [{ state: 'errored', limitHeld: true, limitOutcome: { kind: 'waiting' } }, 'idle'],
+  [{ state: 'errored', limitHeld: true, limitOutcome: { kind: 'ask' } }, 'errored'],
   [{ state: 'errored', turnRetry: {}, process: null }, 'errored'],
 ])('%j shows as %s', (members, expected) => {
   expect(sessionDisplayState(recordOf(members))).toBe(expected)

@@ -10,10 +10,16 @@ const isHardError = ({ state, process }: SessionRecord) => state === 'errored' &
 const isWaiting = ({ state, pendingRequests = [], blockedOn }: SessionRecord) =>
   state === 'waiting' || (!hasEnded(state) && (pendingRequests.length > 0 || blockedOn !== undefined))
 const isFailure = ({ state }: SessionRecord) => state === 'errored'
+/** Until when the work that a usage limit cut off waits, to go on by itself: as it stood, or as a prompt that is held. */
+export function limitWaitOf({ limitHeld, limitOutcome, limitWaiting }: SessionRecord): SessionRecord['limitWaiting'] {
+  if (limitWaiting || !limitHeld || limitOutcome?.kind !== 'waiting') return limitWaiting
+  return { releaseAt: limitOutcome.releaseAt ?? null }
+}
+
 /** Orvane goes on by itself, so nobody needs to look at the error. */
 const isErrorSetAside = (record: SessionRecord) =>
   isRetryPending(record) ||
-  record.limitWaiting !== undefined ||
+  limitWaitOf(record) !== undefined ||
   record.limitOutcome?.kind === 'deciding' ||
   record.authRecovered === true
 const isStarting = ({ state, recoveryPhase }: SessionRecord) => state === 'spawning' || recoveryPhase !== undefined

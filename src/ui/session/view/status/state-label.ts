@@ -1,3 +1,4 @@
+import { limitWaitOf } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -75,9 +76,10 @@ export function turnRetryWaitText(t: Translator, session: SessionRecord, now = D
 }
 
 /** A session whose account has used up its limit goes on by itself once that resets. */
-export function usageLimitWait(t: Translator, { limitWaiting }: SessionRecord, now: number): WaitText | null {
-  if (!limitWaiting) return null
-  const { releaseAt } = limitWaiting
+export function usageLimitWait(t: Translator, session: SessionRecord, now: number): WaitText | null {
+  const wait = limitWaitOf(session)
+  if (!wait) return null
+  const { releaseAt } = wait
   const tip = t('session.limitWait.tip')
   if (releaseAt === null || releaseAt <= now) return { label: t('session.limitWait.unknown'), tip }
   return { label: t('session.limitWait.until', { time: timeText(releaseAt, now, t.locale) }), tip }
