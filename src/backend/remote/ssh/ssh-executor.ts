@@ -17,6 +17,8 @@ import type { DialConfig } from './dial-config.ts'
 import { runSsh, startSsh, type SshOutput } from './run-ssh.ts'
 
 const keptErrorLength = 500
+/** Of ssh itself, which says nothing when a master connection breaks. */
+const lostConnectionCode = 255
 
 /** Runs each command through an SSH client of its own; with a control path, the master connection carries it. */
 export class SshCommandExecutor implements RemoteExecutor {
@@ -109,7 +111,10 @@ export async function copyThroughShell(
   signal?.throwIfAborted()
   if (exit.status === 'rejected') throw exit.reason
   if (write.status === 'rejected') throw write.reason
-  if (exit.value !== 0) throw new Error(withDetails(`${label} copy exited with code ${exit.value}`, said))
+  if (exit.value !== 0) {
+    const reason = said || (exit.value === lostConnectionCode ? 'The connection to the host was lost. Try again.' : '')
+    throw new Error(withDetails(`${label} copy exited with code ${exit.value}`, reason))
+  }
 
   function endUnlessBroken(err: NodeJS.ErrnoException) {
     if (err.code === 'EPIPE' || err.code === 'ERR_STREAM_PREMATURE_CLOSE') return

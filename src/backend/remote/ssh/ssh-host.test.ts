@@ -4,6 +4,7 @@ import { connect, createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, expect, test, vi } from 'vitest'
+import { once } from '#common/collections/once.ts'
 import { missingSshHost, startSshHost, type SshHost } from '#test/kit/ssh-host.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
 import { createCredentialMemory, type SshPromptAnswer, type SshPromptRequest } from './askpass/credentials.ts'
@@ -60,6 +61,17 @@ test.skipIf(skipReason).each(['password', 'keyboard-interactive'] as const)(
     expect((await executor.execFile('true', [])).exitCode).toBe(255)
   },
 )
+
+test.skipIf(skipReason)('a copy that loses its connection says so', async () => {
+  await using host = await openHost()
+  const askpass = await askWith(host, createPerson(host.password))
+  const { controlPath } = await startMasterConnection(host.config, askpass, undefined)
+  await askpass.cleanup()
+  const executor = new SshCommandExecutor(host.config, undefined, undefined, controlPath)
+  const dropOnce = once(host.drop)
+  const copy = executor.copyToRemote('/dev/zero', '/dev/null', { onBytes: () => void dropOnce() })
+  await expect(copy).rejects.toThrow('The connection to the host was lost')
+})
 
 test.skipIf(skipReason)('a stored password is given to a host whose key is known by another name', async () => {
   await using host = await openHost()
