@@ -1,4 +1,5 @@
 import { Plus, RefreshCw } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import {
   Dialog,
@@ -28,6 +29,12 @@ export function InstallAgentsDialog({ onClose, onInstalled, onAddOwn }: InstallA
   const { data: agents, error } = useEnabledAgents()
   const look = useLookForAgents()
   const missing = agents?.filter((agent) => !isStartable(agent))
+  // Whoever has closed it meanwhile may have chosen another agent.
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = true
+    return () => void (isOpen.current = false)
+  }, [])
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>
@@ -44,6 +51,7 @@ export function InstallAgentsDialog({ onClose, onInstalled, onAddOwn }: InstallA
                 key={agent.id}
                 agent={agent}
                 onInstalled={(adapterId) => {
+                  if (!isOpen.current) return
                   onInstalled(adapterId)
                   onClose()
                 }}

@@ -31,22 +31,20 @@ export function useAgentInstall(
   onInstalled?: (adapterId: string) => void,
 ): AgentInstall {
   const t = useTranslation()
-  const { last, mutate } = useInstallAdapter(adapterId)
+  const { last, install } = useInstallAdapter(adapterId)
   const [installer] = installers ?? []
   const hasFailed = last?.status === 'error' || (last?.status === 'success' && last.data?.exitCode !== 0)
+  async function run(methodId: string) {
+    // `last` has the error. What offered the agent may be gone by now, because the agent is there.
+    const result = await install(methodId).catch(() => undefined)
+    if (result?.exitCode !== 0) return
+    toast.success({ title: t('agentInstall.done', { name }) })
+    onInstalled?.(adapterId)
+  }
   return {
     command: installer?.command,
     isInstalling: last?.status === 'pending',
     problem: hasFailed ? [t('agentInstall.failed'), last?.error?.message].filter(Boolean).join(' ') : undefined,
-    install:
-      installer &&
-      (() =>
-        mutate(installer.id, {
-          onSuccess({ exitCode }) {
-            if (exitCode !== 0) return
-            toast.success({ title: t('agentInstall.done', { name }) })
-            onInstalled?.(adapterId)
-          },
-        })),
+    install: installer && (() => void run(installer.id)),
   }
 }

@@ -99,7 +99,7 @@ export function useInstallAdapter(adapterId: string) {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   const mutationKey = ['install-agent', adapterId]
-  const { mutate } = useMutation({
+  const { mutateAsync } = useMutation({
     mutationKey,
     mutationFn: (methodId: string) => agent.installAdapter(adapterId, methodId),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.agentAdapters() }),
@@ -108,7 +108,7 @@ export function useInstallAdapter(adapterId: string) {
     filters: { mutationKey, exact: true },
     select: ({ state }) => state as MutationState<MutationResult>,
   }).at(-1)
-  return { mutate, last }
+  return { install: mutateAsync, last }
 }
 
 /** A new account has no login yet. */

@@ -70,13 +70,22 @@ test('a task that is started before its agent is known starts with it', async ()
 
 test('whoever starts a task on a machine without agents is led to them', async () => {
   await page.viewport(1000, 700)
-  const agents = [{ id: 'pi', name: 'Pi', enabled: true, installed: false } as AgentListEntry]
-  await openTestWindow({
+  const installers = [{ id: 'npm', command: 'npm install pi' }]
+  const pi = { id: 'pi', name: 'Pi', enabled: true, installed: false, installers } as unknown as AgentListEntry
+  let agents = [pi]
+  async function installAdapter() {
+    agents = [{ ...pi, installed: true }]
+    // The back end tells of it before the installer has ended.
+    await queryClient.invalidateQueries()
+    await expect.element(page.getByText('No agent was found on this machine yet.')).not.toBeInTheDocument()
+    return { exitCode: 0 }
+  }
+  const { queryClient } = await openTestWindow({
     hosts: [launcherOverlay],
     pages: { 'task-detail': FailedLaunch },
     client: {
       app: { listTasks: async () => [] },
-      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [], installAdapter },
     },
   })
   launcherComposition().clear()
@@ -86,12 +95,14 @@ test('whoever starts a task on a machine without agents is led to them', async (
   await expect.element(page.getByText('No agent was found on this machine yet.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Install', exact: true })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  const installers = page.getByRole('dialog', { name: 'Install another agent' })
-  await expect.element(installers).toBeVisible()
+  const list = page.getByRole('dialog', { name: 'Install another agent' })
+  await expect.element(list).toBeVisible()
   const events = programOutput()
   events['agent-install-output']({ adapterId: 'pi', chunk: 'npm error code E401' })
-  await expect.element(installers.getByText('npm error code E401')).toBeVisible()
-  await userEvent.keyboard('{Escape}')
+  await expect.element(list.getByText('npm error code E401')).toBeVisible()
+  await list.getByRole('button', { name: 'Install Pi' }).click()
+  await expect.element(page.getByText('Pi is installed')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Agent: Pi' })).toBeVisible()
 })
 
 test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
