@@ -9,7 +9,7 @@ export const sessionNotices = {
     one: '{count} new inbox item woke the session.',
     other: '{count} new inbox items woke the session.',
   },
-  'chat.limitContinue': 'The usage limit has reset, and the session goes on.',
+  'chat.limitContinue': 'The session goes on where a usage limit had stopped it.',
   'chat.mcpReapplyDeclinedByOrg':
     '{org} allows up to {level}. MCP changes apply after you switch to {allowed} or lower and restart the session.',
   'chat.modeLoweringFailedByOrg':

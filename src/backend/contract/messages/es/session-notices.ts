@@ -9,7 +9,7 @@ export const sessionNotices: TranslationOf<typeof english> = {
     one: '{count} elemento nuevo de la bandeja de entrada ha despertado la sesión.',
     other: '{count} elementos nuevos de la bandeja de entrada han despertado la sesión.',
   },
-  'chat.limitContinue': 'El límite de uso se ha restablecido y la sesión continúa.',
+  'chat.limitContinue': 'La sesión continúa donde la había detenido un límite de uso.',
   'chat.mcpReapplyDeclinedByOrg':
     '{org} permite como máximo {level}. Los cambios de MCP se aplicarán cuando cambies a {allowed} o a un nivel inferior y reinicies la sesión.',
   'chat.modeLoweringFailedByOrg':
