@@ -100,7 +100,7 @@ test('on the built server old issues start nothing, and each new one is settled 
 
   // The item is read between the claim and the launch.
   const endHang = hosts.intercept(({ body }) => body.includes('issue(') || body.includes('issueOrPullRequest('), 'hang')
-  github.addIssue('acme/app', { title: 'Cut short' })
+  const { number } = github.addIssue('acme/app', { title: 'The total is off' })
   await aiTriggers.runTriggerNow(id)
   await expect.poll(runs, soon).toMatchObject([{ status: 'claimed' }])
   await server.restart()
@@ -108,7 +108,7 @@ test('on the built server old issues start nothing, and each new one is settled 
   const cutShort = { status: 'dismissed', failureReason: 'Orvane stopped before it launched this run' }
   await expect.poll(runs, soon).toMatchObject([cutShort])
 
-  const { number } = github.addIssue('acme/app', { title: 'The total is off' })
+  // It comes to its run when the person asks.
   await aiTriggers.runTriggerNow(id)
   await expect.poll(prompts, soon).toHaveLength(1)
   await server.restart()
@@ -229,7 +229,7 @@ test('a query that the host refuses says why', async () => {
 })
 
 test('a clone and a plain folder are worked in only once the person trusts them', async () => {
-  const { github, token, standIn, furnish, agent } = await createWorld()
+  const { github, token, standIn, furnish, agent, repository } = await createWorld()
   const { root, app, connect } = await openProviderPage([standIn])
   using folder = temporaryFolder()
   await furnish(app)
@@ -250,7 +250,11 @@ test('a clone and a plain folder are worked in only once the person trusts them'
   github.addIssue('acme/app')
   expect(await fire(id)).toMatchObject(untrusted)
   expect([db.getRepos(), await app.listTasks()]).toMatchObject([[{ name: 'app', trusted: false }], []])
-  await app.trustLocations([{ kind: 'repo', id: db.getRepos()[0]!.id }])
+  const [clone] = db.getRepos()
+  await app.updateRepo((await app.addRepo({ path: repository.path })).id, { trusted: true })
+  github.addIssue('acme/app')
+  expect(await fire(id)).toMatchObject({ status: 'done' })
+  await app.trustLocations([{ kind: 'repo', id: clone!.id }])
   github.addIssue('acme/app')
   expect(await fire(id)).toMatchObject({ status: 'done' })
   expect(existsSync(join(workedIn() as string, 'README.md'))).toBe(true)

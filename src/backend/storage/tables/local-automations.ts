@@ -65,7 +65,7 @@ export interface LocalAutomationStore {
   listQueuedLocalRuns(): LocalRun[]
 }
 
-const keptRunsPerAutomation = 1000
+export const keptRunsPerAutomation = 1000
 
 export function createLocalAutomationStore(context: TableContext): LocalAutomationStore {
   const { db } = context

@@ -168,7 +168,7 @@ export const automations = {
   'automations.tree.noRuns': 'No runs yet',
   'automations.tree.others': 'Deleted automations',
   'automations.tree.runsElsewhere': { one: '{count} run needs you, above', other: '{count} runs need you, above' },
-  'automations.tree.showEarlier': { one: 'Show {count} earlier run', other: 'Show {count} earlier runs' },
+  'automations.tree.showEarlier': { one: 'Show {count} more run', other: 'Show {count} more runs' },
   'automations.tree.showFewer': 'Show fewer',
   'automations.view.label': 'Runs are shown',
   'automations.view.metrics': 'Figures',

@@ -173,8 +173,8 @@ export const automations: TranslationOf<typeof english> = {
     other: '{count} ejecuciones te necesitan, arriba',
   },
   'automations.tree.showEarlier': {
-    one: 'Mostrar {count} ejecución anterior',
-    other: 'Mostrar {count} ejecuciones anteriores',
+    one: 'Mostrar {count} ejecución más',
+    other: 'Mostrar {count} ejecuciones más',
   },
   'automations.tree.showFewer': 'Mostrar menos',
   'automations.view.label': 'Las ejecuciones se muestran',

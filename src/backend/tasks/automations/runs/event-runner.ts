@@ -1,6 +1,8 @@
+import type { SessionRecord } from '#common/session/record.ts'
 import type { AutomationParts } from '../automation-parts.ts'
 import type { AutomationReportQueue } from '../reports/report-queue.ts'
 import type { ActionableEvent } from '../records.ts'
+import { isHeld } from '../reports/verdicts.ts'
 import type { AutomationClient } from '../service/automation-client.ts'
 import { createAutomationLauncher } from './automation-launcher.ts'
 import { checkEvent } from './event-check.ts'
@@ -18,7 +20,10 @@ interface RunnerParts extends AutomationParts {
 
 /** The others wait for a later pass, so that a flood of items doesn't start all its agents at once. */
 const maxLaunches = 5
-/** Of one automation, so that the others go on beside it. An agent that waits for the person doesn't count. */
+/**
+ * Of one automation, so that the others go on beside it. One that waits for a usage limit counts, or all would begin in the
+ * moment of the reset; one that waits for the person doesn't.
+ */
 const maxAgentsAtWork = 5
 
 /** Leaves out the runs whose automation has enough agents at work. */
@@ -29,8 +34,9 @@ function takeWithRoom({ db, agent }: RunnerParts, waiting: readonly ActionableEv
     taken.set(triggerId, before + 1)
     return before < maxAgentsAtWork
   }
+  const isAtWork = (session: SessionRecord) => session.state === 'running' || isHeld(session)
   for (const { taskId, triggerId } of db.listOpenAutomationRunReports()) {
-    if (taskId && agent.listTaskSessions(taskId).some(({ state }) => state === 'running')) takePlace(triggerId)
+    if (taskId && agent.listTaskSessions(taskId).some(isAtWork)) takePlace(triggerId)
   }
   return waiting.filter(({ aiTriggerId = null }) => takePlace(aiTriggerId))
 }

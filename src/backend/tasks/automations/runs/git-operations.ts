@@ -26,7 +26,11 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
     defaultReposRoot: () => git.repositoriesGetDefaultRoot(),
     async findTrackedClones(item) {
       const repos = await (listed ??= parts.listCatalogRemotes())
-      const clones = repos.filter(({ remotes }) => remotes.some((remote) => isRemoteOf(item, remote)))
+      const all = repos.filter(({ remotes }) => remotes.some((remote) => isRemoteOf(item, remote)))
+      // While the person's own was out of reach, a second one may have been cloned.
+      const trustedIds = new Set(db.getRepos().flatMap(({ id, trusted }) => (trusted ? id : [])))
+      const trusted = all.filter(({ repoId }) => trustedIds.has(repoId))
+      const clones = trusted.length > 0 ? trusted : all
       const best = matchTriggerRepo(item, clones).repoId
       return clones.toSorted((a, b) => Number(b.repoId === best) - Number(a.repoId === best))
     },

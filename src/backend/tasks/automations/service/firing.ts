@@ -1,12 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { runEndReasons } from '#common/automations/run-end-reasons.ts'
 import { nextScheduleOccurrences } from '#common/schedules/occurrences.ts'
 import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { FoundItem, ItemSearch } from '#backend/providers/data/queries/item-search.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { LocalAutomation, LocalRun } from '#backend/storage/tables/local-automations.ts'
+import {
+  keptRunsPerAutomation,
+  type LocalAutomation,
+  type LocalRun,
+} from '#backend/storage/tables/local-automations.ts'
 import { stoppedByLimitReason } from '../records.ts'
 import { jiraSiteOf, scheduleOf } from '../trigger-input.ts'
 
@@ -83,7 +88,19 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     return definition.ignoreOwnActivity === false || !(await item.wasChangedOnlyByMe(seenAt))
   }
 
-  async function checkQuery(automation: LocalAutomation): Promise<void> {
+  /** Their last run came to nothing before it had a task, such as while no agent was signed in. */
+  function listUnbegunItems(triggerId: string): Set<string> {
+    const newest = new Map<string, LocalRun>()
+    for (const run of db.listLocalRuns(triggerId, null, keptRunsPerAutomation)) newest.getOrInsert(run.sourceRef, run)
+    const unbegun = [...newest.values()].filter(
+      ({ status, failureReason }) => status === 'failed' || failureReason === runEndReasons.stoppedBeforeProcessing,
+    )
+    const taskIds = db.getAutomationRunTaskIds(unbegun.map(({ id }) => id))
+    return new Set(unbegun.flatMap(({ id, sourceRef }) => (taskIds.has(id) ? [] : sourceRef)))
+  }
+
+  /** Who asks for the check may have seen to what kept the last runs from beginning. */
+  async function checkQuery(automation: LocalAutomation, isAskedFor: boolean): Promise<void> {
     const { id, definition, knownSince } = automation
     const { provider, query = '', domain } = definition
     const site = provider === 'jira' ? jiraSiteOf(domain)! : undefined
@@ -92,8 +109,11 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     )
     const seen = db.listLocalAutomationItems(id)
     const changed = items.filter(({ ref, changedAt }) => changedAt > (seen.get(ref) ?? '')).toReversed()
-    const news: FoundItem[] = []
-    for (const item of changed) if (await isNews(automation, item, seen.get(item.ref))) news.push(item)
+    const unbegun = isAskedFor ? listUnbegunItems(id) : new Set()
+    const news = items.filter(({ ref }) => unbegun.has(ref))
+    for (const item of changed) {
+      if (!unbegun.has(item.ref) && (await isNews(automation, item, seen.get(item.ref)))) news.push(item)
+    }
 
     db.transaction(() => {
       const current = db.getLocalAutomation(id)
@@ -116,13 +136,15 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       dueAt: enabled ? time(checkIntervalMs) : null,
     })
 
-  const fire = (id: string, when: (automation: LocalAutomation) => boolean) =>
+  const isDue = ({ dueAt }: LocalAutomation) => dueAt !== undefined && dueAt <= time()
+
+  const fire = (id: string, isAskedFor: boolean) =>
     turns.run(id, async () => {
       const automation = db.isClosed() ? undefined : db.getLocalAutomation(id)
-      if (!automation || !when(automation)) return
+      if (!automation || !(isAskedFor || isDue(automation))) return
       try {
         if (automation.definition.provider === 'schedule') fireSchedule(automation)
-        else await checkQuery(automation)
+        else await checkQuery(automation, isAskedFor)
       } catch (err) {
         if (db.isClosed()) return
         logger.warn('an automation could not be checked', { triggerId: id, err })
@@ -131,13 +153,11 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       onFired()
     })
 
-  const isDue = ({ dueAt }: LocalAutomation) => dueAt !== undefined && dueAt <= time()
-
   return {
-    fireNow: (id: string) => fire(id, () => true),
+    fireNow: (id: string) => fire(id, true),
     async fireDue(this: void): Promise<void> {
       const due = db.listLocalAutomations().filter(isDue)
-      await Promise.all(due.map(({ id }) => fire(id, isDue)))
+      await Promise.all(due.map(({ id }) => fire(id, false)))
     },
   }
 }

@@ -10,7 +10,7 @@ function openService(now: () => number, searchItems: ItemSearch) {
   onTestFinished(() => stored[Symbol.dispose]())
   const { database: db } = stored
   const { logger } = createRecordingLogger()
-  return { db, ...createLocalAutomationService({ db, logger, now, searchItems, onFired() {} }) }
+  return { stored, db, ...createLocalAutomationService({ db, logger, now, searchItems, onFired() {} }) }
 }
 
 const input = { name: 'Split', provider: 'github', query: 'repo:acme/app', prompt: 'Split it', enabled: true } as const
@@ -50,4 +50,36 @@ test('a new automation whose answer was lost is saved again without a twin that 
   expect(await service('createTrigger', { input, machineId })).toEqual(saved)
   await service('createTrigger', { input: { ...input, prompt: 'Label it' }, machineId })
   expect(db.listLocalAutomations()).toHaveLength(2)
+})
+
+test('an item whose run could not begin gets another one when the person asks, and not before', async () => {
+  const item = { kind: 'issue', ref: 'acme/app#1', url: '', wasChangedOnlyByMe: async () => false } as const
+  let now = Date.parse('2026-01-01')
+  let items: FoundItem[] = []
+  const { stored, db, service, fireDue } = openService(
+    () => now,
+    async () => ({ items, isWhole: true }),
+  )
+  const { id } = (await service('createTrigger', { input, machineId })) as { id: string }
+  await fireDue()
+  items = [{ ...item, changedAt: new Date(now).toISOString() }]
+  now += 5 * minuteMs
+  await fireDue()
+  const [run] = db.listQueuedLocalRuns()
+  await service('skipRun', { runId: run!.id, machineId, failure: { code: 'no-agent', message: 'Signed out' } })
+
+  now += 5 * minuteMs
+  await fireDue()
+  expect(db.listQueuedLocalRuns()).toEqual([])
+  await service('runNow', { id, machineId })
+  const [again, ...others] = db.listQueuedLocalRuns()
+  expect([again?.sourceRef, others]).toEqual([item.ref, []])
+
+  const { id: runId, provider, sourceKind, sourceRef } = again!
+  stored.addTasks('task')
+  db.recordAutomationRunLaunch({ runId, provider, sourceKind, sourceRef, taskId: 'task' }, again!.createdAt)
+  await service('claimRun', { runId, machineId })
+  await service('reportRun', { runId, machineId, verdict: 'fail', reason: 'Out of credit' })
+  await service('runNow', { id, machineId })
+  expect(db.listQueuedLocalRuns()).toEqual([])
 })
