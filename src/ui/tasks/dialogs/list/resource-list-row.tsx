@@ -12,6 +12,7 @@ import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-act
 import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { SectionedContextMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import { linkReferenceText, resourceRowModel } from '#ui/tasks/menus/rows/resource-rows.tsx'
+import { isPromptNote } from '#ui/tasks/resources/actions/partition-resources.ts'
 import { useResourceMenu } from '#ui/tasks/resources/actions/use-resource-menu.tsx'
 import { canRenameResource, renameRefusalText } from '#ui/tasks/resources/actions/use-resource-rename.ts'
 import { ResourceThumbnail } from '../resources/resource-thumbnail.tsx'
@@ -93,7 +94,7 @@ function DrawnRow({
   // The state of a link stands at the end of the row.
   const meta = (kind === 'link' && linkReferenceText(resource)) || rowMeta
   const isLive = bindingState === 'live'
-  const isPrompt = kind === 'note' && resource.origin === 'prompt'
+  const isPrompt = isPromptNote(resource)
   const edited = editedField(resource, source)
   // A link without a title is named by its address.
   const isRepeated = typeof meta === 'string' && name.endsWith(meta)

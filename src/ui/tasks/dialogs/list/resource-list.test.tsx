@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
 import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
@@ -11,10 +11,14 @@ import type { ResourceWriteAnnouncer } from './write-announcer.ts'
 
 const folderOf = (name: string) =>
   ({ kind: 'folder', id: name, name, path: `/${name}`, onDisk: true, bindingState: 'live' }) as TaskResourceRecord
-const resources = ['one', 'two', 'three', 'four'].map(folderOf)
 
-test('a click with Shift selects all rows from the last clicked one on', async () => {
-  const open = vi.fn<() => void>()
+const selectedNames = () =>
+  page
+    .getByRole('row', { selected: true })
+    .elements()
+    .map((each) => (each as HTMLElement).dataset.resource)
+
+async function openList(resources: readonly TaskResourceRecord[], open: () => void = () => {}) {
   function List() {
     const [current, setCurrent] = useState<string>()
     return (
@@ -33,12 +37,24 @@ test('a click with Shift selects all rows from the last clicked one on', async (
     )
   }
   await openTestWindow({ pages: { dashboard: List } })
+}
+
+test('a click with Shift selects all rows from the last clicked one on', async () => {
+  const open = vi.fn<() => void>()
+  await openList(['one', 'two', 'three', 'four'].map(folderOf), open)
   const row = (name: string) => page.getByRole('row', { name })
   await row('two').click()
   await page.getByRole('button', { name: 'four', exact: true }).click({ modifiers: ['Shift'] })
-  const selected = () => page.getByRole('row', { selected: true }).elements()
-  await vi.waitFor(() => expect(selected().map((each) => each.dataset.resource)).toEqual(['two', 'three', 'four']))
+  await vi.waitFor(() => expect(selectedNames()).toEqual(['two', 'three', 'four']))
   expect(getSelection()?.toString()).toBe('')
   await expect.element(row('four')).toHaveFocus()
   expect(open).not.toHaveBeenCalled()
+})
+
+test("the task's prompt is not selected with the other rows, since nothing can be done with it", async () => {
+  const prompt = { kind: 'note', id: 'prompt', title: 'Mend it', origin: 'prompt', bindingState: 'live' }
+  await openList([prompt as TaskResourceRecord, folderOf('one')])
+  await page.getByRole('row', { name: 'one' }).click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await vi.waitFor(() => expect(selectedNames()).toEqual(['one']))
 })

@@ -8,6 +8,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
 import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
 import { AddDialogEmptyState } from '#ui/providers/add-dialog/pick-rows.tsx'
+import { isPromptNote } from '#ui/tasks/resources/actions/partition-resources.ts'
 import { cleanupSuggestions } from './cleanup-suggestions.ts'
 import { CleanupSuggestionButton } from './cleanup-suggestion-button.tsx'
 import { ResourceListRow } from './resource-list-row.tsx'
@@ -55,7 +56,7 @@ export function ResourceList(props: ResourceListProps) {
   const rows = showsArchived ? shown : shown.filter((each) => !archived.includes(each))
   const ids = rows.map(({ id }) => id)
   const focusedId = current !== undefined && ids.includes(current) ? current : ids[0]
-  const chosen = rows.filter(({ id, bindingState }) => selected.has(id) && bindingState === 'live')
+  const chosen = rows.filter((each) => selected.has(each.id) && each.bindingState === 'live' && !isPromptNote(each))
 
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
   const { getTotalSize, getVirtualItems, scrollToIndex } = useVirtualizer({
@@ -221,7 +222,7 @@ export function ResourceList(props: ResourceListProps) {
                   announcer={announcer}
                   countdown={changes.pending.countdowns.get(id)}
                   busy={writes.writing.has(id)}
-                  selected={selected.has(id)}
+                  selected={chosen.includes(resource)}
                   focusable={id === focusedId}
                   editing={editing === id}
                   style={{ height: size, transform: `translateY(${start}px)` }}

@@ -21,6 +21,10 @@ export interface ResourcePartition {
   lossless: TaskResourceRecord[]
 }
 
+/** The task begins with it, so it can be neither archived nor removed. */
+export const isPromptNote = (resource: TaskResourceRecord): boolean =>
+  resource.kind === 'note' && resource.origin === 'prompt'
+
 /** What goes with its removal from the task. */
 export const isOnlyCopy = (resource: TaskResourceRecord): boolean =>
   resource.kind === 'note' || (resource.kind === 'file' && resource.owned)
@@ -35,7 +39,7 @@ export function partitionResourcesForAction(
     const { kind, id } = resource
     if (kind === 'worktree' && action === 'remove') parts.worktrees.push(resource)
     else if (kind === 'worktree') parts.skipped.push({ resource, reason: 'worktree' })
-    else if (kind === 'note' && resource.origin === 'prompt') parts.skipped.push({ resource, reason: 'prompt-note' })
+    else if (isPromptNote(resource)) parts.skipped.push({ resource, reason: 'prompt-note' })
     else if (kind === 'folder' && foldersInUse.has(id)) parts.skipped.push({ resource, reason: 'folder-in-use' })
     else {
       parts.act.push(resource)
