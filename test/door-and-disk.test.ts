@@ -2,6 +2,7 @@ import { execFile, execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { linkSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
@@ -93,6 +94,17 @@ test.each([
   expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(says) })
   expect(readFileSync(join(dataDir, file), 'utf8')).toBe(content)
   expect(readdirSync(dataDir).filter((name) => name.startsWith('app.db-'))).toEqual([])
+})
+
+test('a database that another program holds is named with its remedy', async () => {
+  using folder = temporaryFolder()
+  const path = join(folder.path, 'app.db')
+  using database = new DatabaseSync(path)
+  database.exec('PRAGMA journal_mode = WAL; BEGIN IMMEDIATE')
+  expect(await serveIn(folder.path, folder.path)).toMatchObject({
+    code: 1,
+    stderr: `Another program is using ${path}. Close that program, and start again.\n`,
+  })
 })
 
 test('a data folder that can’t be written is named with its remedy', async () => {

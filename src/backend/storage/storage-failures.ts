@@ -2,24 +2,32 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { sqliteResultCode } from './sqlite.ts'
 
-const sqlite = { permission: 3, readOnly: 8, ioError: 10, corrupt: 11, full: 13, cantOpen: 14, notADatabase: 26 }
+const sqlite = {
+  permission: 3,
+  busy: 5,
+  readOnly: 8,
+  ioError: 10,
+  corrupt: 11,
+  full: 13,
+  cantOpen: 14,
+  notADatabase: 26,
+}
 
 const isOneOf = (err: unknown, resultCodes: number[], systemCodes: string[] = []) =>
   resultCodes.includes(sqliteResultCode(err) ?? 0) || systemCodes.includes(codeOf(err) ?? '')
 
 /** SQLite reports a spent quota, and a full disk under its shared-memory file, as a plain I/O error. */
-export const isOutOfSpace = (err: unknown): boolean =>
+const isOutOfSpace = (err: unknown): boolean =>
   isOneOf(err, [sqlite.full, sqlite.ioError], ['ENOSPC', 'EDQUOT', 'EFBIG'])
 
-export const outOfSpaceError = (cause: unknown): CodedError =>
-  new CodedError(
-    'disk_full',
-    'Orvane could not save this, because the disk is full or failing. Free some space and try again.',
-    {
-      kind: 'unavailable',
-      cause,
-    },
-  )
+/** Why nothing can be saved until somebody makes room or lets go of the database. Undefined for any other failure. */
+export function explainUnsaved(cause: unknown): CodedError | undefined {
+  const unsaved = (code: string, reason: string) =>
+    new CodedError(code, `Orvane could not save this, because ${reason}`, { kind: 'unavailable', cause })
+  if (isOutOfSpace(cause)) return unsaved('disk_full', 'the disk is full or failing. Free some space and try again.')
+  if (!isOneOf(cause, [sqlite.busy])) return undefined
+  return unsaved('database_busy', 'another program is using its database. Close that program, or try again later.')
+}
 
 /** Orvane can't start on this data folder. The message names the file and the remedy, and is all that a person needs. */
 export class DataFolderError extends Error {
@@ -41,6 +49,8 @@ export function explainOpenFailure(
     return explain(
       `Orvane can't write to ${databasePath}, because the disk is full or failing. Free some space and start again.`,
     )
+  if (isOneOf(err, [sqlite.busy]))
+    return explain(`Another program is using ${databasePath}. Close that program, and start again.`)
   if (
     isOneOf(
       err,

@@ -5,7 +5,7 @@ import {
   type RequestHandlers,
   type RequestMethod,
 } from '#contract/requests/calls.ts'
-import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures.ts'
+import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import { reportApiError } from '../reports/call-reports.ts'
 import type { BackendServices } from '../services.ts'
 import { applyArgumentSchemas } from './checked.ts'
@@ -57,13 +57,14 @@ function checkArguments(group: string, set: object): Record<string, AnyHandler> 
   return Object.fromEntries(handlers)
 }
 
-/** Reports a failure, and passes it on as it is. A full disk is no fault of ours, and gets its sentence. */
+/** Reports a failure, and passes it on as it is. A full disk is no fault of ours, nor is a database that another program holds: they get their sentence. */
 function reportFailures(method: RequestMethod, handler: AnyHandler): AnyHandler {
   return async (...args) => {
     try {
       return await handler(...args)
     } catch (err) {
-      if (isOutOfSpace(err)) throw outOfSpaceError(err)
+      const unsaved = explainUnsaved(err)
+      if (unsaved) throw unsaved
       reportApiError(method, err, args)
       throw err
     }

@@ -10,7 +10,7 @@ import {
 } from '#common/server/coded-error.ts'
 import { InvalidRequestJsonError } from '#contract/requests/http.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures.ts'
+import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import { acceptsGzip } from './gzip.ts'
 
 /** Smaller answers gain nothing from compression. */
@@ -46,7 +46,7 @@ export async function runJsonRoute(
   try {
     outcome = [await handle()]
   } catch (err) {
-    outcome = describeFailure(isOutOfSpace(err) ? outOfSpaceError(err) : err)
+    outcome = describeFailure(explainUnsaved(err) ?? err)
     // Not as an error: that would go to the crash reporter, which has heard of it from the handler's binder.
     if (outcome[1] === 500) logger.warn('request failed', { path: request.url?.split('?', 1)[0], err })
   }

@@ -2,7 +2,7 @@ import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { isOutOfSpace } from '#backend/storage/storage-failures.ts'
+import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 
 const defaultTtlMs = 90 * 24 * 60 * 60_000
 /** Every request verifies its token; the row is written this often at most. */
@@ -90,8 +90,8 @@ export function verifyRemoteSessionToken(
     try {
       db.recordRemoteSessionConnection(sessionId, new Date(now).toISOString())
     } catch (err) {
-      // The time is only shown in a list of devices; on a full disk people must still get in, and read.
-      if (!isOutOfSpace(err)) throw err
+      // The time is only shown in a list of devices; while nothing can be saved, people must still get in, and read.
+      if (!explainUnsaved(err)) throw err
     }
   }
   return { sessionId, role, userId, label, expiresAt }

@@ -22,7 +22,7 @@ export interface ManagerTimes {
   /** For an agent whose Orbiter is gone to end as well. */
   agentFollowMs: number
   /** Before each try to take up an agent whose output could not be stored. The last wait repeats. */
-  fullDiskWaitsMs: readonly number[]
+  unsavedWaitsMs: readonly number[]
   /** Before an Orbiter that could not be identified is looked at again. */
   identityRecheckMs: number
 }
@@ -39,6 +39,6 @@ export const defaultManagerTimes: ManagerTimes = {
   unconfirmedSweepMs: 30_000,
   reattachWaitMs: 60_000,
   agentFollowMs: 2000,
-  fullDiskWaitsMs: [500, 1000, 2000, 4000, 8000, 15_000],
+  unsavedWaitsMs: [500, 1000, 2000, 4000, 8000, 15_000],
   identityRecheckMs: 30_000,
 }

@@ -1,4 +1,4 @@
-import { isOutOfSpace } from '#backend/storage/storage-failures.ts'
+import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
 import type {
@@ -99,8 +99,8 @@ async function readHistory(
   try {
     return await readIndexedHistory(room, id, request, budgetBytes)
   } catch (err) {
-    if (!isOutOfSpace(err)) throw err
-    // Pages need the log's index, which can't be brought up to date on a full disk. The whole log can still be read.
+    if (!explainUnsaved(err)) throw err
+    // Pages need the log's index, which can't be brought up to date while nothing can be saved. The whole log can still be read.
     const snapshot = live.acp.get(id)?.updates.snapshot()
     return wholeLog(
       snapshot ?? { epoch: db.getSessionUpdateLogId(id) ?? 'rows:unindexed', log: readRows(room, id) },

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures.ts'
+import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { resumeHandleOf } from '../records/stored-conversation.ts'
 import { joinReconnect } from '../registry/join-reconnect.ts'
@@ -46,7 +46,7 @@ export async function reattachChatToOrbiter(
 }
 
 /**
- * The connection broke: an agent that is still there is taken up again at once. While the disk is full that is tried
+ * The connection broke: an agent that is still there is taken up again at once. While nothing can be saved, that is tried
  * again and again; the Orbiter keeps what the agent says meanwhile. Of one that is gone, only what is stored remains.
  */
 export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSession): Promise<void> {
@@ -73,12 +73,12 @@ export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSe
       } catch (err) {
         if (tries === 0) logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
         if (operations.isDeleted(id) || operations.isShuttingDown || stops.stopped()) return
-        const isDiskFull = isOutOfSpace(err) || isOutOfSpace(live.acp.get(id)?.orbiterRecoveryInvalidated)
-        records.rememberLaunchFailure(id, isDiskFull ? outOfSpaceError(err) : err, { wasUnseen })
+        const unsaved = explainUnsaved(err) ?? explainUnsaved(live.acp.get(id)?.orbiterRecoveryInvalidated)
+        records.rememberLaunchFailure(id, unsaved ?? err, { wasUnseen })
         records.broadcastSession(id)
-        if (!isDiskFull) return
+        if (!unsaved) return
       }
-      const waits = times.fullDiskWaitsMs
+      const waits = times.unsavedWaitsMs
       await sleep(waits[Math.min(tries, waits.length - 1)], undefined, { ref: false })
       // Somebody may have tried meanwhile. Only an object that reaches the agent makes this needless.
       await operations.whenSettled(id, ['reconnect'])
