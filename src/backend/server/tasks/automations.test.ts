@@ -112,7 +112,8 @@ test('on the built server old issues start nothing, and each new one is settled 
   await aiTriggers.runTriggerNow(id)
   await expect.poll(prompts, soon).toHaveLength(1)
   await server.restart()
-  await expect.poll(runs, soon).toMatchObject([{ status: 'done', sourceRef: `acme/app#${number}` }, cutShort])
+  const replaced = { status: 'expired', expiredCause: 'superseded' }
+  await expect.poll(runs, soon).toMatchObject([{ status: 'done', sourceRef: `acme/app#${number}` }, replaced])
   await aiTriggers.runTriggerNow(id)
   const [{ taskId } = {}, ...older] = await runs()
   expect([older.length, prompts().length]).toEqual([1, 1])

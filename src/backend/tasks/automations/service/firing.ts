@@ -88,15 +88,15 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     return definition.ignoreOwnActivity === false || !(await item.wasChangedOnlyByMe(seenAt))
   }
 
-  /** Their last run came to nothing before it had a task, such as while no agent was signed in. */
-  function listUnbegunItems(triggerId: string): Set<string> {
+  /** By its item, each last run that came to nothing before it had a task, such as while no agent was signed in. */
+  function listUnbegunRuns(triggerId: string): Map<string, LocalRun> {
     const newest = new Map<string, LocalRun>()
     for (const run of db.listLocalRuns(triggerId, null, keptRunsPerAutomation)) newest.getOrInsert(run.sourceRef, run)
-    const unbegun = [...newest.values()].filter(
-      ({ status, failureReason }) => status === 'failed' || failureReason === runEndReasons.stoppedBeforeProcessing,
+    const unbegun = [...newest].filter(
+      ([, { status, failureReason }]) => status === 'failed' || failureReason === runEndReasons.stoppedBeforeProcessing,
     )
-    const taskIds = db.getAutomationRunTaskIds(unbegun.map(({ id }) => id))
-    return new Set(unbegun.flatMap(({ id, sourceRef }) => (taskIds.has(id) ? [] : sourceRef)))
+    const taskIds = db.getAutomationRunTaskIds(unbegun.map(([, { id }]) => id))
+    return new Map(unbegun.filter(([, { id }]) => !taskIds.has(id)))
   }
 
   /** Who asks for the check may have seen to what kept the last runs from beginning. */
@@ -109,7 +109,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     )
     const seen = db.listLocalAutomationItems(id)
     const changed = items.filter(({ ref, changedAt }) => changedAt > (seen.get(ref) ?? '')).toReversed()
-    const unbegun = isAskedFor ? listUnbegunItems(id) : new Set()
+    const unbegun = isAskedFor ? listUnbegunRuns(id) : new Map<string, LocalRun>()
     const news = items.filter(({ ref }) => unbegun.has(ref))
     for (const item of changed) {
       if (!unbegun.has(item.ref) && (await isNews(automation, item, seen.get(item.ref)))) news.push(item)
@@ -121,6 +121,8 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       if (current?.updatedAt !== automation.updatedAt) return
       for (const { ref, changedAt } of changed) db.noteLocalAutomationItem(id, ref, changedAt)
       for (const { kind, ref, url, changedAt } of news) {
+        const replaced = unbegun.get(ref)
+        if (replaced) db.updateLocalRun(replaced.id, { status: 'expired', failureReason: 'superseded' })
         addRun(current, { sourceKind: kind, sourceRef: ref, sourceUrl: url, sourceEventAt: changedAt })
       }
       db.updateLocalAutomation(id, { knownSince: knownSince ?? (isWhole ? '' : (items.at(-1)?.changedAt ?? '')) })

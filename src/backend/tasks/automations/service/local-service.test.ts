@@ -74,6 +74,7 @@ test('an item whose run could not begin gets another one when the person asks, a
   await service('runNow', { id, machineId })
   const [again, ...others] = db.listQueuedLocalRuns()
   expect([again?.sourceRef, others]).toEqual([item.ref, []])
+  expect(db.getLocalRun(run!.id)).toMatchObject({ status: 'expired', failureReason: 'superseded' })
 
   const { id: runId, provider, sourceKind, sourceRef } = again!
   stored.addTasks('task')
