@@ -11,6 +11,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { FailedRead } from '../frame/failed-read.tsx'
 import { EmptyRow } from '../frame/open-rows.tsx'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
@@ -21,14 +22,18 @@ export default function ApprovalsSettingsPage() {
   const t = useTranslation()
   const section = useSettingsSections()
   const { agent } = useBackendClient()
-  const { data: grants, error } = useQuery({
+  const {
+    data: grants,
+    error,
+    refetch,
+  } = useQuery({
     queryKey: queryKeys.approvalGrants(),
     queryFn: () => agent.listApprovalGrants(),
   })
   return (
     <SettingAnchor settingId="agents.approvals">
       <SettingsSection {...section('approvals')}>
-        {error && <p role="alert">{error.message}</p>}
+        {error && <FailedRead error={error} retry={refetch} />}
         {!grants && !error && <LoadingStatus label={t('common.loading')} />}
         {grants?.length === 0 && <EmptyRow>{t('settings.approvals.none')}</EmptyRow>}
         {grants?.map((grant) => (

@@ -9,6 +9,7 @@ export const settingsFrame = {
   'settings.group.remote': 'Other machines',
   'settings.group.about': 'About',
   'settings.location.host': 'On {host}',
+  'settings.readAgain': 'Try again',
   'settings.unsaved.title': 'Save your changes?',
   'settings.unsaved.description': 'You have changed something here. It is lost if you leave without saving.',
   'settings.unsaved.discard': 'Discard changes',

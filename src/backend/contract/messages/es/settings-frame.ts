@@ -9,6 +9,7 @@ export const settingsFrame: TranslationOf<typeof english> = {
   'settings.group.remote': 'Otros equipos',
   'settings.group.about': 'Acerca de',
   'settings.location.host': 'En {host}',
+  'settings.readAgain': 'Reintentar',
   'settings.unsaved.title': '¿Guardar los cambios?',
   'settings.unsaved.description': 'Has cambiado algo aquí. Se pierde si sales sin guardar.',
   'settings.unsaved.discard': 'Descartar los cambios',

@@ -18,6 +18,7 @@ import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useWhenGone } from '#ui/settings/frame/setting-text.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { repoCommandsQuery } from '../run-commands.ts'
 import styles from '../repositories.module.css'
 import { CommandsEditor, useCommandsDraft } from './commands-editor.tsx'
@@ -40,10 +41,10 @@ export function RepoDetails({ repoId, focusCommand, onBack }: RepoDetailsProps) 
   const t = useTranslation()
   const client = useBackendClient()
   const { data: repos, refetch } = useRepos()
-  const { data: commands, error } = useQuery(repoCommandsQuery(client, repoId))
+  const { data: commands, error, refetch: readCommands } = useQuery(repoCommandsQuery(client, repoId))
   const repo = repos?.find(({ id }) => id === repoId)
   if (repos && !repo) return <Gone look={refetch} onBack={onBack} />
-  if (error) return <p role="alert">{error.message}</p>
+  if (error) return <FailedRead error={error} retry={readCommands} />
   if (!repo || !commands) return <LoadingStatus label={t('common.loading')} />
   return <RepoCard repo={repo} commands={commands} focusCommand={focusCommand} onBack={onBack} />
 }

@@ -42,3 +42,24 @@ test('of very many branches, only those that the person gets to are drawn and co
   await expect.poll(() => rows.length).toBe(200)
   await expect.poll(() => checkBranchLanded.mock.calls.length).toBe(200)
 })
+
+test('worktrees that could not be read are read again where that is told', async () => {
+  const listWorktreeInventory = vi
+    .fn<() => Promise<{ entries: []; unreadableRepos: [] }>>()
+    .mockRejectedValue(new Error('The disk sleeps'))
+  const { screen } = await openTestWindow({
+    address: '/settings/repositories',
+    pages: {
+      settings: SettingsLayout,
+      'settings-repositories': () => <CleanUpView title="Clean up" onBack={() => {}} />,
+    },
+    sections: { './settings-repositories.sections.ts': { default: { sections: [] } } },
+    client: { app: { getRepos: async () => [] }, git: { listWorktreeInventory } },
+  })
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('The disk sleeps')
+  await expect.element(screen.getByRole('heading', { name: 'Clean up' })).toBeVisible()
+  listWorktreeInventory.mockResolvedValue({ entries: [], unreadableRepos: [] })
+  await screen.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(screen.getByRole('alert')).not.toBeInTheDocument()
+  await expect.element(screen.getByRole('status').first()).toBeVisible()
+})

@@ -25,6 +25,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { BatchUpdateDialog, type UpdateTarget } from './batch-update-dialog.tsx'
 import { BatchUpdateResults } from './batch-update-results.tsx'
 import { BranchRow } from './branch-row.tsx'
@@ -64,7 +65,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const { data: repos = noRepos } = useRepos()
   const { data: tasks = noTasks } = useTasks()
   const { data: sessions = noSessions } = useAgentSessions()
-  const { inventory, entries, error, refresh, isRefreshing, isInspecting } = useWorktreeInventory()
+  const { inventory, entries, error, refetch, refresh, isRefreshing, isInspecting } = useWorktreeInventory()
   const branches = useStaleBranches(repos)
   const { value: idleDays } = useWorktreeIdleDays()
   const [filter, setFilter] = useState<WorktreeFilter>('all')
@@ -100,7 +101,6 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     [],
   )
 
-  if (error) return <p role="alert">{error.message}</p>
   const chosen = entries.filter(({ worktreeId }) => picked.has(worktreeId))
   const deletions = [...branches].flatMap(([repoId, { rows }]) =>
     rows
@@ -144,7 +144,9 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
 
   return (
     <Subpage title={title} ancestors={[{ label: t('settings.page.repositories'), onSelect: onBack }]}>
-      {!inventory ? (
+      {error ? (
+        <FailedRead error={error} retry={refetch} />
+      ) : !inventory ? (
         <LoadingStatus label={t('common.loading')} />
       ) : (
         <>

@@ -14,14 +14,14 @@ const noEntries: readonly WorktreeInventoryEntry[] = []
 export function useWorktreeInventory() {
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
-  const { data, error } = useQuery({
+  const { data, error, refetch } = useQuery({
     queryKey: queryKeys.worktreeInventory(),
     queryFn: ({ signal }) => withAbortSignal(git, { signal }).listWorktreeInventory(),
   })
   const { mutate: refresh, isPending } = useMutation(worktreeInventoryRefreshOptions(git, queryClient))
   const entries = data?.entries ?? noEntries
   const isInspecting = useWorktreeInventoryInspection(entries)
-  return { inventory: data, entries, error, refresh, isRefreshing: isPending, isInspecting }
+  return { inventory: data, entries, error, refetch, refresh, isRefreshing: isPending, isInspecting }
 }
 
 export interface RepoBranches {

@@ -17,6 +17,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
+import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { Gone } from '../card/gone.tsx'
 import { SaveField } from '../card/save-field.tsx'
 import styles from '../repositories.module.css'
@@ -111,7 +112,7 @@ export function ProjectDetails({ projectId, onBack }: { projectId: string; onBac
     },
   })
   const project = projects?.find(({ id }) => id === projectId)
-  if (error) return <p role="alert">{error.message}</p>
+  if (error) return <FailedRead error={error} retry={refetch} />
   if (projects && !project) return <Gone look={refetch} onBack={onBack} />
   if (!project) return <LoadingStatus label={t('common.loading')} />
   const names = repoDisplayNames(repos)

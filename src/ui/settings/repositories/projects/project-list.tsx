@@ -4,14 +4,15 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import type { RepositoriesView } from '../page-view.ts'
 import styles from '../repositories.module.css'
 import { projectsQuery } from './projects-query.ts'
 
 export function ProjectList({ open }: { open: (view: RepositoriesView) => void }) {
   const t = useTranslation()
-  const { data: projects, error } = useQuery(projectsQuery(useBackendClient()))
-  if (error) return <p role="alert">{error.message}</p>
+  const { data: projects, error, refetch } = useQuery(projectsQuery(useBackendClient()))
+  if (error) return <FailedRead error={error} retry={refetch} />
   if (!projects) return <LoadingStatus label={t('common.loading')} />
   if (projects.length === 0) return <p className={styles.emptyList}>{t('settings.projects.empty')}</p>
   return (

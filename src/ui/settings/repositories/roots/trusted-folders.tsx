@@ -12,6 +12,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import styles from '../repositories.module.css'
 
 const trustedFoldersQuery = ({ app }: Pick<BackendClient, 'app'>) =>
@@ -25,6 +26,8 @@ export interface TrustedFolderSettings {
   folders: readonly { path: string }[] | undefined
   /** Why they could not be read. */
   error: Error | null
+  /** Reads them again. */
+  retry: () => Promise<unknown>
   /** Each answers whether it worked, and tells the person. */
   add: (folder: string) => Promise<boolean>
   remove: (folder: string) => Promise<boolean>
@@ -33,10 +36,11 @@ export interface TrustedFolderSettings {
 export function useTrustedFolderSettings(): TrustedFolderSettings {
   const t = useTranslation()
   const client = useBackendClient()
-  const { data: folders, error } = useQuery(trustedFoldersQuery(client))
+  const { data: folders, error, refetch } = useQuery(trustedFoldersQuery(client))
   return {
     folders,
     error,
+    retry: refetch,
     async add(folder) {
       try {
         if (!isRootFolder(folder) && coversHomeFolder(folder, await client.app.getHomeDirectory())) {
@@ -79,8 +83,8 @@ export function useTrustedFolderSettings(): TrustedFolderSettings {
 export function TrustedFolderList() {
   const t = useTranslation()
   const { pick } = useDirectoryPicker()
-  const { folders, error, add, remove } = useTrustedFolderSettings()
-  if (!folders && error) return <p role="alert">{error.message}</p>
+  const { folders, error, retry, add, remove } = useTrustedFolderSettings()
+  if (!folders && error) return <FailedRead error={error} retry={retry} />
   if (!folders) return <LoadingStatus label={t('common.loading')} />
   return (
     <>
