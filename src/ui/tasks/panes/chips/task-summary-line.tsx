@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
@@ -76,7 +75,7 @@ export function TaskSummaryLine({ taskId, resources, onOpenLinks }: TaskSummaryL
   return (
     <div className={styles.summary}>
       <EntryIconStack entries={entries} surface="canvas" />
-      <VisuallyHidden>{entries.map((entry) => entrySummaryText(entry, t)).join(', ')}</VisuallyHidden>
+      <span className={styles.summaryText}>{entries.map((entry) => entrySummaryText(entry, t)).join(', ')}</span>
       {artifacts.slice(0, chipsShown).map((link) => (
         <ArtifactChip key={link.url} {...cardOf(link)} />
       ))}
