@@ -12,9 +12,11 @@ import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 /** How far the task is, as the work shows it or somebody has said. */
 export function StagePicker({ task }: { task: TaskSummary }) {
   const t = useTranslation()
-  const { data: stages } = useTaskStages()
+  const { data: stages, isPending } = useTaskStages()
   const record = stages?.find(({ taskId }) => taskId === task.id)
   const shown = task.hold?.kind ?? stageStateOf(task, record).effective
+  // A task without a record is at its beginning, but before they are read that would be a guess.
+  if (isPending && !task.hold) return null
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
