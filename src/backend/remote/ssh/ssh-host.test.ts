@@ -65,12 +65,13 @@ test.skipIf(skipReason).each(['password', 'keyboard-interactive'] as const)(
 test.skipIf(skipReason)('a copy that loses its connection says so', async () => {
   await using host = await openHost()
   const askpass = await askWith(host, createPerson(host.password))
-  const { controlPath } = await startMasterConnection(host.config, askpass, undefined)
+  const master = await startMasterConnection(host.config, askpass, undefined)
   await askpass.cleanup()
-  const executor = new SshCommandExecutor(host.config, undefined, undefined, controlPath)
+  const executor = new SshCommandExecutor(host.config, undefined, undefined, master.controlPath)
   const dropOnce = once(host.drop)
   const copy = executor.copyToRemote('/dev/zero', '/dev/null', { onBytes: () => void dropOnce() })
   await expect(copy).rejects.toThrow('The connection to the host was lost')
+  await master.cleanup()
 })
 
 test.skipIf(skipReason)('a stored password is given to a host whose key is known by another name', async () => {
