@@ -14,6 +14,8 @@ export interface BackendSocketOptions {
   /** `isFirst` for the first socket that ever opened. */
   opened(isFirst: boolean): void
   received(text: string): void
+  /** Nothing has come for so long that the line must be dead. The loss follows. */
+  fellSilent(): void
   /** Another socket follows, unless there is an end. */
   lost(end?: ConnectionEnd): void
 }
@@ -131,7 +133,9 @@ export class BackendSocket {
 
   /** A connection that dies without a word, as in a computer's sleep, would seem open for minutes. */
   #watch() {
-    if (this.#socket && Date.now() - this.#heardAt > silentMs) this.#closed('silence')
+    if (!this.#socket || Date.now() - this.#heardAt <= silentMs) return
+    this.#options.fellSilent()
+    this.#closed('silence')
   }
 
   #leaveSocket() {

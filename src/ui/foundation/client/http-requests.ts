@@ -39,6 +39,7 @@ globalThis.addEventListener?.('pagehide', () => {
 /** Carries calls of the contract as HTTP requests. */
 export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, refused }: HttpRequestsOptions) {
   const identity = { [clientIdHeader]: clientId }
+  let reads = new AbortController()
 
   function refusal(status: number, body: string): Error {
     if (status === 401) refused()
@@ -61,6 +62,7 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
       await ready
       signal?.throwIfAborted()
       const headers = { ...requestHeaders(call, token), ...identity }
+      const ends = [signal, call.method === 'GET' ? reads.signal : undefined].filter((each) => each !== undefined)
       try {
         const response = await fetch(new URL(call.path, baseUrl), {
           method: call.method,
@@ -68,7 +70,7 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
           body: call.body ?? null,
           // Chromium would make equal requests wait for each other, to answer them from its cache.
           cache: 'no-store',
-          signal: signal ?? null,
+          signal: AbortSignal.any(ends),
         })
         if (!response.ok) throw refusal(response.status, await response.text())
         return await read(response)
@@ -133,7 +135,7 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
     })
   }
 
-  return async function send(method: RequestMethod, args: unknown[]): Promise<unknown> {
+  async function send(method: RequestMethod, args: unknown[]): Promise<unknown> {
     const signal = takeCallersSignal()
     switch (method.name) {
       case 'agent.uploadAttachment':
@@ -144,5 +146,17 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
       default:
         return request(method, args, signal, (response) => response.json())
     }
+  }
+
+  return {
+    send,
+    /**
+     * On a dead line the browser waits for answers for many minutes, and whatever is asked next waits for a free place. What
+     * changes something is left alone: it may have arrived.
+     */
+    breakOffReads(): void {
+      reads.abort(new TypeError('The line has fallen silent'))
+      reads = new AbortController()
+    },
   }
 }

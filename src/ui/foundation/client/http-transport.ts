@@ -92,6 +92,7 @@ export function createHttpTransport({
       }
       confirmation.handled(text.length)
     },
+    fellSilent: () => requests.breakOffReads(),
     lost(end) {
       missedEvents = true
       confirmation.stop()
@@ -117,7 +118,7 @@ export function createHttpTransport({
     post({ type: `terminal-output.${isWanted ? 'subscribe' : 'unsubscribe'}`, data: { terminalIds } }),
   )
 
-  const request = createHttpRequests({
+  const requests = createHttpRequests({
     baseUrl,
     token,
     clientId,
@@ -132,13 +133,13 @@ export function createHttpTransport({
       (requestId) => mustPost({ type: 'view.request', data: { requestId, op: method, args } }),
       (value): value is unknown => value !== undefined,
     )
-  const requests = createRequestClient('http', (method, args) =>
-    socket.isOpen && isViewOperation(method) ? askView(method, args) : request(method, args),
+  const client = createRequestClient('http', (method, args) =>
+    socket.isOpen && isViewOperation(method) ? askView(method, args) : requests.send(method, args),
   )
   const terminals = createTerminalTraffic({
     attach: (data) => mustPost({ type: 'terminal.attachView', data }),
     act: (action) => mustPost({ type: 'terminal.action', data: { action } }),
-    closeView: (view) => requests.terminal.closeView(view),
+    closeView: (view) => client.terminal.closeView(view),
   })
 
   function receive(type: string, data: unknown): void {
@@ -168,7 +169,7 @@ export function createHttpTransport({
   }
 
   return {
-    ...requests,
+    ...client,
     events,
     getCallerId: () => Promise.resolve(clientId),
     sessionStreams: streams.channel,

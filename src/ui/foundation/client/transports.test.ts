@@ -201,6 +201,29 @@ test.each([
   expect(await window.evaluate(() => client.app.getConnectionRole().catch(({ code }) => code))).toBe('unauthenticated')
 })
 
+test('reads that hang on a line that fell silent make room for the next ones', async () => {
+  let hanging = 0
+  let isDead = true
+  const { openClient } = await startServedPages({
+    'agent.listDiscoveredSessions': () => (isDead ? new Promise(() => hanging++) : { sessions: [] }),
+  })
+  const window = await openClient()
+  await window.evaluate(() => {
+    const read = () => client.agent.listDiscoveredSessions('/').catch((err: Error) => err.name)
+    Object.assign(globalThis, { reads: [read(), read()] })
+  })
+  await expect.poll(() => hanging).toBe(2)
+  isDead = false
+  const answers = await window.evaluate(() => {
+    const now = Date.now
+    Date.now = () => now() + 60_000
+    dispatchEvent(new Event('online'))
+    const { reads } = globalThis as never as { reads: Promise<unknown>[] }
+    return Promise.all([...reads, client.agent.listDiscoveredSessions('/')])
+  })
+  expect(answers).toEqual(['ConnectionLostError', 'ConnectionLostError', { sessions: [] }])
+})
+
 test('a request that goes down with its page has not failed', async () => {
   const arrived = Promise.withResolvers<void>()
   const { openClient } = await startServedPages({
