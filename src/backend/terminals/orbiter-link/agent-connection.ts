@@ -6,7 +6,7 @@ import {
   type ProcessListReport,
   type StderrReport,
 } from '#common/orbiter/frames.ts'
-import { OrbiterProtocolError, OrbiterRecordTooLargeError } from './errors.ts'
+import { OrbiterProtocolError, OrbiterRecordTooLargeError, OrbiterReplayError } from './errors.ts'
 import { frameBytes } from './frame-socket.ts'
 import { HostConnection } from './host-connection.ts'
 import { maxWaitingActions } from './limits.ts'
@@ -51,7 +51,7 @@ export abstract class AgentConnection extends HostConnection {
     const take = async (frame: OrbiterReport) => {
       if (frame.t === 'live') {
         if (this.#seen.rx >= welcome.rx.hwm && this.#seen.tx >= welcome.tx.hwm) return 'complete'
-        throw new OrbiterProtocolError('Orbiter replay ended before its advertised watermark')
+        throw new OrbiterReplayError('Orbiter replay ended before its advertised watermark')
       }
       if (!this.#follow(frame)) throw new OrbiterProtocolError('Unexpected orbiter replay frame')
       await onFrame(frame)

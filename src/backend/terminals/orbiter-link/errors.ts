@@ -3,6 +3,9 @@ export class OrbiterProtocolError extends Error {
   override name = 'OrbiterProtocolError'
 }
 
+/** The Orbiter no longer has all that came after what is stored, as when a person went back to an older backup. */
+export class OrbiterReplayError extends OrbiterProtocolError {}
+
 /** The Orbiter refused the connection. */
 export class OrbiterRejectedError extends Error {
   override name = 'OrbiterRejectedError'

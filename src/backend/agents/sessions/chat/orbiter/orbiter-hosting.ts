@@ -3,7 +3,7 @@ import { durableAcpClient, readForkResult } from '#backend/agents/sessions/acp/a
 import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
 import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
-import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
+import { OrbiterPeerGoneError, OrbiterReplayError } from '#backend/terminals/orbiter-link/errors.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { reportAgentExit } from '../agent/agent-exit.ts'
 import type { AgentExit } from '../agent/agent-process.ts'
@@ -82,7 +82,7 @@ function linkLost(session: ChatSession, error: Error): void {
   else if (session.orbiterStopTask) session.orbiterHeldDuringStop.disconnect = error
   else if (!session.isLetGo && !session.stopRequested && !session.orbiterAgentExited && !isOver(session.state)) {
     session.logger.warn('the link to the Orbiter was lost', { sessionId: session.id, err: error })
-    if (explainUnsaved(error)) session.orbiterRecoveryInvalidated ??= error
+    if (explainUnsaved(error) || error instanceof OrbiterReplayError) session.orbiterRecoveryInvalidated ??= error
     session.lastError = { code: 'session_link_lost', message: error.message }
     void letGo(session)
     setState(session, 'disconnected')

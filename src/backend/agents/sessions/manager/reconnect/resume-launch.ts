@@ -1,6 +1,7 @@
 import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import { OrbiterReplayError } from '#backend/terminals/orbiter-link/errors.ts'
 import type { ReconnectResult } from '#common/session/session-requests.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
@@ -95,7 +96,14 @@ async function findRunning(
   // The last back end may have ended before it knew which agent it had started.
   const agent = orbiters.getExisting(id)?.agent
   if (agent && (await orbiters.identityLiveness(agent)) === 'dead') return undefined
-  await starting.reattachChatToOrbiter(id)
+  try {
+    await starting.reattachChatToOrbiter(id)
+  } catch (err) {
+    if (!(live.acp.get(id)?.orbiterRecoveryInvalidated instanceof OrbiterReplayError)) throw err
+    // Nobody can ever follow that agent again. Its program has kept the conversation, and a new one goes on with it.
+    await orbiters.stopExisting(id)
+    return undefined
+  }
   return live.acp.get(id)
 }
 
