@@ -68,7 +68,7 @@ test.skipIf(skipReason)('a copy that loses its connection says so', async () => 
   const master = await startMasterConnection(host.config, askpass, undefined)
   await askpass.cleanup()
   const executor = new SshCommandExecutor(host.config, undefined, undefined, master.controlPath)
-  const dropOnce = once(host.drop)
+  const dropOnce = once(() => host.drop())
   const copy = executor.copyToRemote('/dev/zero', '/dev/null', { onBytes: () => void dropOnce() })
   await expect(copy).rejects.toThrow('The connection to the host was lost')
   await master.cleanup()
