@@ -469,7 +469,9 @@ test('a prompt that waits for the terminal is in sight while the folder of the s
   await renderView({
     session,
     app: {
-      listTasks: async () => [{ id: 'task', status: 'active', updatedAt: '' } as TaskSummary],
+      listTasks: async () => [
+        { id: 'task', status: 'active', updatedAt: '', issueLinks: [], prLinks: [] } as unknown as TaskSummary,
+      ],
       listTaskResources: async () => [goneWorktree],
       getRepos: async () => [{ id: 'shop', path: '/shop' } as RepoRecord],
     },
