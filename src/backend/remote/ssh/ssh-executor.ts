@@ -112,7 +112,8 @@ export async function copyThroughShell(
   if (exit.status === 'rejected') throw exit.reason
   if (write.status === 'rejected') throw write.reason
   if (exit.value !== 0) {
-    const reason = said || (exit.value === lostConnectionCode ? 'The connection to the host was lost. Try again.' : '')
+    const isLost = exit.value === lostConnectionCode
+    const reason = isLost ? `The connection to the host was lost. Try again.\n${said}`.trim() : said
     throw new Error(withDetails(`${label} copy exited with code ${exit.value}`, reason))
   }
 
