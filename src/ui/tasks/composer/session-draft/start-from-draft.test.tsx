@@ -8,6 +8,7 @@ import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { startFromDraft, type DraftStart } from './start-from-draft.ts'
+import { taskPromptDraft } from './task-prompt-draft.ts'
 import { useStartDraft } from './use-start-draft.ts'
 
 type StartClient = Parameters<typeof startFromDraft>[0]
@@ -48,6 +49,30 @@ test('another attempt to start a draft asks for the same session, in the worktre
   const [[first], [second]] = startSession.mock.calls as [[object], [object]]
   expect(second).toEqual(first)
   expect(second).toMatchObject({ ...startIds, ...place, initialPrompt: 'Mend it', adapterId: 'codex' })
+})
+
+test('two windows that start the same draft at once ask for one session', async () => {
+  await taskDrafts.load()
+  const ref = { taskId: 'task', draftId: 'shared' }
+  taskPromptDraft(ref).setText('Mend it')
+  const shared = taskDrafts.local.read(keyOf(ref))!
+  const client = { agent: { startSession: async () => {} } } as unknown as StartClient
+  const start: DraftStart = {
+    ref,
+    text: 'Mend it',
+    attachments: [],
+    agent: { adapterIdOverride: 'codex' } as DraftStart['agent'],
+    strategy: undefined,
+    reviewItemIds: [],
+    place: { worktreeId: 'tree', worktreePath: '/trees/mend-it', repoId: 'repo' },
+    repo: undefined,
+    startedFrom: { surface: 'task' },
+    attempt: new AbortController().signal,
+  }
+  const first = await startFromDraft(client, start)
+  // As the other window has it, which hasn't heard of the start.
+  taskDrafts.update(ref, () => shared)
+  expect(await startFromDraft(client, start)).toBe(first)
 })
 
 test('a window that has not heard of the wait for a sign-in ends it too, so that only one agent starts', async () => {

@@ -40,6 +40,12 @@ type StartClient = Pick<BackendClient, 'agent' | 'app'>
 /** What a worktree of a task is called among the task's places. */
 export const worktreeKeyOf = (taskId: string, worktreeId: string): string => `${taskId}:${worktreeId}`
 
+/** The session that a draft becomes, and the prompt that it begins with. */
+export const createStartIds = (): NonNullable<ComposerDraft['startIds']> => ({
+  sessionId: crypto.randomUUID(),
+  initialPromptId: createId(),
+})
+
 const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
 /**
@@ -51,7 +57,7 @@ export async function startFromDraft(client: StartClient, start: DraftStart): Pr
   const place = start.place ?? (await createPlace(client, start))
   if (!place || attempt.aborted) return undefined
 
-  const startIds = readDraft(ref).startIds ?? { sessionId: crypto.randomUUID(), initialPromptId: createId() }
+  const startIds = readDraft(ref).startIds ?? createStartIds()
   taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
   await taskDrafts.local.save()
   const { sessionId } = startIds

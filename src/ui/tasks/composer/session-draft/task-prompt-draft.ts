@@ -2,6 +2,7 @@ import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import type { DraftContent, PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { createStartIds } from './start-from-draft.ts'
 
 /** The prompt of a task's draft, as composers write one. Everything else in the draft stays. */
 export function taskPromptDraft(ref: DraftRef): PromptDraft {
@@ -11,7 +12,8 @@ export function taskPromptDraft(ref: DraftRef): PromptDraft {
 
   function change(content: Partial<DraftContent>): void {
     isOwn = true
-    taskDrafts.update(ref, (draft) => ({ ...draft, ...content }))
+    // All windows have them before anybody can start the draft, so two that do so at once start one session.
+    taskDrafts.update(ref, (draft) => ({ startIds: createStartIds(), ...draft, ...content }))
     isOwn = false
   }
   return {
