@@ -51,7 +51,8 @@ export function stripInjectedContext(prompt: string): string {
   return prompt
 }
 
-function opensOnTag(text: string): boolean {
+/** Whether the text begins with Orvane's context, even where it is cut off before the context ends. */
+export function opensOnTag(text: string): boolean {
   return INJECTED_CONTEXT_TAGS.has(/^<([a-z-]+)[\s/>]/.exec(text)?.[1] ?? '')
 }
 

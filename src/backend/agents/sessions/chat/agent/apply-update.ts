@@ -6,7 +6,7 @@ import { ChatSession } from '../state.ts'
 import { emitUpdate, emitAgentOutput, publishState, runEffect } from '../stream.ts'
 import { noteDeferredWork } from '../work/deferred-work.ts'
 import { reportOptions } from './capabilities-snapshot.ts'
-import { adoptTitle } from './titles.ts'
+import { adoptTitle, reportedTitle } from './titles.ts'
 
 const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
 
@@ -52,9 +52,11 @@ function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
       lowerAgentPermissionsToOrgCap(session, before)
       break
     }
-    case 'session_info_update':
-      if (update.title?.trim()) adoptTitle(session, update.title.trim())
+    case 'session_info_update': {
+      const title = reportedTitle(update.title)
+      if (title) adoptTitle(session, title)
       return
+    }
     case 'usage_update':
       session.usage = update
       break

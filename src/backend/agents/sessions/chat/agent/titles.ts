@@ -1,3 +1,4 @@
+import { opensOnTag } from '#common/prompts/injected-context.ts'
 import { publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 
@@ -34,6 +35,15 @@ export function tryFetchTitle(session: ChatSession): Promise<boolean> {
   return fetching
 }
 
+/**
+ * The title in what an agent reports. Some report the beginning of the first prompt, and where that is the context which
+ * Orvane put in front of the person's words, there is none.
+ */
+export function reportedTitle(reported: string | null | undefined): string | undefined {
+  const title = reported?.trim()
+  return title && !opensOnTag(title) ? title : undefined
+}
+
 /** The agent has a name for the conversation. A name that the user gave stays. */
 export function adoptTitle(session: ChatSession, title: string): void {
   session.hasResolvedTitle = true
@@ -60,7 +70,7 @@ async function readTitle(session: ChatSession): Promise<string | undefined> {
     for (let page = 0; page < maxPages; page++) {
       const { sessions, nextCursor } = await connection!.listSessions({ cwd, ...(cursor && { cursor }) })
       const found = sessions.find(({ sessionId }) => sessionId === acpSessionId)
-      if (found) return found.title?.trim() || undefined
+      if (found) return reportedTitle(found.title)
       if (!nextCursor) return undefined
       cursor = nextCursor
     }

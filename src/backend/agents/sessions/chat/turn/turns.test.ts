@@ -4,6 +4,7 @@ import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
+import { applySessionUpdate } from '../agent/apply-update.ts'
 import { setState } from '../state-changes.ts'
 import { replayAcceptedSteeringUpdates } from '../queue/steering-window.ts'
 import { closeStream } from '../stream.ts'
@@ -47,7 +48,10 @@ test('a title is asked for until there is one, but not all the time', async () =
   const session = await start({ services: { limits: { titleRetryMs: 150 } } })
   const listSessions = vi.fn<AcpClient['listSessions']>(async () => ({ sessions }))
   session.connection!.listSessions = listSessions
-  sessions.push({ sessionId: session.getAcpSessionId()!, cwd: '/' })
+  // Codex calls a conversation by the beginning of its first prompt.
+  const title = '<orvane-context> The <orvane-task-resources> block below lists…'
+  applySessionUpdate(session, { sessionUpdate: 'session_info_update', title }, Date.now())
+  sessions.push({ sessionId: session.getAcpSessionId()!, cwd: '/', title })
   await expect(session.tryFetchTitle()).resolves.toBe(false)
   await expect(session.tryFetchTitle()).resolves.toBe(false)
   expect(listSessions).toHaveBeenCalledTimes(1)
