@@ -136,6 +136,33 @@ test('the pane of a subagent shows its task, stops it, and gives the focus back'
   await expect.element(chip).toHaveFocus()
 })
 
+test('what is being written to a subagent stays when its pane closes, and goes to the composer when it ends', async () => {
+  const session = sessionOf({ state: 'running' })
+  const { queryClient } = await renderView({
+    session,
+    log: [{ type: 'user_prompt', text: 'Help', promptId: 'p' }, subagentCall('in_progress')],
+    agent: {
+      getSubagentHistory,
+      listAdapters: async () => [{ id: 'custom:one', supportsSubagentMessages: true } as AgentListEntry],
+    },
+    draw: (record) => <SessionViewHost {...noSurroundings} session={record} active />,
+  })
+  const open = page.getByRole('button', { name: 'Open the subagent' })
+  await userEvent.click(open)
+  const pane = page.getByRole('complementary', { name: 'Read the cart' })
+  const field = pane.getByRole('textbox', { name: 'Write to this subagent' })
+  await userEvent.fill(field, 'Only the wheels')
+  await userEvent.click(pane.getByRole('button', { name: 'Close' }))
+  await userEvent.click(open)
+  await expect.element(field).toHaveValue('Only the wheels')
+
+  const update = numbered([subagentCall('completed')], 3)[0]!
+  receiveSessionStreamFrame(queryClient, { sessionId: session.id, epoch: 'log', ...update })
+  await expect.element(field).not.toBeInTheDocument()
+  await userEvent.click(pane.getByRole('button', { name: 'Close' }))
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Only the wheels')
+})
+
 test('what a person writes to a subagent waits for its agent, and is told of when nobody got it', async () => {
   const sendToSubagent = vi.fn<BackendClient['agent']['sendToSubagent']>().mockResolvedValue()
   sendToSubagent.mockRejectedValueOnce(new ConnectionLostError())

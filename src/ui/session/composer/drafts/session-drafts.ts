@@ -312,3 +312,9 @@ export const sessionDrafts = createSessionDraftStore({
   attachments: createDraftsTable('attachments'),
   channel: new BroadcastChannel('orvane-drafts'),
 })
+
+/** For words that can't go where they were written for: they wait in the session's composer. */
+export function addToDraft(sessionId: string, text: string): void {
+  const draft = sessionDrafts.draftOf(sessionId)
+  draft.setText(mergeTexts(draft.read().text, text))
+}

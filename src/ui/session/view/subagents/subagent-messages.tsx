@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { SendHorizontal } from 'lucide-react'
-import { useState, type FormEvent } from 'react'
+import { useEffect, type FormEvent } from 'react'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -8,6 +8,8 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { addToDraft, sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
 import { useFormPromptIds } from '../actions/prompts.ts'
 import { useSendToSubagent } from '../actions/turns.ts'
@@ -33,9 +35,17 @@ export function SubagentMessages({
 }: SubagentMessagesProps) {
   const t = useTranslation()
   const { data: agents } = useQuery(agentsQuery(useBackendClient()))
-  const [text, setText] = useState('')
-  const { data: lastId, isPending, mutate } = useSendToSubagent()
+  const draft = sessionDrafts.draftOf(`${session.id}/subagent/${toolCallId}`)
+  const text = useDraft(draft, (content) => content.text)
+  const { data: lastId, isPending, mutateAsync } = useSendToSubagent()
   const promptIds = useFormPromptIds()
+  // It ended while somebody wrote to it. The agent that has started it may still want to know.
+  const isLate = !isRunning && !isPending && text.trim() !== ''
+  useEffect(() => {
+    if (!isLate) return
+    addToDraft(session.id, draft.read().text)
+    draft.clear()
+  }, [isLate, session.id, draft])
   const isForThis = (origin: SessionOrigin | undefined) =>
     origin?.kind === 'subagent' && origin.action === 'message' && origin.toolCallId === toolCallId
   const waiting = queuedPrompts.filter(({ origin }) => isForThis(origin))
@@ -48,12 +58,14 @@ export function SubagentMessages({
     const prompt = text.trim()
     if (prompt === '' || isPending) return
     const message = { sessionId: session.id, toolCallId, name, prompt, promptId: promptIds.idOf(prompt) }
-    mutate(message, {
-      onSuccess() {
+    // The pane may be gone before the answer comes. The mutation itself tells of a failure.
+    void mutateAsync(message).then(
+      () => {
         promptIds.forget()
-        setText('')
+        if (draft.read().text.trim() === prompt) draft.clear()
       },
-    })
+      () => {},
+    )
   }
   return (
     <footer className={styles.messages}>
@@ -70,7 +82,7 @@ export function SubagentMessages({
             placeholder={t('chat.subagentPane.message')}
             value={text}
             readOnly={isPending}
-            onChange={({ currentTarget }) => setText(currentTarget.value)}
+            onChange={({ currentTarget }) => draft.setText(currentTarget.value)}
           />
           <IconButton
             type="submit"

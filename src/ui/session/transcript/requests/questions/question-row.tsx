@@ -3,8 +3,7 @@ import { useEffect } from 'react'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
-import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { addToDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
@@ -53,17 +52,14 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
         // The question stays until the transcript says that it was answered.
         isPending={isPending || isSuccess}
         showRule={Boolean(message) && !isRepeated}
-        onDraftAnswer={(text) => addToDraft(sessionId, text)}
+        onDraftAnswer={(text) => {
+          addToDraft(sessionId, text)
+          return true
+        }}
         onChat={onDiscuss && (() => discuss(onDiscuss))}
         onDecline={decline}
         onSubmit={(given) => answer({ kind: 'answer', answers: given })}
       />
     </section>
   )
-}
-
-function addToDraft(sessionId: string, text: string): boolean {
-  const draft = sessionDrafts.draftOf(sessionId)
-  draft.setText(mergeTexts(draft.read().text, text))
-  return true
 }
