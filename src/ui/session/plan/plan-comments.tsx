@@ -4,6 +4,7 @@ import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { searchSkipAttribute } from '#ui/session/transcript/search/walk-text.ts'
 import type { PlanNote } from './plan-notes.ts'
 import styles from './plan-pane.module.css'
@@ -24,10 +25,12 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
   const form = useRef<HTMLFormElement>(null)
   const [text, setText] = useState(body)
   const isReady = text.trim() !== ''
+  const isUnsaved = isReady && text !== body
+  useEffect(() => (isUnsaved ? holdUnsavedWork() : undefined), [isUnsaved])
   /** Nothing is left to save. */
   const isSettled = useRef(false)
   const saveRest = useEffectEvent(() => {
-    if (!isSettled.current && isReady && text !== body) onSave(text.trim())
+    if (!isSettled.current && isUnsaved) onSave(text.trim())
   })
   // Whoever goes on to another passage, or closes the plan, keeps what they have written.
   useEffect(() => () => saveRest(), [])
@@ -56,7 +59,7 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
       onPointerUp={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return
-        if (event.key === 'Escape') leave()
+        if (event.key === 'Escape') onClose()
         else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit(event)
         else return
         event.stopPropagation()

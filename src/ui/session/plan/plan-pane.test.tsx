@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import '#ui/shell/theme/base.css'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
@@ -53,6 +54,7 @@ test('a mark in the plan leads back to its comment, and a refused request keeps 
   await expect.element(send).toBeDisabled()
   await userEvent.tripleClick(pane.getByText('ignores how often'))
   await pane.getByLabelText('Your comment').fill('Which one?')
+  expect(isPageNeeded()).toBe(true)
   // Whoever leaves a comment keeps what they have written.
   await pane.getByRole('button', { name: 'Edit plan' }).click()
   await pane.getByRole('button', { name: 'Show plan' }).click()
@@ -61,7 +63,7 @@ test('a mark in the plan leads back to its comment, and a refused request keeps 
   await pane.getByRole('paragraph').click({ position: { x: 60, y: 6 } })
   await expect.element(pane.getByLabelText('Your comment')).toHaveValue('Which one?')
   await pane.getByLabelText('Your comment').fill('Which total?')
-  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await userEvent.keyboard('{Escape}')
 
   await send.click()
   await expect.element(page.getByText('The disk is full')).toBeVisible()
