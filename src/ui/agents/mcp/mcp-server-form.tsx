@@ -20,6 +20,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useDiscardQuestion } from '#ui/components/primitives/dialog/discard-question.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './mcp.module.css'
 import {
@@ -53,11 +54,12 @@ export function McpServerForm({ target, agentName, listing, server, onSaved, onC
   const id = useId()
   const { addScopes, addTransports } = listing
   const [scope, setScope] = useState<McpScope>(server?.scope ?? addScopes[0] ?? 'user')
-  const [values, setValues] = useState<ServerFormValues>({
+  const [first] = useState<ServerFormValues>({
     ...emptyServerForm,
     transport: server?.transport ?? addTransports[0] ?? 'stdio',
     name: server?.name ?? '',
   })
+  const [values, setValues] = useState(first)
   const [wasSent, setSent] = useState(false)
   const { transport } = values
   // Another transport shares nothing with what is stored.
@@ -74,6 +76,11 @@ export function McpServerForm({ target, agentName, listing, server, onSaved, onC
       onClose()
     },
   )
+  const { close, question } = useDiscardQuestion({
+    edited: fields.some((field) => values[field] !== first[field]),
+    description: t('mcp.manager.form.discardBody'),
+    onClose,
+  })
   function submit(event: FormEvent): void {
     event.preventDefault()
     if (save.isPending) return
@@ -101,7 +108,7 @@ export function McpServerForm({ target, agentName, listing, server, onSaved, onC
     />
   )
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
+    <Dialog open onOpenChange={(open) => !open && close()}>
       <DialogContent>
         <form className={styles.form} noValidate onSubmit={submit}>
           <DialogHeader>
@@ -139,12 +146,13 @@ export function McpServerForm({ target, agentName, listing, server, onSaved, onC
             </p>
           )}
           <DialogFooter>
-            <Button onClick={onClose}>{t('common.cancel')}</Button>
+            <Button onClick={close}>{t('common.cancel')}</Button>
             <Button type="submit" variant="primary" loading={save.isPending}>
               {t(server ? 'mcp.manager.form.save' : 'mcp.manager.form.add')}
             </Button>
           </DialogFooter>
         </form>
+        {question}
       </DialogContent>
     </Dialog>
   )

@@ -271,6 +271,18 @@ test('a configuration that somebody breaks while a form is open closes nothing',
   await expect.element(page.getByLabelText('Command')).toHaveValue('npx')
 })
 
+test('a form that was written in asks before Escape closes it', async () => {
+  await openManager({})
+  await page.getByRole('button', { name: 'Add server' }).click()
+  await page.getByLabelText('Command').fill('npx')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByLabelText('Command')).toHaveValue('npx')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+  await expect.element(page.getByLabelText('Command')).not.toBeInTheDocument()
+})
+
 test('a configuration that could not be read says why', async () => {
   await openManager({
     listMcpServers: async () => listing({ servers: [], addScopes: [], readError: 'Line 3 is wrong' }),

@@ -26,6 +26,7 @@ export const mcp = {
   'mcp.manager.form.command': 'Command',
   'mcp.manager.form.commandMissing': 'Enter the program that runs the server.',
   'mcp.manager.form.commandPlaceholder': 'npx',
+  'mcp.manager.form.discardBody': "The agent's configuration stays as it is.",
   'mcp.manager.form.env': 'Environment variables',
   'mcp.manager.form.envPlaceholder': 'NAME=value, one per line',
   'mcp.manager.form.headers': 'Headers',

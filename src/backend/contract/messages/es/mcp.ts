@@ -27,6 +27,7 @@ export const mcp: TranslationOf<typeof english> = {
   'mcp.manager.form.command': 'Comando',
   'mcp.manager.form.commandMissing': 'Escribe el programa que ejecuta el servidor.',
   'mcp.manager.form.commandPlaceholder': 'npx',
+  'mcp.manager.form.discardBody': 'La configuración del agente queda como está.',
   'mcp.manager.form.env': 'Variables de entorno',
   'mcp.manager.form.envPlaceholder': 'NOMBRE=valor, una por línea',
   'mcp.manager.form.headers': 'Cabeceras',
