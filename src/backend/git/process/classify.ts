@@ -207,7 +207,9 @@ function readWorktreePaths(line: GitCommandLine): string[] | undefined {
   return line.subcommand === 'add' ? positionals?.slice(0, 1) : positionals
 }
 
-const checkoutFlags = words('-d --detach --no-track -f --force -q --quiet -m --merge --ours --theirs --discard-changes')
+const checkoutFlags = words(
+  '-d --detach --no-track --no-overwrite-ignore -f --force -q --quiet -m --merge --ours --theirs --discard-changes',
+)
 const newBranchOptions = { checkout: words('-b -B'), switch: words('-c -C --create --force-create') }
 
 function classifyCheckout({ verb, rest }: GitCommandLine): Answer | undefined {

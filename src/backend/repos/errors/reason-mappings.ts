@@ -66,6 +66,8 @@ export function mapOperationError(error: GitOperationError): GitCommandError | u
     if (reason === 'invalidRef') return commandFailed(`Invalid ref: ${ref}`.trim())
     if (reason === 'pathspecNotFound') return commandFailed(`Ref not found: ${ref}`.trim())
     if (reason !== 'wouldOverwriteChanges') return generic()
+    const untracked = /^error: The following untracked .*:\n\t(.+)/m.exec(stderr)?.[1]
+    if (untracked) return coded('LOCAL_CHANGES', untrackedInTheWay(untracked))
     return new GitCommandError('LOCAL_CHANGES', 'Your local changes would be overwritten; commit or stash them')
   }
   if (error instanceof WorktreeCreateError || error instanceof WorktreeDeleteError)
@@ -80,6 +82,10 @@ export function mapOperationError(error: GitOperationError): GitCommandError | u
     generic(withHint(error.message, error.message.includes(stderr) ? undefined : hintOf(stderr)))
   )
 }
+
+/** A stash takes no ignored file. */
+export const untrackedInTheWay = (path: string): string =>
+  `'${path}' would be overwritten, and git has no copy of it; move or rename it first`
 
 const continueTexts = {
   nothingToContinue: 'No paused operation to continue',

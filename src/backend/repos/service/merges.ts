@@ -8,6 +8,7 @@ import { branchRevision } from '../facade/branch-revision.ts'
 import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
 import { abortOperation } from './operation-abort.ts'
@@ -42,14 +43,17 @@ export function createMergeOperations({
       signing.withSigningGuard(repo, 'merge', caller, async () => {
         const revision = await branchRevision(repo, branch)
         await assertSparesHiddenEdits(lib, repo, async () => revision)
+        await assertSparesUntracked(lib, repo, revision, 'merge')
         return toOutcome(await repo.operations.merge(revision, {}, await running()))
       }),
     ),
 
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
-      signing.withSigningGuard(repo, 'rebase', caller, async () =>
-        toOutcome(await repo.operations.rebase(await branchRevision(repo, upstream), {}, await running())),
-      ),
+      signing.withSigningGuard(repo, 'rebase', caller, async () => {
+        const revision = await branchRevision(repo, upstream)
+        await assertSparesUntracked(lib, repo, revision, 'checkout')
+        return toOutcome(await repo.operations.rebase(revision, {}, await running()))
+      }),
     ),
 
     getOperationStatus: repositoryOperation(lib, async (repo): Promise<OperationStatus | null> => {

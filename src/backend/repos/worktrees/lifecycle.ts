@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
+import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { createWorktreeCreation } from './creation.ts'
 import { inspectDeletion } from './deletion-guard.ts'
@@ -67,11 +68,13 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
       if ((await readLockState(repo, path)).locked) await repo.worktrees.unlockWorktree(path)
     }),
 
-    /** Git refuses where a local change would be lost. */
+    /** Refuses where a local change would be lost. */
     resetWorktreeKeepingLocalChanges: repositoryOperation(
       lib,
       async (repo, repoId: string, worktreePath: string, sha: string) => {
-        await lib.forRepo(worktreePath).operations.reset(sha, { mode: 'keep' })
+        const worktree = lib.forRepo(worktreePath)
+        await assertSparesUntracked(lib, worktree, sha, 'checkout')
+        await worktree.operations.reset(sha, { mode: 'keep' })
         listing.announce(repo, await listing.list(repo, repoId))
       },
     ),

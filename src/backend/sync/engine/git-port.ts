@@ -1,10 +1,10 @@
-import { lstat } from 'node:fs/promises'
-import { join, posix } from 'node:path'
+import { posix } from 'node:path'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { findUntrackedInTheWay } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { shortSha, SyncError } from './sync-error.ts'
 
 export interface OpOptions {
@@ -133,11 +133,8 @@ export async function refreshCheckout(
     return splitNul(await port.exec([...list, fromSha, toSha], { signal }))
   }
   const [added, deleted] = [await listChanges('A'), await listChanges('D')]
-  // Git itself would overwrite an ignored file, such as one with local settings.
-  for (const paths of pathspecBatches([...added, ...(await findFilesAbove(port, added, { signal }))])) {
-    const [inTheWay] = splitNul(await port.exec(['ls-files', '--others', '-z', '--', ...paths], { signal }))
-    if (inTheWay !== undefined) throw new Error(`The untracked file '${inTheWay}' would be overwritten`)
-  }
+  const inTheWay = await findUntrackedInTheWay((args) => port.exec(args, { signal }), added)
+  if (inTheWay !== undefined) throw new Error(`The untracked file '${inTheWay}' would be overwritten`)
   // A file that was only touched counts as changed until the index is refreshed, which "fails" when there are changes.
   await port.exec(['update-index', '-q', '--refresh'], { signal }).catch((err: unknown) => {
     if (isCancellation(err)) throw err
@@ -160,23 +157,6 @@ function findSwapped(added: readonly string[], deleted: readonly string[]): stri
       return []
     })
   return [...new Set([...find(new Set(added), deleted), ...find(new Set(deleted), added)])]
-}
-
-/** Files where new ones need a folder. */
-async function findFilesAbove(port: SyncGitPort, paths: readonly string[], options: OpOptions): Promise<string[]> {
-  const folders = new Set<string>()
-  for (const path of paths)
-    for (let folder = posix.dirname(path); folder !== '.' && !folders.has(folder); folder = posix.dirname(folder))
-      folders.add(folder)
-  if (folders.size === 0) return []
-  const root = (await port.exec(['rev-parse', '--show-toplevel'], options)).trim()
-  const isFile = async (folder: string) => {
-    const stats = await lstat(join(root, folder)).catch(() => undefined)
-    return stats !== undefined && !stats.isDirectory()
-  }
-  const files: string[] = []
-  for (const folder of folders) if (await isFile(folder)) files.push(folder)
-  return files
 }
 
 /** The worktree that has the branch checked out. */

@@ -45,6 +45,8 @@ export function createWorkingTreeOperations(context: SubProviderContext): Workin
       git.assertPathTrusted(repoPath)
       const args = [
         'checkout',
+        // An ignored file, such as one with local settings, would give way to a tracked one without a word.
+        '--no-overwrite-ignore',
         ...(createBranch ? ['-b', createBranch, ...(noTracking ? ['--no-track'] : [])] : []),
         ref,
         '--',

@@ -372,6 +372,30 @@ test('a merge that is refused keeps the edits that git was told to overlook', as
   expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
 })
 
+test('an ignored file is never overwritten, and only what would do so is refused', async () => {
+  const { git, root, repository, path, repoId } = await openGitPage({ 'local/settings': 'shared', 'README.md': 'base' })
+  const { git: operations } = root
+  const tracked = await repository.git('rev-parse', 'HEAD')
+  await repository.addBranch('elsewhere', { other: 'theirs' })
+  await repository.addBranch('topic', { 'local/settings': 'theirs' })
+  await repository.git('rm', '-r', '--quiet', '--cached', 'local')
+  await repository.commit({ '.gitignore': 'local' })
+  await repository.git('branch', 'before', tracked)
+  const tip = await repository.git('rev-parse', 'HEAD')
+  writeFiles(path, { 'local/settings': 'mine' })
+
+  const moves: (() => Promise<unknown>)[] = [
+    () => operations.branchSwitch(path, 'before'),
+    () => operations.resetWorktreeKeepingLocalChanges(path, repoId, path, tracked),
+    () => git.rebase(path, 'elsewhere'),
+    () => git.merge(path, 'topic'),
+  ]
+  for (const move of moves) await expect(move()).rejects.toThrow("'local/settings' would be overwritten")
+  expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
+  expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
+  expect(readFileSync(join(path, 'local/settings'), 'utf8')).toBe('mine')
+})
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')

@@ -1,0 +1,55 @@
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { ancestorsOf } from '#backend/git/paths.ts'
+import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import { GitCommandError } from '../errors/git-command-error.ts'
+import { untrackedInTheWay } from '../errors/reason-mappings.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { createGitExecPort } from './run-git.ts'
+
+const splitNul = (output: string) => output.split('\0').filter(Boolean)
+
+/**
+ * Git overwrites an ignored file, such as one with local settings, where a commit brings a file of its name. Answers the
+ * first untracked file that stands where one of `added` is to come.
+ */
+export async function findUntrackedInTheWay(
+  exec: (args: readonly string[]) => Promise<string>,
+  added: readonly string[],
+): Promise<string | undefined> {
+  if (added.length === 0) return undefined
+  const root = (await exec(['rev-parse', '--show-toplevel'])).trim()
+  const above = new Set(added.flatMap((path) => [...ancestorsOf(path)])).difference(new Set(added))
+  const statsOf = (path: string) => lstat(join(root, path)).catch(() => undefined)
+  const found = await Promise.all([
+    ...added.map(async (path) => ((await statsOf(path)) ? [path] : [])),
+    ...[...above].map(async (path) => ((await statsOf(path))?.isDirectory() === false ? [path] : [])),
+  ])
+  for (const paths of pathspecBatches(found.flat())) {
+    const [inTheWay] = splitNul(await exec(['ls-files', '--others', '-z', '--', ...paths]))
+    if (inTheWay !== undefined) return inTheWay
+  }
+  return undefined
+}
+
+/** `merge` brings only what the other side has changed since the histories parted; `checkout` all that it has. */
+export async function assertSparesUntracked(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  ref: string,
+  how: 'merge' | 'checkout',
+): Promise<void> {
+  const port = createGitExecPort(lib, repo.path)
+  const exec = (args: readonly string[]) => port.exec(args)
+  // Histories that can't be compared are refused by git itself, which says why.
+  const list = (filter: string, range: string) =>
+    exec(['diff', '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', range, '--']).then(splitNul, () => [])
+  const missing = await list('A', `HEAD..${ref}`)
+  const isBrought = how === 'merge' && missing.length > 0 ? new Set(await list('d', `HEAD...${ref}`)) : new Set(missing)
+  const path = await findUntrackedInTheWay(
+    exec,
+    missing.filter((each) => isBrought.has(each)),
+  )
+  if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(path))
+}
