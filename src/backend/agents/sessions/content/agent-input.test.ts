@@ -86,6 +86,32 @@ test.each<[Record<string, string | string[]>, object | null]>([
   )
 })
 
+test("Codex's form asks its question, and takes other words in the note beside it", () => {
+  const form: ElicitationSchema = {
+    required: ['colour', 'state'],
+    properties: {
+      colour: {
+        type: 'string',
+        title: 'Which colour?',
+        description: 'Colour',
+        oneOf: titled('Red', 'None of the above'),
+      },
+      colour_note: { type: 'string', title: 'Additional answer or note' },
+      state: { type: 'string', oneOf: titled('Done') },
+      state_note: { type: 'string' },
+    },
+  }
+  expect(elicitationQuestions(form, 'Codex needs your input.')).toMatchObject([
+    { question: 'Which colour?', options: [{ label: 'Red' }] },
+    { question: 'state' },
+    { question: 'state_note' },
+  ])
+  expect(elicitationAnswerContent(form, '', { 'Which colour?': 'teal', state: 'Done' })).toEqual({
+    action: 'accept',
+    content: { colour: 'none of the above', colour_note: 'teal', state: 'done' },
+  })
+})
+
 test('every question that waits gets an answer', async () => {
   const gate = new ElicitationGate()
   const first = gate.request('a')

@@ -133,8 +133,10 @@ function shownFields(schema: ElicitationSchema, message: string): ShownField[] {
   const shown = properties.filter(([key, { type }]) => !hidden.has(key) && (knownTypes.has(type) || required.has(key)))
   const texts = new Set<string>()
   return shown.map(([key, property]) => {
-    const ownText = textOf(property.description) ?? textOf(property.title)
-    const text = ownText ?? (shown.length === 1 ? textOf(message) : undefined) ?? key
+    // One of them is a short heading, and agents don't agree on which.
+    const [title = '', description = ''] = [textOf(property.title), textOf(property.description)]
+    const ownText = title.length > description.length ? title : description
+    const text = ownText || (shown.length === 1 && textOf(message)) || key
     return {
       key,
       property,
@@ -158,15 +160,19 @@ function uniqueText(text: string, taken: Set<string>): string {
   return unique
 }
 
-const companionSuffix = /[_-](other|custom|free_?text)$/i
+const companionSuffix = /[_-](other|custom|free_?text|note)$/i
 
-/** A text field named after a field with options belongs to it: `colour` and `colour_other`. */
+/**
+ * A text field named after a field with options belongs to it: `colour` and `colour_other`. A note may also be a question of
+ * its own, unless one of the options leads to it.
+ */
 function companionPair(key: string, properties: [string, ElicitationProperty][]): [field: string, companion: string][] {
   const field = key.replace(companionSuffix, '')
   const property = (name: string) => properties.find(([candidate]) => candidate === name)?.[1]
   const [owner, companion] = [property(field), property(key)]
   if (field === key || !owner || companion?.type !== 'string' || optionsOf(companion).length > 0) return []
-  return optionsOf(owner).length > 0 ? [[field, key]] : []
+  const options = optionsOf(owner)
+  return (/note$/i.test(key) ? options.some(isFreeTextOption) : options.length > 0) ? [[field, key]] : []
 }
 
 function optionsOf(property: ElicitationProperty): QuestionOption[] {
@@ -194,5 +200,5 @@ function findOption(options: QuestionOption[], answer: string): QuestionOption |
 }
 
 function isFreeTextOption({ label, value }: QuestionOption): boolean {
-  return [label, value].some((text) => /^_*(other|custom)_*$/i.test(text))
+  return [label, value].some((text) => /^_*(other|custom|none of the above)_*$/i.test(text))
 }
