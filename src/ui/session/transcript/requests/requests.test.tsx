@@ -8,6 +8,7 @@ import { requestInPane } from '#ui/foundation/routes/pane-requests.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
+import { sessionStreams } from '../stream/session-streams.ts'
 import { useApprovalAnnouncements } from './approvals/use-approval-announcements.ts'
 import { SessionApprovals } from './approvals/session-approvals.tsx'
 import { callOf, requestOf, sessionId, TestPage, TestTranscript } from './testing/test-transcript.tsx'
@@ -183,7 +184,10 @@ test('what somebody writes while another window answers the question goes on as 
   const question = { ...form, sessionId: crypto.randomUUID(), questions: form.questions.slice(0, 1) }
   const screen = await show([question])
   await page.getByRole('textbox', { name: 'Other' }).fill('Blue like the sea')
-  const resolved = { ...question, resolved: true, outcome: 'answered', answers: { 'Colour?': 'Red' } } as const
+  const given = { outcome: 'answered', answers: { 'Colour?': 'Red' } } as const
+  const resolved = { ...question, resolved: true, ...given } as const
+  // The page hears of it before the transcript does.
+  sessionStreams.questionResolved({ type: 'elicitation_resolved', requestId: question.requestId, ...given })
   await screen.rerender(<TestTranscript entries={[resolved]} agent={listenForAnswers().agent} />)
   const draft = () => sessionDrafts.draftOf(question.sessionId).read().text
   await vi.waitFor(() => expect(draft()).toBe('> Colour?\n\nBlue like the sea'))
