@@ -3,8 +3,9 @@ import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.
 import type { BrowserHostReport, BrowserOperation, PageOperationResult } from '#common/browser/operations.ts'
 import type { PageState } from '#common/browser/pages.ts'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import agentBrowser from './agent-browser.host.tsx'
-import { browserTabStore } from './tabs.ts'
+import { browserTabStore, writeBrowserComment, type BrowserComment } from './tabs.ts'
 
 const blank: PageState = {
   url: 'about:blank',
@@ -124,6 +125,16 @@ test('an agent opens, reuses, lists and closes the tabs of its own session', asy
   expect(await ask({ kind: 'list' })).toMatchObject({ result: { tabs: [] } })
   dispatchEvent(new Event('pagehide'))
   expect(reports.at(-1)).toEqual({ focusedAt: null, tabs: [] })
+})
+
+test('an agent that closes a tab leaves what the person was writing about it in the composer', async () => {
+  const { ask } = await openWindow()
+  const sessionId = crypto.randomUUID()
+  await ask(open('http://a.test/'), { sessionId })
+  const { tabId } = browserTabStore.read().tabs.find((tab) => tab.sessionId === sessionId)!
+  writeBrowserComment(sessionId, { tabId, text: 'The button is too small' } as BrowserComment)
+  await ask({ kind: 'close' }, { sessionId })
+  expect(sessionDrafts.draftOf(sessionId).read().text).toBe('The button is too small')
 })
 
 test.each([

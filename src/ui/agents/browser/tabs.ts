@@ -2,6 +2,7 @@ import type { BrowserOperation, BrowserTab, Viewport } from '#common/browser/ope
 import type { PageState, PickedElement } from '#common/browser/pages.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { addToDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 
 export interface AgentBrowserTab extends PageState {
   tabId: string
@@ -133,19 +134,21 @@ export function closeBrowserTab(tabId: string): boolean {
   const { sessionId } = closed
   const rest = tabs.filter((tab) => tab !== closed)
   const next = rest.findLast((tab) => tab.sessionId === sessionId)
+  const comment = comments.get(sessionId)
   const wasCurrent = currentBySession.get(sessionId) === tabId
   change({
     tabs: rest,
     busy: without(busy, [tabId]),
     picking: withMember(picking, tabId, false),
-    // What it was about can't be seen any more.
-    ...(comments.get(sessionId)?.tabId === tabId && { comments: without(comments, [sessionId]) }),
+    ...(comment?.tabId === tabId && { comments: without(comments, [sessionId]) }),
     ...(wasCurrent && {
       currentBySession: next
         ? new Map(currentBySession).set(sessionId, next.tabId)
         : without(currentBySession, [sessionId]),
     }),
   })
+  // What it was about can't be seen any more, but an agent may have closed the tab while the person wrote.
+  if (comment?.tabId === tabId && comment.text.trim() !== '') addToDraft(sessionId, comment.text)
   detachPage(closed)
   return true
 }

@@ -6,6 +6,7 @@ export const browserPane = {
   'browser.address.refused': 'Only pages with an http or https address can be opened.',
   'browser.agent.viewport': 'The agent looks at {width} × {height}',
   'browser.agent.working': 'The agent is working here',
+  'browser.comment.discardBody': 'It was not sent to the agent.',
   'browser.comment.failed': 'The comment could not be sent',
   'browser.comment.label': 'What should be different here?',
   'browser.comment.notPicked': 'Nothing could be chosen there',

@@ -7,6 +7,7 @@ export const browserPane: TranslationOf<typeof english> = {
   'browser.address.refused': 'Solo se pueden abrir páginas con una dirección http o https.',
   'browser.agent.viewport': 'El agente la ve a {width} × {height}',
   'browser.agent.working': 'El agente está trabajando aquí',
+  'browser.comment.discardBody': 'No se ha enviado al agente.',
   'browser.comment.failed': 'No se pudo enviar el comentario',
   'browser.comment.label': '¿Qué debería ser distinto aquí?',
   'browser.comment.notPicked': 'No se pudo elegir nada ahí',

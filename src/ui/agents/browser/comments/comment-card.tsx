@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useDiscardQuestion } from '#ui/components/primitives/dialog/discard-question.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -38,41 +39,49 @@ export function CommentCard({ sessionId, comment }: { sessionId: string; comment
     onError: ({ message }) => toast.error({ title: t('browser.comment.failed'), message }),
   })
   const isReady = text.trim() !== ''
+  const { close, question } = useDiscardQuestion({
+    edited: isReady,
+    description: t('browser.comment.discardBody'),
+    onClose: () => writeBrowserComment(sessionId, null),
+  })
   return (
-    <form
-      aria-label={t('browser.comment.title')}
-      className={styles.dialog}
-      // Below what it is about, as far as there is room.
-      style={
-        box
-          ? { insetBlockStart: `max(0px, min(var(--page-scale) * ${box.y + box.height + 8}px, 100% - 12rem))` }
-          : undefined
-      }
-      onSubmit={(event) => {
-        event.preventDefault()
-        if (isReady) send.mutate()
-      }}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing) return
-        if (event.key === 'Escape') writeBrowserComment(sessionId, null)
-        if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) event.currentTarget.requestSubmit()
-      }}
-    >
-      <p>{element.displayName}</p>
-      <TextArea
-        autoFocus
-        aria-label={t('browser.comment.label')}
-        placeholder={t('browser.comment.label')}
-        disabled={send.isPending}
-        value={text}
-        onChange={(event) => writeBrowserComment(sessionId, { ...comment, text: event.target.value })}
-      />
-      <div>
-        <Button onClick={() => writeBrowserComment(sessionId, null)}>{t('common.cancel')}</Button>
-        <Button type="submit" variant="primary" disabled={!isReady} loading={send.isPending}>
-          {t('browser.comment.send')}
-        </Button>
-      </div>
-    </form>
+    <>
+      <form
+        aria-label={t('browser.comment.title')}
+        className={styles.dialog}
+        // Below what it is about, as far as there is room.
+        style={
+          box
+            ? { insetBlockStart: `max(0px, min(var(--page-scale) * ${box.y + box.height + 8}px, 100% - 12rem))` }
+            : undefined
+        }
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (isReady) send.mutate()
+        }}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Escape') close()
+          if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) event.currentTarget.requestSubmit()
+        }}
+      >
+        <p>{element.displayName}</p>
+        <TextArea
+          autoFocus
+          aria-label={t('browser.comment.label')}
+          placeholder={t('browser.comment.label')}
+          disabled={send.isPending}
+          value={text}
+          onChange={(event) => writeBrowserComment(sessionId, { ...comment, text: event.target.value })}
+        />
+        <div>
+          <Button onClick={close}>{t('common.cancel')}</Button>
+          <Button type="submit" variant="primary" disabled={!isReady} loading={send.isPending}>
+            {t('browser.comment.send')}
+          </Button>
+        </div>
+      </form>
+      {question}
+    </>
   )
 }
