@@ -33,23 +33,29 @@ export async function findUntrackedInTheWay(
   return undefined
 }
 
-/** `merge` brings only what the other side has changed since the histories parted; `checkout` all that it has. */
+/** A merge brings only what the other side has changed since the histories parted; the others, all that it has. */
 export async function assertSparesUntracked(
   lib: GitLibrary,
   repo: RepositoryHandle,
   ref: string,
-  how: 'merge' | 'checkout',
+  how: 'merge' | 'rebase' | 'checkout',
 ): Promise<void> {
   const port = createGitExecPort(lib, repo.path)
-  const exec = (args: readonly string[]) => port.exec(args)
   // Histories that can't be compared are refused by git itself, which says why.
-  const list = (filter: string, range: string) =>
-    exec(['diff', '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', range, '--']).then(splitNul, () => [])
-  const missing = await list('A', `HEAD..${ref}`)
-  const isBrought = how === 'merge' && missing.length > 0 ? new Set(await list('d', `HEAD...${ref}`)) : new Set(missing)
-  const path = await findUntrackedInTheWay(
-    exec,
-    missing.filter((each) => isBrought.has(each)),
-  )
+  const exec = (...args: string[]) => port.exec(args).catch(() => '')
+  const list = async (filter: string, range: string) =>
+    splitNul(await exec('diff', '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', range, '--'))
+  let added = await list('A', `HEAD..${ref}`)
+  if (added.length === 0) return
+  if (how === 'merge') {
+    const changed = new Set(await list('d', `HEAD...${ref}`))
+    added = added.filter((path) => changed.has(path))
+  }
+  // Git touches no file when all commits lie on top of the ref already, one after another.
+  const isInPlace = async () =>
+    !(await exec('rev-list', '-n1', `HEAD..${ref}`, '--')) &&
+    !(await exec('rev-list', '-n1', '--merges', `${ref}..HEAD`, '--'))
+  if (how === 'rebase' && (await isInPlace())) return
+  const path = await findUntrackedInTheWay((args) => port.exec(args), added)
   if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(path))
 }

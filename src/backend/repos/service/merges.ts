@@ -51,7 +51,7 @@ export function createMergeOperations({
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'rebase', caller, async () => {
         const revision = await branchRevision(repo, upstream)
-        await assertSparesUntracked(lib, repo, revision, 'checkout')
+        await assertSparesUntracked(lib, repo, revision, 'rebase')
         return toOutcome(await repo.operations.rebase(revision, {}, await running()))
       }),
     ),

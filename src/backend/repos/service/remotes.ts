@@ -6,6 +6,7 @@ import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
@@ -69,12 +70,19 @@ export function createRemoteOperations({
     ),
 
     pull: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<void> => {
-      const upstream = (await repo.branches.getBranch(undefined, { force: true }))?.upstream
-      if (upstream && !upstream.missing)
+      const branch = await repo.branches.getBranch(undefined, { force: true })
+      const upstream = branch?.upstream
+      if (upstream && !upstream.missing) {
+        const ref = (upstream.local ? headsPrefix : remotesPrefix) + upstream.name
         await assertSparesHiddenEdits(lib, repo, async () => {
           if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
-          return (upstream.local ? headsPrefix : remotesPrefix) + upstream.name
+          return ref
         })
+        const readMode = (key: string) => repo.config.getConfig(key)
+        const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
+        // As of the last fetch: a second one for each pull could ask the person to sign in twice.
+        await assertSparesUntracked(lib, repo, ref, /^(?:false|no|off|0)$/i.test(rebase) ? 'merge' : 'rebase')
+      }
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) => repo.operations.pull({}, run))
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
