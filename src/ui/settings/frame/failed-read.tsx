@@ -10,7 +10,15 @@ export function FailedRead({ error, retry }: { error: Error; retry: () => Promis
   return (
     <div className={styles.failed}>
       <p role="alert">{error.message}</p>
-      <Button size="sm" loading={isReading} onClick={() => read(async () => void (await retry()))}>
+      <Button
+        size="sm"
+        loading={isReading}
+        onClick={() =>
+          read(async () => {
+            await retry()
+          })
+        }
+      >
         {t('settings.readAgain')}
       </Button>
     </div>

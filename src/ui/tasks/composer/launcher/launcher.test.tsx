@@ -68,43 +68,6 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
-test('whoever starts a task on a machine without agents is led to them', async () => {
-  await page.viewport(1000, 700)
-  const installers = [{ id: 'npm', command: 'npm install pi' }]
-  const pi = { id: 'pi', name: 'Pi', enabled: true, installed: false, installers } as unknown as AgentListEntry
-  let agents = [pi]
-  async function installAdapter() {
-    agents = [{ ...pi, installed: true }]
-    // The back end tells of it before the installer has ended.
-    await queryClient.invalidateQueries()
-    await expect.element(page.getByText('No agent was found on this machine yet.')).not.toBeInTheDocument()
-    return { exitCode: 0 }
-  }
-  const { queryClient } = await openTestWindow({
-    hosts: [launcherOverlay],
-    pages: { 'task-detail': FailedLaunch },
-    client: {
-      app: { listTasks: async () => [] },
-      agent: { listAdapters: async () => agents, listSessions: async () => [], installAdapter },
-    },
-  })
-  launcherComposition().clear()
-  openLauncher()
-  await page.getByRole('textbox', { name: 'What is to be done' }).fill('Sort the goods')
-  await page.getByRole('button', { name: 'Start task' }).click()
-  await expect.element(page.getByText('No agent was found on this machine yet.')).toBeVisible()
-  await expect.element(page.getByRole('button', { name: 'Install', exact: true })).toHaveFocus()
-  await userEvent.keyboard('{Enter}')
-  const list = page.getByRole('dialog', { name: 'Install another agent' })
-  await expect.element(list).toBeVisible()
-  const events = programOutput()
-  events['agent-install-output']({ adapterId: 'pi', chunk: 'npm error code E401' })
-  await expect.element(list.getByText('npm error code E401')).toBeVisible()
-  await list.getByRole('button', { name: 'Install Pi' }).click()
-  await expect.element(page.getByText('Pi is installed')).toBeVisible()
-  await expect.element(page.getByRole('button', { name: 'Agent: Pi' })).toBeVisible()
-})
-
 test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
@@ -218,4 +181,42 @@ test("what was typed into the window's first frame stands behind the stored prom
   await userEvent.keyboard('e tests')
   await expect.poll(() => launcherComposition().prompt.read().text).toBe('Mend the login\n\nand the tests')
   expect(early.isConnected).toBe(false)
+})
+
+test('whoever starts a task on a machine without agents is led to them', async () => {
+  await page.viewport(1000, 700)
+  const installers = [{ id: 'npm', command: 'npm install pi' }]
+  const pi = { id: 'pi', name: 'Pi', enabled: true, installed: false, installers } as unknown as AgentListEntry
+  let agents = [pi]
+  async function installAdapter() {
+    agents = [{ ...pi, installed: true }]
+    // The back end tells of it before the installer has ended.
+    await queryClient.invalidateQueries()
+    await expect.element(page.getByText('No agent was found on this machine yet.')).not.toBeInTheDocument()
+    return { exitCode: 0 }
+  }
+  const { queryClient } = await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: { listTasks: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [], installAdapter },
+    },
+  })
+  launcherComposition().clear()
+  launcherComposition().change((content) => ({ ...content, agent: {} }))
+  openLauncher()
+  await page.getByRole('textbox', { name: 'What is to be done' }).fill('Sort the goods')
+  await page.getByRole('button', { name: 'Start task' }).click()
+  await expect.element(page.getByText('No agent was found on this machine yet.')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Install', exact: true })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  const list = page.getByRole('dialog', { name: 'Install another agent' })
+  await expect.element(list).toBeVisible()
+  const events = programOutput()
+  events['agent-install-output']({ adapterId: 'pi', chunk: 'npm error code E401' })
+  await expect.element(list.getByText('npm error code E401')).toBeVisible()
+  await list.getByRole('button', { name: 'Install Pi' }).click()
+  await expect.element(page.getByText('Pi is installed')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Agent: Pi' })).toBeVisible()
 })
