@@ -228,10 +228,15 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     session.sendPrompt('say still here')
     writeFileSync(failing, '')
     await settled(session, 'unread')
-    session.sendPrompt(promptOf({ do: 'fail', message: 'No idea' }))
+    // Codex gives its reason only there.
+    const data = { message: 'You’ve hit your usage limit. Try again later.' }
+    session.sendPrompt(promptOf({ do: 'fail', message: 'Internal error', data }))
     await settled(session, 'errored')
+    session.sendPrompt(promptOf({ do: 'fail', message: 'No idea' }))
+    await waitUntil(() => onTurnFailed.mock.calls.length === 3, { what: 'the third failure' })
     expect(onTurnFailed.mock.calls.map(([, failure]) => failure)).toMatchObject([
       { error: { code: 'overloaded' }, resting: false },
+      { error: { code: 'quota_exhausted', ...data }, resting: true },
       { error: { code: 'program_error', message: /No idea/ }, resting: true },
     ])
     expect(session.inboxWakeAfterFailure()).toBe('idle')

@@ -29,7 +29,7 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
   const authError = toAdapterAuthRequiredError(session, error, 'prompt')
   if (authError) return { code: 'auth_failed', message: authError.message }
   const data = recordOf(recordOf(error)?.data)
-  const message = textOf(data?.details) ?? messageOf(error)
+  const message = textOf(data?.details) ?? textOf(data?.message) ?? messageOf(error)
   const named = textOf(data?.errorKind)
   if (named === 'model_not_found') return modelUnavailable(session, message)
   const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)
