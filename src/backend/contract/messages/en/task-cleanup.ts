@@ -13,8 +13,9 @@ export const taskCleanup = {
   'taskCleanup.checkFailed': 'The worktrees could not be checked, so they all stay: {reason}',
   'taskCleanup.checking': 'Checking what its worktrees hold…',
   'taskCleanup.delete.body': {
-    one: 'Its conversations, notes and saved files are deleted. This can’t be undone.',
-    other: 'Their conversations, notes and saved files are deleted. This can’t be undone.',
+    one: 'Its conversations, notes and all files that it keeps outside of repositories are deleted. This can’t be undone.',
+    other:
+      'Their conversations, notes and all files that they keep outside of repositories are deleted. This can’t be undone.',
   },
   'taskCleanup.delete.confirm': 'Delete',
   'taskCleanup.delete.title': 'Delete “{name}”?',

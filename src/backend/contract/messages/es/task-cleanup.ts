@@ -13,8 +13,9 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.checkFailed': 'No se pudieron comprobar los worktrees, así que se quedan todos: {reason}',
   'taskCleanup.checking': 'Comprobando qué contienen sus worktrees…',
   'taskCleanup.delete.body': {
-    one: 'Se eliminan sus conversaciones, notas y archivos guardados. Esto no se puede deshacer.',
-    other: 'Se eliminan sus conversaciones, notas y archivos guardados. Esto no se puede deshacer.',
+    one: 'Se eliminan sus conversaciones, sus notas y todos los archivos que guarda fuera de los repositorios. Esto no se puede deshacer.',
+    other:
+      'Se eliminan sus conversaciones, sus notas y todos los archivos que guardan fuera de los repositorios. Esto no se puede deshacer.',
   },
   'taskCleanup.delete.confirm': 'Eliminar',
   'taskCleanup.delete.title': '¿Eliminar «{name}»?',
