@@ -46,7 +46,7 @@ export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: Cha
           combos: { send: useSendShortcut(), interruptAndSend: null, sendAfterTurn: null, page: [] },
           onSend: send,
           onFirstChance({ key }) {
-            if (key === 'Escape') sending.cancelEdit()
+            if (key === 'Escape') sending.leaveEdit()
             return key === 'Escape'
           },
         }}

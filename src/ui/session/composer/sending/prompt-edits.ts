@@ -49,6 +49,11 @@ export class PromptEdits {
     if (draft.read().text === '') draft.setText(content)
   }
 
+  /** What was written is there again when the person comes back to the prompt. */
+  leaveEdit(): void {
+    if (!this.#edit?.sending) this.#set(null)
+  }
+
   /** What is on its way stays, so that it is still there when it comes back. */
   cancelEdit(): void {
     if (!this.#edit?.sending) this.#end()

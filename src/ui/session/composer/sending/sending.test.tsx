@@ -276,3 +276,18 @@ test('an earlier prompt is written anew in the composer’s place', async () => 
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Draft')
   expect(rewindSession.mock.calls[1]![1]).toMatchObject({ beforeSeq: 7, text: 'Old and new', keepAttachments: [1] })
 })
+
+test('Escape leaves an earlier prompt, and what was written of it is there the next time', async () => {
+  const chat = await renderChat()
+  const entry = { type: 'user', id: 'row', sessionId: 's', sourceSeq: 7, content: 'Old' } as const
+  const field = page.getByRole('textbox', { name: 'Editing' })
+  chat.sending!.beginEdit(entry)
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Control>}{End}{/Control} and new{Escape}')
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toBeVisible()
+  chat.sending!.beginEdit(entry)
+  await expect.element(field).toHaveTextContent('Old and new')
+  await button('Cancel').click()
+  chat.sending!.beginEdit(entry)
+  await expect.element(field).toHaveTextContent(/^Old$/)
+})

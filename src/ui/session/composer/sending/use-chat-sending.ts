@@ -35,6 +35,7 @@ export interface ChatSending extends Pick<
   /** The earlier prompt that is being written anew; the composer shows it in place of the draft. */
   edit: PromptEdit | null
   beginEdit: (entry: UserEntry) => void
+  leaveEdit: () => void
   cancelEdit: () => void
   rewindAndResend: (text: string, keepAttachments: readonly number[]) => Promise<void>
 }
@@ -92,6 +93,7 @@ export function useChatSending(options: ChatSendingOptions): ChatSending {
       discardPrompt: (promptId) => sender.discardPrompt(promptId),
       bindComposer: (composer) => sender.bindComposer(composer),
       beginEdit: (entry) => void edits.beginEdit(entry),
+      leaveEdit: () => edits.leaveEdit(),
       cancelEdit: () => edits.cancelEdit(),
       rewindAndResend: (text, keepAttachments) => edits.rewindAndResend(text, keepAttachments),
     }),
