@@ -33,7 +33,10 @@ const show = async (entries: readonly TranscriptEntry[], agent = listenForAnswer
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-beforeEach(() => sessionStorage.clear())
+beforeEach(() => {
+  sessionStorage.clear()
+  localStorage.clear()
+})
 
 test('a fresh request takes no press, and then one answer', async () => {
   const { answers, agent } = listenForAnswers()
@@ -130,7 +133,7 @@ const form: ElicitationRequestEntry = {
   ],
 }
 
-test('a form is filled in and sent with the keyboard alone, and survives being scrolled away', async () => {
+test('a form is filled in and sent with the keyboard alone, and survives its window', async () => {
   const { answers, agent } = listenForAnswers()
   const screen = await show([form], agent)
   ;(page.getByRole('radio', { name: 'Red' }).element() as HTMLElement).focus()
@@ -138,6 +141,7 @@ test('a form is filled in and sent with the keyboard alone, and survives being s
   await expect.element(page.getByRole('group', { name: 'Sizes?' })).toBeVisible()
   await userEvent.keyboard('13')
   await screen.rerender(<div />)
+  sessionStorage.clear()
   await screen.rerender(<TestTranscript entries={[form]} agent={agent} />)
   await expect.element(page.getByRole('radio', { name: 'Green' })).toBeChecked()
 

@@ -85,14 +85,20 @@ export function unsentWords(draft: QuestionDraft, answers: Record<string, unknow
   return answersAsText(Object.fromEntries(words))
 }
 
-/** Rows leave the page when they are scrolled away, and pages are loaded anew: what was filled in is there again. */
+/**
+ * Rows leave the page when they are scrolled away, and pages are loaded anew or closed: what was filled in is there again.
+ * The session's storage keeps the words of this window apart from another one's, and the other storage outlives it.
+ */
 export const storedDrafts = {
   read(key: string): QuestionDraft {
-    const stored = parseJson(sessionStorage.getItem(storageKey(key)) ?? '')
-    return isRecord(stored) ? (stored as QuestionDraft) : {}
+    const stored = sessionStorage.getItem(storageKey(key)) ?? localStorage.getItem(storageKey(key))
+    const draft = parseJson(stored ?? '')
+    return isRecord(draft) ? (draft as QuestionDraft) : {}
   },
-  write: (key: string, draft: QuestionDraft) => sessionStorage.setItem(storageKey(key), JSON.stringify(draft)),
-  clear: (key: string) => sessionStorage.removeItem(storageKey(key)),
+  write: (key: string, draft: QuestionDraft) =>
+    storages().forEach((storage) => storage.setItem(storageKey(key), JSON.stringify(draft))),
+  clear: (key: string) => storages().forEach((storage) => storage.removeItem(storageKey(key))),
 }
 
+const storages = () => [sessionStorage, localStorage]
 const storageKey = (key: string) => `question:${key}`
