@@ -45,7 +45,8 @@ export function openSmallShell(env: NodeJS.ProcessEnv): SmallShell {
       const exitCode = await new Promise<number | null>((resolve) => {
         running.set(id, resolve)
         shell.ref()
-        shell.stdin.write(`{ (${command}) >${quote(stdout)} 2>${quote(stderr)}; echo ${id} $?; } &\n`)
+        // Only `jobs` makes the shell let go of what has ended, which would fill the system's table of processes.
+        shell.stdin.write(`jobs >/dev/null; { (${command}) >${quote(stdout)} 2>${quote(stderr)}; echo ${id} $?; } &\n`)
       })
       running.delete(id)
       if (running.size === 0) shell.unref()
