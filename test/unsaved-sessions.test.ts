@@ -59,7 +59,10 @@ test.for([
     const mend = bring(server)
     await vi.waitFor(async () => expect((await record())?.lastError?.message).toContain(state))
     expect(text.startsWith(await spoken())).toBe(true)
-    await expect(request('/agent/send-prompt', { sessionId, prompt: 'say More.' })).rejects.toThrow(`because ${state}`)
+    // A back end that waits for its database may drop a connection that has rested.
+    await vi.waitFor(() =>
+      expect(request('/agent/send-prompt', { sessionId, prompt: 'say More.' })).rejects.toThrow(`because ${state}`),
+    )
 
     mend()
     await vi.waitFor(async () => expect(await record()).toMatchObject({ state: 'unread' }))
