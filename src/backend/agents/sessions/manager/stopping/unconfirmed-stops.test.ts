@@ -57,10 +57,7 @@ test('a stop that comes right after the end of the Orbiter is no more believed t
 test('an agent that ends with its Orbiter leaves nobody in doubt', async () => {
   const { manager, db, sessionId, settled } = await leaveAgentBehind({ isDeaf: false })
   await waitUntil(() => isStopped(db.getOrbiterSession(sessionId)!), { what: 'the proof of the end' })
-  expect(manager.findSessionRecord(sessionId)).toMatchObject({
-    lastError: { code: 'session_link_lost' },
-    process: null,
-  })
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'disconnected', process: null })
   await manager.sendPrompt(sessionId, { text: 'say two' })
   await settled(sessionId, 'unread')
 })
