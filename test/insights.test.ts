@@ -14,7 +14,9 @@ const minute = 60_000
 /** What an agent did yesterday, with another number for everything that is counted. */
 function recordKnownWork(dataDir: string, adapter_id: string, repo_id: string): void {
   const database = openInsightsDatabase(join(dataDir, insightsFileName))
-  const at = Date.now() - 26 * 60 * minute
+  const dayAgo = Date.now() - 26 * 60 * minute
+  // Both turns belong to one day.
+  const at = new Date(dayAgo).getHours() === 23 ? dayAgo - 120 * minute : dayAgo
   const [session_id, task_id] = ['known', 'task-0']
   const add = (table: string, ...rows: object[]) => rows.forEach((row) => database.run(...insertion(table, row)))
   add('sessions', { session_id, task_id, adapter_id, repo_id, started_at: at })
