@@ -16,22 +16,28 @@ const stashAuthor = {
  */
 export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<{ stashed: boolean }> {
   const edits = await stashEdits(lib, repo)
-  await repo.pausedOps.abortPausedOperation()
+  try {
+    await repo.pausedOps.abortPausedOperation()
+  } catch (err) {
+    if (edits !== undefined) await dropStash(repo, edits)
+    throw err
+  }
   if (edits === undefined) return { stashed: false }
   const fits = await repo.stash.applyStash(edits).then(
     ({ conflicted }) => !conflicted,
     () => false,
   )
-  if (!fits) return { stashed: true }
-  // A stash that git has made meanwhile lies on top of it.
-  const isDropped = await repo.stash.deleteStash('stash@{0}', edits).then(
+  return { stashed: !fits || !(await dropStash(repo, edits)) }
+}
+
+/** Answers whether it is gone: a stash that git has made meanwhile lies on top of it. */
+const dropStash = (repo: RepositoryHandle, sha: string): Promise<boolean> =>
+  repo.stash.deleteStash('stash@{0}', sha).then(
     () => true,
     () => false,
   )
-  return { stashed: !isDropped }
-}
 
-/** Stashes what an abort would take away and the operation hasn't brought. Index and working tree stay as they are. */
+/** Stashes what an abort would take away and the operation hasn't brought. The working tree stays as it is. */
 async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<string | undefined> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (!operation) return undefined
@@ -47,9 +53,12 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
         await list('diff', 'HEAD...MERGE_HEAD').catch(() => list('diff', 'HEAD', 'MERGE_HEAD'))
       : commit && (await list('log', '-1', '-m', '--first-parent', '--format=', commit.sha)),
   )
-  const staged = (await list('diff', '--cached', '--diff-filter=u')).filter((path) => !brought.has(path))
-  // All others leave alone what is not staged.
-  const unstaged = type === 'rebase' ? await list('diff', '--diff-filter=u') : []
+  const inIndex = new Set(await list('diff', '--cached', '--diff-filter=u'))
+  const staged = [...inIndex.difference(brought)]
+  const changed = await list('diff', '--diff-filter=u')
+  // All others leave alone what is not staged, but refuse where a staged file was changed again.
+  const changedAgain = type === 'rebase' ? [] : changed.filter((path) => inIndex.has(path))
+  const unstaged = type === 'rebase' ? changed : changedAgain
   if (staged.length + unstaged.length === 0) return undefined
 
   await using temporary = await repo.staging.createTemporaryIndex('current')
@@ -70,5 +79,6 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
   await update([...staged, ...unstaged])
   const edits = await save(before, beforeIndex)
   await runGit(lib, repo.path, ['stash', 'store', '--message', message, edits])
+  await repo.staging.stageFiles(changedAgain, { tracked: true })
   return edits
 }

@@ -79,14 +79,30 @@ test.each([
   expect([await repository.git('rev-parse', 'HEAD'), await repository.git('stash', 'list')]).toEqual([head, ''])
 })
 
-test('what was written on top of an aborted rebase is still in the stash', async () => {
+test.each(['rebase', 'merge'] as const)(
+  'what was written on top of an aborted %s is still in the stash',
+  async (operation) => {
+    const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
+    await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+    await repository.commit({ a: 'main\n' })
+    await git[operation](path, 'topic')
+    writeFiles(path, { b: 'topic, and more\n' })
+    expect(await git.abortOperation(path)).toEqual({ stashed: true })
+    expect(await repository.git('show', 'stash@{0}:b')).toBe('topic, and more')
+    expect(readFileSync(join(path, 'a'), 'utf8')).toBe('main\n')
+  },
+)
+
+test('an abort that git refuses leaves no stash behind', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
-  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  await repository.addBranch('topic', { a: 'topic\n' })
   await repository.commit({ a: 'main\n' })
-  await git.rebase(path, 'topic')
-  writeFiles(path, { b: 'topic, and more\n' })
-  expect(await git.abortOperation(path)).toEqual({ stashed: true })
-  expect(await repository.git('show', 'stash@{0}:b')).toBe('topic, and more')
+  await git.merge(path, 'topic')
+  writeFiles(path, { b: 'an agent goes on\n' })
+  await repository.git('add', 'b')
+  installHook(repository, 'reference-transaction', 'grep -q ORIG_HEAD && exit 1 || exit 0')
+  expect(await outcomeOf(git.abortOperation(path))).toBe('COMMAND_FAILED')
+  expect(await repository.git('stash', 'list')).toBe('')
 })
 
 test('a branch that shares its name with a tag is what is merged, and what a worktree begins from', async () => {
