@@ -126,8 +126,9 @@ const reasonPatterns = {
     rejectedWithLeaseIfIncludes: /remote ref updated since checkout/,
     remoteAhead: /\(fetch first\)|remote contains work that you do/,
     tipBehind: /\(non-fast-forward\)|tip of your current branch is behind/,
-    permissionDenied,
+    // A remote that refuses one branch says why, often that nobody may push to it. The repository itself is open then.
     rejected: /\[(?:remote )?rejected\]|failed to push some refs/,
+    permissionDenied,
     remoteConnectionFailed,
   },
   tag: {

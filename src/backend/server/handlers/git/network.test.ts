@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readFileSync, rmSync } from 'node:fs'
+import { chmodSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -22,6 +22,7 @@ async function openWithColleague() {
   return {
     ...page,
     colleaguePushes,
+    remote,
     remoteTip: (branch = 'main') => page.repository.git('-C', remote, 'rev-parse', branch),
   }
 }
@@ -66,6 +67,18 @@ test('a branch is published, and never onto the branch that it was started from'
   await repository.git('switch', '-q', '--detach')
   await expect(git.push(path)).rejects.toThrow('HEAD is detached')
   expect(await git.getPublishTarget(path)).toBeNull()
+})
+
+test('a remote that lets nobody push to one branch is quoted', async () => {
+  const { git, repository, path, remote } = await openWithColleague()
+  const reason = 'You are not allowed to push code to protected branches on this project.'
+  writeFiles(remote, { 'hooks/pre-receive': `#!/bin/sh\necho '${reason}'; exit 1\n` })
+  chmodSync(join(remote, 'hooks/pre-receive'), 0o755)
+  await repository.commit({ a: '' })
+  await expect(git.push(path)).rejects.toMatchObject({
+    message: 'Push rejected',
+    data: { stderr: expect.stringContaining(reason) },
+  })
 })
 
 test('a branch of a single-branch clone stays published, and no fetch fails once the remote drops it', async () => {
