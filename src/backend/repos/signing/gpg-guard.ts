@@ -19,11 +19,12 @@ export async function warmGpgGuard(
 ): Promise<void> {
   if (!keyId) throw new GpgError('noKey')
   const program = gpgProgram || 'gpg'
-  const [{ isGpg21Plus }, agent, keyLabel] = await Promise.all([
+  const [{ isGpg21Plus }, keyLabel] = await Promise.all([
     tools.readGpgVersion(program),
-    tools.readAgentStatus(),
     tools.readKeyLabel(program, keyId),
   ])
+  // Not beside the others: no agent starts before gpg has made its folder, which it does when it is first asked for a key.
+  const agent = await tools.readAgentStatus()
   if (!agent.reachable) throw new GpgError('agentUnavailable')
   if (!agent.gpgconfAvailable) throw new GpgError('gpgconfNotFound')
   if (agent.cacheTtlSeconds === 0) throw new GpgError('agentCacheDisabled')

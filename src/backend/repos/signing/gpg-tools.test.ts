@@ -1,7 +1,12 @@
+import { execFileSync } from 'node:child_process'
 import { inspect } from 'node:util'
 import { expect, test, vi } from 'vitest'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { parseCacheTtl, parseGpgVersion, parseKeyLabel } from './gpg-tools.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { skipWithout } from '#test/kit/system-programs.ts'
+import { warmGpgGuard } from './gpg-guard.ts'
+import { createGpgTools, parseCacheTtl, parseGpgVersion, parseKeyLabel } from './gpg-tools.ts'
 import { createPassphraseCache } from './passphrase-cache.ts'
 import { createPassphrasePrompt } from './passphrase-prompt.ts'
 
@@ -22,6 +27,26 @@ test.each([
 
 test('a key is labelled by its first valid user id', () => {
   expect(parseKeyLabel('pub:u\nuid:r::::::::Old:\nuid:u::::::::Ada\\x3a work <a@b>:')).toBe('Ada: work <a@b>')
+})
+
+test('a key is told as missing also where gpg never ran', async ({ skip }) => {
+  skipWithout('gpg', skip)
+  using home = temporaryFolder()
+  const { GNUPGHOME: _, ...inherited } = process.env
+  const env = { ...inherited, HOME: home.path }
+  const context = {
+    tools: createGpgTools({ getEnvironment: async () => env }),
+    askPassphrase: async () => null,
+    cache: createPassphraseCache(),
+    logger: createRecordingLogger().logger,
+  }
+  try {
+    await expect(warmGpgGuard(context, '/r', { signingKey: 'ada@example.com' })).rejects.toMatchObject({
+      reason: 'noKey',
+    })
+  } finally {
+    execFileSync('gpgconf', ['--kill', 'gpg-agent'], { env })
+  }
 })
 
 test('the cache shows neither keys nor passphrases', () => {
