@@ -17,6 +17,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useDiscardQuestion } from '#ui/components/primitives/dialog/discard-question.tsx'
 import { useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './add-agent-dialog.module.css'
@@ -36,6 +37,16 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
   const [form, setForm] = useState(emptyCustomAgentForm)
   const [badEnvLines, setBadEnvLines] = useState<readonly string[]>([])
   const save = useChangeSharedSetting()
+  const finish = () => {
+    setForm(emptyCustomAgentForm)
+    onClose()
+  }
+  const { close, question } = useDiscardQuestion({
+    edited: open && JSON.stringify(form) !== JSON.stringify(emptyCustomAgentForm),
+    goesWithPage: true,
+    description: t('agentInstall.add.discardBody'),
+    onClose: finish,
+  })
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
@@ -51,15 +62,14 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
       },
       {
         onSuccess() {
-          setForm(emptyCustomAgentForm)
           onAdded(customAgentAdapterId(agent.id))
-          onClose()
+          finish()
         },
       },
     )
   }
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
+    <Dialog open={open} onOpenChange={(next) => !next && close()}>
       <DialogContent>
         <form className={styles.form} onSubmit={submit}>
           <DialogHeader>
@@ -80,7 +90,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
             </p>
           )}
           <DialogFooter>
-            <Button onClick={onClose}>{t('common.cancel')}</Button>
+            <Button onClick={close}>{t('common.cancel')}</Button>
             <Button
               type="submit"
               variant="primary"
@@ -91,6 +101,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
             </Button>
           </DialogFooter>
         </form>
+        {question}
       </DialogContent>
     </Dialog>
   )

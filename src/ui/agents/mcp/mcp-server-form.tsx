@@ -78,6 +78,7 @@ export function McpServerForm({ target, agentName, listing, server, onSaved, onC
   )
   const { close, question } = useDiscardQuestion({
     edited: fields.some((field) => values[field] !== first[field]),
+    goesWithPage: true,
     description: t('mcp.manager.form.discardBody'),
     onClose,
   })

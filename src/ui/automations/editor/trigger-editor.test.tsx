@@ -7,7 +7,7 @@ import { TriggerEditor } from './trigger-editor.tsx'
 test('what was written of an automation is given up only knowingly', async () => {
   const onClose = vi.fn<() => void>()
   const saved = { id: 'a', name: 'Nightly', provider: 'github', query: 'repo:acme/app', prompt: 'Tidy' } as AiTrigger
-  await openTestWindow({
+  const { router } = await openTestWindow({
     pages: { dashboard: () => <TriggerEditor saved={saved} onClose={onClose} /> },
     client: {
       app: { getRepos: async () => [], listTaskGroups: async () => [] },
@@ -22,6 +22,12 @@ test('what was written of an automation is given up only knowingly', async () =>
   await question.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(prompt).toHaveValue('Tidy all carts')
   expect(onClose).not.toHaveBeenCalled()
+
+  void router.navigate({ to: '/agent-graph' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(prompt).toHaveValue('Tidy all carts')
+  expect(router.state.location.pathname).toBe('/dashboard')
+
   await prompt.fill('Tidy')
   await userEvent.keyboard('{Escape}')
   expect(onClose).toHaveBeenCalledOnce()

@@ -46,6 +46,7 @@ export function TriggerEditor({ saved, onClose }: TriggerEditorProps) {
   const [isEdited, setEdited] = useState(false)
   const { close, question } = useDiscardQuestion({
     edited: isEdited,
+    goesWithPage: true,
     description: t('automations.editor.discardBody'),
     onClose,
   })

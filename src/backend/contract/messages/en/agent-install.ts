@@ -11,6 +11,7 @@ export const agentInstall = {
   'agentInstall.add.confirm': 'Add agent',
   'agentInstall.add.env': 'Environment',
   'agentInstall.add.envHelp': 'One NAME=value per line. The values are stored encrypted.',
+  'agentInstall.add.discardBody': 'No agent is added.',
   'agentInstall.add.failed': 'Unable to save {name}. {reason}',
   'agentInstall.add.help': 'Any program works that speaks the Agent Client Protocol on its standard input and output.',
   'agentInstall.add.name': 'Name',

@@ -11,6 +11,7 @@ export const agentInstall: TranslationOf<typeof english> = {
   'agentInstall.add.confirm': 'Añadir agente',
   'agentInstall.add.env': 'Entorno',
   'agentInstall.add.envHelp': 'Un NOMBRE=valor por línea. Los valores se guardan cifrados.',
+  'agentInstall.add.discardBody': 'No se añade ningún agente.',
   'agentInstall.add.failed': 'No se pudo guardar {name}. {reason}',
   'agentInstall.add.help':
     'Sirve cualquier programa que hable el Agent Client Protocol por su entrada y salida estándar.',

@@ -41,6 +41,7 @@ export function CommentCard({ sessionId, comment }: { sessionId: string; comment
   const isReady = text.trim() !== ''
   const { close, question } = useDiscardQuestion({
     edited: isReady,
+    goesWithPage: false,
     description: t('browser.comment.discardBody'),
     onClose: () => writeBrowserComment(sessionId, null),
   })

@@ -19,7 +19,12 @@ interface GitHubDialogProps {
 /** A form that gives the focus back to what opened it, and asks before it forgets what was written. */
 export function GitHubDialog({ title, opener, busy, edited = false, onClose, onSubmit, children }: GitHubDialogProps) {
   const t = useTranslation()
-  const { close, question } = useDiscardQuestion({ edited, description: t('githubPullRequests.discardBody'), onClose })
+  const { close, question } = useDiscardQuestion({
+    edited,
+    goesWithPage: false,
+    description: t('githubPullRequests.discardBody'),
+    onClose,
+  })
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (!busy) onSubmit()
