@@ -70,26 +70,30 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   }
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'updated' })
   let visibleHeadSha = 'old'
+  let isReachable = true
   const open = (opener: HTMLElement) =>
     openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef: 'main', opener })
-  await openTestWindow({
+  const { queryClient } = await openTestWindow({
     hosts: [githubDialogs],
     pages: { dashboard: () => <Opener open={open} /> },
     client: {
       provider: {
         listProviders,
         writePullRequest,
-        resolvePullRequestWriteTarget: async () => ({
-          ok: true,
-          pullRequest,
-          capabilities: { edit: true, close: true, reopen: false, merge },
-        }),
+        resolvePullRequestWriteTarget: async () =>
+          isReachable
+            ? { ok: true, pullRequest, capabilities: { edit: true, close: true, reopen: false, merge } }
+            : { ok: false, reason: 'unknown' },
       },
     },
   })
   await button('Open').click()
   await expect.element(button('Merge')).toHaveAttribute('aria-disabled', 'true')
   await page.getByLabelText('Description').fill('More')
+  // As after a lost connection.
+  isReachable = false
+  await queryClient.refetchQueries({ type: 'active' })
+  isReachable = true
   await userEvent.keyboard('{Escape}')
   await screenshot('manage')
   await button('Cancel').click()

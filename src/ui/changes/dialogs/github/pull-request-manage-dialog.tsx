@@ -41,10 +41,9 @@ export function GitHubPullRequestManageDialog({ request, onClose }: PullRequestM
       provider
         .resolvePullRequestWriteTarget(target)
         .catch((): PullRequestWriteTargetResult => ({ ok: false, reason: 'unknown' })),
-    staleTime: 0,
+    // What the person types is about this answer. A failed look after a lost connection would take the form away.
+    staleTime: 'static',
     gcTime: 0,
-    // What the person types must not be replaced.
-    refetchOnWindowFocus: false,
   })
   if (data?.ok) return <ManageForm request={request} current={data} onClose={onClose} />
   return (
