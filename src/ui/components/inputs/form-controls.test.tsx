@@ -154,6 +154,15 @@ test('text is edited in place: Enter and leaving commit once, Escape and emptine
   expect(values).toEqual(['One', 'Four'])
 })
 
+test('a name that is being written when its page goes away is committed', async () => {
+  const commit = vi.fn<(text: string) => void>()
+  const screen = await render(<InlineEditableText label="name" value="Fix" onCommit={commit} />)
+  await userEvent.dblClick(screen.getByText('Fix'))
+  await userEvent.keyboard('Mend')
+  await screen.rerender(<p>Another page</p>)
+  await expect.poll(() => commit.mock.calls).toEqual([['Mend']])
+})
+
 test('a picker says why an item is disabled, in place of its description', async () => {
   const items = [
     { value: 'chat', name: 'Chat' },

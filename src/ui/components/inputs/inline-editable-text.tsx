@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import { decideEditableCommit } from '#ui/foundation/helpers/editable-commit.ts'
+import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { IconButton } from '../primitives/button/icon-button.tsx'
 import { mergeClassNames } from '../primitives/class-names.ts'
@@ -98,6 +99,8 @@ export function InlineTextEditor({ before, label, maxLength, finish }: InlineTex
     isFinished.current = true
     finish(edited, { refocus })
   }
+  // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
+  useWhenGone(() => end(text, false))
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     event.preventDefault()

@@ -13,7 +13,7 @@ test('what was typed is committed when the page goes while the field has the foc
   const screen = await render(<NameField commit={commit} />)
   await screen.getByLabelText('Name').fill('Corner shop')
   await screen.rerender(<p>Another page</p>)
-  expect(commit.mock.calls).toEqual([['Corner shop']])
+  await expect.poll(() => commit.mock.calls).toEqual([['Corner shop']])
 })
 
 test('a number that is out of range, or half typed, is not saved, and the field says which ones are', async () => {

@@ -1,19 +1,14 @@
-import { useEffect, useEffectEvent, useId, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react'
+import { useId, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react'
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { settings, type SettingId } from '#contract/settings/values.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { reportRefusedChange } from '#ui/components/save-status/setting-save-status.ts'
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
+import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingAnchor } from './setting-anchor.tsx'
 import { describeAcceptedValues, formatSettingValue, parseSettingDraft } from './setting-draft.ts'
-
-/** For what a field does when it is left: a page that goes away under the cursor, as the browser's back key does, tells it no blur. */
-export function useWhenGone(finish: () => void): void {
-  const finishNow = useEffectEvent(finish)
-  useEffect(() => () => finishNow(), [])
-}
 
 /** A text of its own while somebody types, which `commit` gets when they leave the field or press Enter. Escape takes it back. */
 export function useDraftField(text: string, commit: (draft: string) => void) {
@@ -22,6 +17,7 @@ export function useDraftField(text: string, commit: (draft: string) => void) {
     if (draft !== null && draft !== text) commit(draft)
     setDraft(null)
   }
+  // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
   useWhenGone(finish)
   return {
     value: draft ?? text,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RemoteBridge } from '#common/remote/remote-bridge.ts'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { SubpageContext, type SubpagePlacement } from '#ui/settings/frame/subpage.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { AddHostWizard } from './add-host-wizard.tsx'
@@ -38,6 +39,7 @@ test('a key that a host has taken after the person went on without it is taken b
   })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   await page.getByRole('textbox', { name: 'Host' }).fill('attic')
+  await expect.poll(isPageNeeded).toBe(true)
   await press('Continue')
   await page.getByRole('radio', { name: 'With a password' }).click()
   await page.getByLabelText('Password', { exact: true }).fill('sesame')

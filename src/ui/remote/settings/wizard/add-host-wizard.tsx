@@ -19,7 +19,7 @@ import { AuthFields, isAuthComplete } from './auth-step.tsx'
 import { CopyDiagnostic, DiagnosticErrorBox } from './diagnostics.tsx'
 import { useWizardSettlementTelemetry } from './settlement-telemetry.ts'
 import { WizardTestingStep } from './testing-step.tsx'
-import { useWhenGone } from './use-when-gone.ts'
+import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
 import {
   addHostWizardReducer,
@@ -47,6 +47,8 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   }, [tools])
   const reportSettlement = useWizardSettlementTelemetry(current, current.form.host !== '')
   const { save, isSaving } = useWizardSave(ports)
+  /** Since the save was sent, unless it has failed. */
+  const [isFinished, setFinished] = useState(false)
 
   const goto = (next: WizardStep) => dispatch({ type: 'goto', next })
   const { form, auth = firstAuth } = current
@@ -72,12 +74,15 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
   async function finish(opensWindow: boolean): Promise<void> {
     const install = installedKey.current
     installedKey.current = undefined
+    setFinished(true)
     // One that was refused is asked for again.
     const settlement = save(config, current.step === 'error' ? undefined : auth.password)
     reportSettlement(settlement)
     const isSaved = await settlement
-    if (!isSaved) installedKey.current = install
-    else if (opensWindow) opening.open()
+    if (!isSaved) {
+      installedKey.current = install
+      setFinished(false)
+    } else if (opensWindow) opening.open()
   }
 
   const steps: Record<WizardStep['step'], () => ReactNode> = {
@@ -192,6 +197,7 @@ export function AddHostWizard({ saved, onClose, ...ports }: WizardPorts) {
     <Subpage
       title={t('remote.hosts.add')}
       ancestors={[{ label: t('settings.page.remote-environments'), onSelect: onClose }]}
+      dirty={Object.values(form).some(Boolean) && !isFinished}
     >
       <SettingsSection
         id="add-host"

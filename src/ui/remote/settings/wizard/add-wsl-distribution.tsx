@@ -10,7 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { useRemoteTargets } from '#ui/remote/data/reads.ts'
 import styles from '../remote-settings.module.css'
-import { useWhenGone } from './use-when-gone.ts'
+import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useWizardSave, type WizardPorts } from './use-wizard-save.ts'
 
 /** How the distribution was chosen: as the only one, or by the person. */

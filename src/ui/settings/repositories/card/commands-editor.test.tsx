@@ -1,11 +1,14 @@
 import { useQuery } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { RepoCommand, RepoCommandEdit } from '#common/repositories/commands.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { SettingsLayout } from '#ui/settings/frame/settings-layout.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { repoCommandsQuery } from '../run-commands.ts'
 import { CommandsEditor, useCommandsDraft } from './commands-editor.tsx'
+import { RepoDetails } from './repo-details.tsx'
 
 function Editor() {
   const { data } = useQuery(repoCommandsQuery(useBackendClient(), 'shop'))
@@ -45,4 +48,30 @@ test('what is typed while the commands are being saved stays, and is saved the n
   await save.click()
   await expect.element(save).not.toBeInTheDocument()
   expect(stored.map(({ command }) => command)).toEqual(['npm run dev', 'npm test -- --watch src'])
+})
+
+test('a command that is being written outlives a time in which the back end can’t be reached', async () => {
+  const listRepoCommands = vi.fn<() => Promise<RepoCommand[]>>().mockResolvedValueOnce([])
+  listRepoCommands.mockRejectedValue(new Error('The connection is lost.'))
+  const { queryClient } = await openTestWindow({
+    address: '/settings/repositories',
+    pages: {
+      settings: SettingsLayout,
+      'settings-repositories': () => <RepoDetails repoId="shop" focusCommand={undefined} onBack={() => {}} />,
+    },
+    sections: { './settings-repositories.sections.ts': { default: { sections: [] } } },
+    client: {
+      app: {
+        listRepoCommands,
+        getRepos: async () => [{ id: 'shop', name: 'shop', path: '/shop' } as RepoRecord],
+        inspectRepoSource: async () => ({ kind: 'invalid' }) as never,
+      },
+    },
+  })
+  await page.getByRole('button', { name: 'New command…' }).click()
+  const line = page.getByRole('textbox', { name: 'Command line' })
+  await line.fill('npm test')
+  await queryClient.refetchQueries({ type: 'active' })
+  expect(listRepoCommands).toHaveBeenCalledTimes(2)
+  await expect.element(line).toHaveValue('npm test')
 })

@@ -16,7 +16,7 @@ import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { catalogRemotesQuery } from '#ui/providers/data/repository-matches.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
-import { useWhenGone } from '#ui/settings/frame/setting-text.tsx'
+import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { repoCommandsQuery } from '../run-commands.ts'
@@ -44,7 +44,8 @@ export function RepoDetails({ repoId, focusCommand, onBack }: RepoDetailsProps) 
   const { data: commands, error, refetch: readCommands } = useQuery(repoCommandsQuery(client, repoId))
   const repo = repos?.find(({ id }) => id === repoId)
   if (repos && !repo) return <Gone look={refetch} onBack={onBack} />
-  if (error) return <FailedRead error={error} retry={readCommands} />
+  // What is being written on the card outlives a later read that fails.
+  if (error && !commands) return <FailedRead error={error} retry={readCommands} />
   if (!repo || !commands) return <LoadingStatus label={t('common.loading')} />
   return <RepoCard repo={repo} commands={commands} focusCommand={focusCommand} onBack={onBack} />
 }

@@ -112,7 +112,7 @@ export function ProjectDetails({ projectId, onBack }: { projectId: string; onBac
     },
   })
   const project = projects?.find(({ id }) => id === projectId)
-  if (error) return <FailedRead error={error} retry={refetch} />
+  if (error && !projects) return <FailedRead error={error} retry={refetch} />
   if (projects && !project) return <Gone look={refetch} onBack={onBack} />
   if (!project) return <LoadingStatus label={t('common.loading')} />
   const names = repoDisplayNames(repos)
