@@ -39,7 +39,7 @@ globalThis.addEventListener?.('pagehide', () => {
 /** Carries calls of the contract as HTTP requests. */
 export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, refused }: HttpRequestsOptions) {
   const identity = { [clientIdHeader]: clientId }
-  let reads = new AbortController()
+  let line = new AbortController()
 
   function refusal(status: number, body: string): Error {
     if (status === 401) refused()
@@ -62,7 +62,6 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
       await ready
       signal?.throwIfAborted()
       const headers = { ...requestHeaders(call, token), ...identity }
-      const ends = [signal, call.method === 'GET' ? reads.signal : undefined].filter((each) => each !== undefined)
       try {
         const response = await fetch(new URL(call.path, baseUrl), {
           method: call.method,
@@ -70,7 +69,7 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
           body: call.body ?? null,
           // Chromium would make equal requests wait for each other, to answer them from its cache.
           cache: 'no-store',
-          signal: AbortSignal.any(ends),
+          signal: signal ? AbortSignal.any([signal, line.signal]) : line.signal,
         })
         if (!response.ok) throw refusal(response.status, await response.text())
         return await read(response)
@@ -117,11 +116,15 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
       'Content-Type': 'application/octet-stream',
     }
     for (const [name, value] of Object.entries(headers)) upload.setRequestHeader(name, value)
+    const { signal } = line
+    const breakOff = () => upload.abort()
+    signal.addEventListener('abort', breakOff)
+    upload.onloadend = () => signal.removeEventListener('abort', breakOff)
     return new Promise((resolve, reject) => {
       upload.upload.onprogress = ({ lengthComputable, loaded, total }) => {
         if (lengthComputable && total > 0) onProgress?.(loaded / total)
       }
-      upload.onerror = () => reject(new Error('Attachment upload failed'))
+      upload.onerror = upload.onabort = () => reject(new Error('Attachment upload failed'))
       upload.onload = () => {
         const { status, responseText } = upload
         if (status < 200 || status > 299) return reject(refusal(status, responseText))
@@ -151,12 +154,12 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
   return {
     send,
     /**
-     * On a dead line the browser waits for answers for many minutes, and whatever is asked next waits for a free place. What
-     * changes something is left alone: it may have arrived.
+     * On a dead line the browser waits for answers for many minutes, and whatever is asked next waits for a free place. So
+     * it ends as a cut one does: nobody knows what of it arrived. The back end finishes what it has begun.
      */
-    breakOffReads(): void {
-      reads.abort(new TypeError('The line has fallen silent'))
-      reads = new AbortController()
+    breakOff(): void {
+      line.abort(new TypeError('The line has fallen silent'))
+      line = new AbortController()
     },
   }
 }

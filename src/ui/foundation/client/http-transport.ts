@@ -92,7 +92,7 @@ export function createHttpTransport({
       }
       confirmation.handled(text.length)
     },
-    fellSilent: () => requests.breakOffReads(),
+    fellSilent: () => requests.breakOff(),
     lost(end) {
       missedEvents = true
       confirmation.stop()

@@ -201,27 +201,37 @@ test.each([
   expect(await window.evaluate(() => client.app.getConnectionRole().catch(({ code }) => code))).toBe('unauthenticated')
 })
 
-test('reads that hang on a line that fell silent make room for the next ones', async () => {
+test('what hangs on a line that fell silent ends as on a cut one, and makes room for what follows', async () => {
   let hanging = 0
   let isDead = true
+  const answer = () => (isDead ? new Promise(() => hanging++) : { sessions: [] })
   const { openClient } = await startServedPages({
-    'agent.listDiscoveredSessions': () => (isDead ? new Promise(() => hanging++) : { sessions: [] }),
+    'agent.listDiscoveredSessions': answer,
+    'agent.uploadAttachment': answer,
+    'app.setEditorDraft': answer,
   })
   const window = await openClient()
   await window.evaluate(() => {
-    const read = () => client.agent.listDiscoveredSessions('/').catch((err: Error) => err.name)
-    Object.assign(globalThis, { reads: [read(), read()] })
+    const upload = { target: { kind: 'staging' as const }, name: 'a', mimeType: 'image/png', bytes: new Uint8Array(9) }
+    const calls = [
+      client.agent.listDiscoveredSessions('/'),
+      client.agent.listDiscoveredSessions('/'),
+      client.app.setEditorDraft('session', 'a', 'prompt', 'Hello'),
+      client.agent.uploadAttachment(upload),
+    ]
+    Object.assign(globalThis, { ends: calls.map((call) => call.catch((err: Error) => err.name)) })
   })
-  await expect.poll(() => hanging).toBe(2)
+  await expect.poll(() => hanging).toBe(4)
   isDead = false
   const answers = await window.evaluate(() => {
     const now = Date.now
     Date.now = () => now() + 60_000
     dispatchEvent(new Event('online'))
-    const { reads } = globalThis as never as { reads: Promise<unknown>[] }
-    return Promise.all([...reads, client.agent.listDiscoveredSessions('/')])
+    const { ends } = globalThis as never as { ends: Promise<unknown>[] }
+    return Promise.all([...ends, client.agent.listDiscoveredSessions('/')])
   })
-  expect(answers).toEqual(['ConnectionLostError', 'ConnectionLostError', { sessions: [] }])
+  const lost = 'ConnectionLostError'
+  expect(answers).toEqual([lost, lost, lost, 'Error', { sessions: [] }])
 })
 
 test('a request that goes down with its page has not failed', async () => {
