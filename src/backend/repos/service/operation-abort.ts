@@ -1,6 +1,9 @@
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
-import { runGit } from '../facade/run-git.ts'
+import { GitCommandError } from '../errors/git-command-error.ts'
+import { untrackedInTheWay } from '../errors/reason-mappings.ts'
+import { createGitExecPort, runGit } from '../facade/run-git.ts'
+import { findUntrackedInTheWay } from '../facade/untracked-in-the-way.ts'
 
 /** As git stashes for somebody who has told it no name. */
 const stashAuthor = {
@@ -37,7 +40,10 @@ const dropStash = (repo: RepositoryHandle, sha: string): Promise<boolean> =>
     () => false,
   )
 
-/** Stashes what an abort would take away and the operation hasn't brought. The working tree stays as it is. */
+/**
+ * Stashes what an abort would take away and the operation hasn't brought. The working tree stays as it is. Refuses where an
+ * untracked file, which no stash would hold, stands in the place of one that comes back.
+ */
 async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<string | undefined> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (!operation) return undefined
@@ -46,7 +52,7 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
     const { stdout } = await runGit(lib, repo.path, [args[0]!, ...options, ...args.slice(1)])
     return stdout.split('\0').filter(Boolean)
   }
-  const { type, commit } = operation
+  const { type, commit, incoming } = operation
   const brought = new Set(
     type === 'merge'
       ? // Histories may have no common beginning.
@@ -59,6 +65,12 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
   // All others leave alone what is not staged, but refuse where a staged file was changed again.
   const changedAgain = type === 'rebase' ? [] : changed.filter((path) => inIndex.has(path))
   const unstaged = type === 'rebase' ? changed : changedAgain
+
+  const missing = await list('diff', '--diff-filter=D', (type === 'rebase' && incoming.sha) || 'HEAD')
+  const returning = type === 'rebase' ? missing : missing.filter((path) => inIndex.has(path))
+  const port = createGitExecPort(lib, repo.path)
+  const inTheWay = await findUntrackedInTheWay((args) => port.exec(args), returning)
+  if (inTheWay !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(inTheWay))
   if (staged.length + unstaged.length === 0) return undefined
 
   await using temporary = await repo.staging.createTemporaryIndex('current')
@@ -78,7 +90,7 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
   const beforeIndex = await save(before)
   await update([...staged, ...unstaged])
   const edits = await save(before, beforeIndex)
-  await runGit(lib, repo.path, ['stash', 'store', '--message', message, edits])
   await repo.staging.stageFiles(changedAgain, { tracked: true })
+  await runGit(lib, repo.path, ['stash', 'store', '--message', message, edits])
   return edits
 }

@@ -419,6 +419,26 @@ test('an ignored file is never overwritten, and only what would do so is refused
   expect(readFileSync(join(path, 'local/settings'), 'utf8')).toBe('mine')
 })
 
+test.each(['merge', 'rebase'] as const)(
+  'an aborted %s overwrites no file that git has no copy of',
+  async (operation) => {
+    const { git, repository, path } = await openGitPage({ a: 'base\n', settings: 'shared\n', 'folder/b': 'base\n' })
+    await repository.git('switch', '--quiet', '--create', 'topic')
+    await repository.git('rm', '-r', '--quiet', 'settings', 'folder')
+    await repository.commit({ a: 'topic\n', '.gitignore': 'settings\n' })
+    await repository.git('switch', '--quiet', 'main')
+    await repository.commit({ a: 'main\n' })
+    await git[operation](path, 'topic')
+    for (const name of ['settings', 'folder']) {
+      writeFiles(path, { [name]: 'written meanwhile\n' })
+      await expect(git.abortOperation(path)).rejects.toThrow(`'${name}' would be overwritten`)
+      expect(readFileSync(join(path, name), 'utf8')).toBe('written meanwhile\n')
+      rmSync(join(path, name))
+    }
+    expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  },
+)
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')
