@@ -1,3 +1,5 @@
+import { existsSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { expect, test } from 'vitest'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
@@ -22,6 +24,17 @@ test('one back end drives an Orbiter, others may ask who it is or stop it', asyn
   const stranger = await OrbiterConnection.open(orbiter.settings, true)
   await stranger.stop()
   await orbiter.ended()
+})
+
+test('an Orbiter whose socket was cleaned away is found again', async () => {
+  await using orbiter = await startOrbiter({ socketFolder: 'a/b' })
+  const connection = await orbiter.connect()
+  const { agentPid } = await connection.spawn(launchOf('sleep', '300'))
+  rmSync(dirname(dirname(orbiter.settings.endpoint)), { recursive: true })
+  connection.close()
+  const isThere = () => existsSync(orbiter.settings.endpoint)
+  await waitUntil(isThere, { what: 'the socket' })
+  expect((await orbiter.connect()).welcome.agentPid).toBe(agentPid)
 })
 
 test('a stop ends all that the program started, also what left its process group', async () => {

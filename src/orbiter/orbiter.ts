@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
@@ -13,6 +13,7 @@ import type { OrbiterSettings } from '#common/orbiter/settings.ts'
 import { callAfter } from './call-after.ts'
 import { CommandError } from './commands.ts'
 import { watchDoor, type CommandTaker } from './door.ts'
+import { listenAt, restoreEndpoint } from './endpoint.ts'
 import type { BackEndLink } from './link.ts'
 import { log } from './log.ts'
 import { openMcpForwarder, type McpForwarder } from './mcp/forwarder.ts'
@@ -24,6 +25,7 @@ const emptyGraceMs = 1000
 const firstVisitMs = 60_000
 /** The old connection of a back end that connects anew may end a moment later. */
 const handoverMs = 500
+const endpointCheckMs = 10_000
 
 /** Whoever reads too slowly gets all the output that is kept, and not just what a drawn screen lacks. */
 const { ptyResyncLean: _lean, ...served } = orbiterCapabilities
@@ -48,11 +50,9 @@ export class Orbiter {
   static async open(settings: OrbiterSettings): Promise<Orbiter> {
     const mcp = await openMcpForwarder({ orbiterToken: settings.token, launchToken: () => orbiter.#launchToken })
     const orbiter: Orbiter = new Orbiter(settings, mcp)
-    await new Promise<void>((resolve, reject) =>
-      orbiter.#server.once('error', reject).listen(settings.endpoint, resolve),
-    )
+    await listenAt(orbiter.#server, settings.endpoint)
     orbiter.#server.on('error', (err) => log('the endpoint failed', err))
-    if (process.platform !== 'win32') chmodSync(settings.endpoint, 0o600)
+    setInterval(() => orbiter.#keepEndpoint(), endpointCheckMs)
     return orbiter
   }
 
@@ -98,8 +98,13 @@ export class Orbiter {
     return (command) => this.#take(command, link)
   }
 
+  #keepEndpoint(): void {
+    restoreEndpoint(this.#server, this.#settings.endpoint).catch((err: unknown) => log('the endpoint is gone', err))
+  }
+
   #seeOff(): void {
     this.#link = null
+    this.#keepEndpoint()
     // Whoever gets the back end's port next must not get what the agent sends there.
     this.#mcp.setUpstream(null)
     this.#awaitBackEnd()

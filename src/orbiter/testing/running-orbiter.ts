@@ -27,10 +27,17 @@ export const orbiterCommand = process.env.ORVANE_ORBITER
 
 export async function startOrbiter({
   command = orbiterCommand,
+  socketFolder = '.',
   ...more
-}: { command?: string[]; maxDetachedMs?: number } = {}): Promise<RunningOrbiter> {
+}: { command?: string[]; socketFolder?: string; maxDetachedMs?: number } = {}): Promise<RunningOrbiter> {
   const folder = temporaryFolder()
-  const settings = { endpoint: join(folder.path, 's'), token: 'the-secret-token', folder: folder.path, ...more }
+  mkdirSync(join(folder.path, socketFolder), { recursive: true })
+  const settings = {
+    endpoint: join(folder.path, socketFolder, 's'),
+    token: 'the-secret-token',
+    folder: folder.path,
+    ...more,
+  }
   const logFile = join(folder.path, 'log/stderr')
   mkdirSync(join(folder.path, 'log'))
   const stderr = openSync(logFile, 'w')
