@@ -138,21 +138,27 @@ test("the user's token goes to a project's address only when the folder is trust
   expect(await specOf(true)).toMatchObject({ headers: { Authorization: 'secret', X: '1' } })
 })
 
-test('a token that the configuration names by its variable goes along, and is never written down', async () => {
+test('secrets that the configuration names by their variables go along, and are never written down', async () => {
   const { support, context, read } = openSupport({
-    'config.toml': '[mcp_servers.a]\nurl = "https://mine"\ntoken_variable = "KEY"\n',
+    'config.toml':
+      '[mcp_servers.a]\nurl = "https://mine"\ntoken_variable = "KEY"\nheader_variables = { "X-Key" = "KEY" }\n',
   })
   const { list, add, change } = createTomlMcpSupport({
     user: (env) => join(env.HOME!, 'config.toml'),
     headersKey: 'headers',
     tokenVariableKey: 'token_variable',
+    headerVariablesKey: 'header_variables',
   })
   const [{ spec } = {}] = await list(context)
-  expect(fillInVariables(spec!, { KEY: 'secret' }, '/')).toMatchObject({ headers: { Authorization: 'Bearer secret' } })
+  expect(fillInVariables(spec!, { KEY: 'secret' }, '/')).toMatchObject({
+    headers: { Authorization: 'Bearer secret', 'X-Key': 'secret' },
+  })
   await add(context, { name: 'b', scope: 'user' }, spec!)
-  expect(read('config.toml')).toContain('[mcp_servers.b]\nurl = "https://mine"\ntoken_variable = "KEY"\n')
+  expect(read('config.toml')).toContain(
+    '[mcp_servers.b]\nurl = "https://mine"\ntoken_variable = "KEY"\n\n[mcp_servers.b.header_variables]\nX-Key = "KEY"\n',
+  )
   await change(context, { name: 'b', scope: 'user' }, stdio)
-  expect(read('config.toml').match(/token_variable/g)).toHaveLength(1)
+  expect(read('config.toml').match(/token_variable|header_variables/g)).toHaveLength(2)
   await support.add(context, { name: 'b', scope: 'user' }, spec!)
   expect(read('settings.json')).toContain('"Authorization": "Bearer ${KEY}"')
 })

@@ -19,6 +19,8 @@ export interface TomlMcpDefinition {
   headersKey: string
   /** The key that names the variable with a server's token, for programs that have one. */
   tokenVariableKey?: string
+  /** The sub-table of the headers whose values are the names of variables, for programs that have one. */
+  headerVariablesKey?: string
   /** For programs that sign in to remote servers. */
   signsIn?: boolean
 }
@@ -36,7 +38,7 @@ const fileModes = { user: 0o600, project: 0o644 }
 
 /** Every change leaves the rest of the file as it is. */
 export function createTomlMcpSupport(definition: TomlMcpDefinition) {
-  const { user, project, headersKey, tokenVariableKey, signsIn } = definition
+  const { user, project, headersKey, tokenVariableKey, headerVariablesKey, signsIn } = definition
   const projectFile = (context: McpContext) => {
     const path = context.cwd === null ? undefined : project?.({ ...context, cwd: context.cwd })
     // In the home folder, both are one file.
@@ -72,12 +74,18 @@ export function createTomlMcpSupport(definition: TomlMcpDefinition) {
   }
 
   function takeTable(server: ConfiguredServer, { path, entries }: TomlTable): void {
-    const mapOf = (key: string | undefined) => (key === 'env' ? server.env : key === headersKey ? server.headers : null)
-    if (path.length === 3) fillStrings(mapOf(path[2]), entries)
+    function takeMap(key: string | undefined, values: ReadonlyMap<string, string>): boolean {
+      if (key === 'env') fillStrings(server.env, values)
+      else if (key === headersKey) fillStrings(server.headers, values)
+      else if (key === headerVariablesKey) fillStrings(server.headers, values, (name) => `\${${name}}`)
+      else return false
+      return true
+    }
+    if (path.length === 3) takeMap(path[2], entries)
     if (path.length !== 2) return
     for (const [key, raw] of entries) {
-      if (mapOf(key) && raw.startsWith('{')) fillStrings(mapOf(key), tomlInlineTable(raw))
-      else if (key === tokenVariableKey) server.headers.Authorization = `Bearer \${${tomlString(raw)}}`
+      if (raw.startsWith('{') && takeMap(key, tomlInlineTable(raw))) continue
+      if (key === tokenVariableKey) server.headers.Authorization = `Bearer \${${tomlString(raw)}}`
       else server.entries.set(key, raw)
     }
   }
@@ -89,14 +97,23 @@ export function createTomlMcpSupport(definition: TomlMcpDefinition) {
     }
     const header = formatTomlHeader([root, name])
     if (server.transport !== 'stdio') {
-      const { Authorization = '', ...headers } = server.headers
-      const variable = tokenVariableKey && /^Bearer \$\{(\w+)\}$/.exec(Authorization)?.[1]
+      const headers = { ...server.headers }
+      const variable = tokenVariableKey && /^Bearer \$\{(\w+)\}$/.exec(headers.Authorization ?? '')?.[1]
       const token = variable ? [`${tokenVariableKey} = ${formatTomlString(variable)}`] : []
+      if (variable) delete headers.Authorization
+      const variables: Environment = {}
+      for (const [name, value] of Object.entries(headerVariablesKey ? headers : {})) {
+        const named = /^\$\{(\w+)\}$/.exec(value)?.[1]
+        if (named === undefined) continue
+        variables[name] = named
+        delete headers[name]
+      }
       return [
         header,
         `url = ${formatTomlString(server.url)}`,
         ...token,
-        ...subTable(headersKey, variable ? headers : server.headers),
+        ...subTable(headersKey, headers),
+        ...subTable(headerVariablesKey ?? headersKey, variables),
       ]
     }
     const args = server.args.length > 0 ? [`args = ${formatTomlStrings(server.args)}`] : []
@@ -139,7 +156,7 @@ export function createTomlMcpSupport(definition: TomlMcpDefinition) {
           return setMap(set(remote, 'url', change.url && formatTomlString(change.url)), headersKey, change.headers)
         }
         const local = set(
-          ['url', headersKey, tokenVariableKey ?? headersKey].reduce(without, server),
+          ['url', headersKey, tokenVariableKey ?? headersKey, headerVariablesKey ?? headersKey].reduce(without, server),
           'command',
           change.command && formatTomlString(change.command),
         )
@@ -173,10 +190,10 @@ function requireServer(text: string, name: string): string {
   return text
 }
 
-function fillStrings(target: Environment | null, entries: ReadonlyMap<string, string>): void {
+function fillStrings(target: Environment, entries: ReadonlyMap<string, string>, read = (text: string) => text): void {
   for (const [key, raw] of entries) {
     const value = tomlString(raw)
-    if (target && value !== undefined) target[key] = value
+    if (value !== undefined) target[key] = read(value)
   }
 }
 

@@ -13,6 +13,7 @@ const { disabledToolsByServer, ...files } = createTomlMcpSupport({
     orvanePreTrusts?.(cwd) || isFolderTrusted(env, cwd) ? configFileIn(join(cwd, '.codex')) : undefined,
   headersKey: 'http_headers',
   tokenVariableKey: 'bearer_token_env_var',
+  headerVariablesKey: 'env_http_headers',
   signsIn: true,
 })
 
