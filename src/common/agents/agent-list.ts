@@ -8,6 +8,8 @@ export interface AgentListEntry {
   enabled: boolean
   /** Its program was found on this computer. */
   installed: boolean
+  /** Its program is being installed now, whoever asked for that. */
+  installing?: true
   /** The ways to install it that can run on this computer, the best first. Absent when it has none on this system. */
   installers?: { id: string; command: string }[]
   /** None can run, for want of Node.js and its `npm`. */

@@ -76,6 +76,7 @@ export function createAdapterInstallService({
       name,
       enabled: readAgentSettings(db, id).enabled,
       installed: programs.isInstalled(adapter),
+      ...(mutations.isInstalling(id) && { installing: true }),
       ...(await installers.describe(adapter)),
       ...(terminal && { terminal }),
       supportsMultiAccount: adapter.supportsMultiAccount === true,
@@ -131,8 +132,20 @@ export function createAdapterInstallService({
     await detectAdapters()
   }
 
+  const mutations = createAdapterMutations({
+    getAdapterMap,
+    programs,
+    updates,
+    db,
+    events,
+    logger,
+    envOf,
+    rediscover,
+    announceAdapters,
+  })
+
   return {
-    ...createAdapterMutations({ getAdapterMap, programs, updates, db, events, logger, envOf, rediscover }),
+    ...mutations,
     listAdapterUpdates: updates.listAdapterUpdates,
     dismissAdapterUpdateNotice: updates.dismissAdapterUpdateNotice,
     registry,

@@ -17,7 +17,7 @@ interface AgentToInstallProps {
 export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
   const { id, name, needsNode } = agent
   const t = useTranslation()
-  const { command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
+  const { cancel, command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
   const { text } = useProgramOutput(id)
   return (
     <li className={styles.agent}>
@@ -33,6 +33,11 @@ export function AgentToInstall({ agent, onInstalled }: AgentToInstallProps) {
           </p>
         )}
       </div>
+      {isInstalling && (
+        <Button size="sm" variant="quiet" onClick={cancel}>
+          {t('common.cancel')}
+        </Button>
+      )}
       {install && (
         <Button size="sm" loading={isInstalling} aria-label={t('agentInstall.actionFor', { name })} onClick={install}>
           {t('agentInstall.action')}

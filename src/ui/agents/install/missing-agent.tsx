@@ -18,7 +18,7 @@ interface MissingAgentProps {
 export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
   const { id: adapterId, name, needsNode } = agent
   const t = useTranslation()
-  const { command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
+  const { cancel, command, install, isInstalling, problem } = useAgentInstall(agent, onInstalled)
   const look = useLookForAgents()
   const isStillMissing = look.data?.some(({ id, installed }) => id === adapterId && !installed) === true
   return (
@@ -32,6 +32,11 @@ export function MissingAgent({ agent, onInstalled }: MissingAgentProps) {
             {install && (
               <Button size="sm" variant="primary" loading={isInstalling} onClick={install}>
                 {t('agentInstall.action')}
+              </Button>
+            )}
+            {isInstalling && (
+              <Button size="sm" onClick={cancel}>
+                {t('common.cancel')}
               </Button>
             )}
             <Button

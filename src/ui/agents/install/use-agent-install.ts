@@ -3,6 +3,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useInstallAdapter } from '#ui/session/data/adapter-queries.ts'
 
@@ -21,19 +22,22 @@ export interface AgentInstall {
   install: (() => void) | undefined
   command: string | undefined
   isInstalling: boolean
+  cancel: () => void
   /** Why it has failed. */
   problem: string | undefined
 }
 
 /** Installs an agent's program with the best of its installers. */
 export function useAgentInstall(
-  { id: adapterId, installers, name }: AgentListEntry,
+  { id: adapterId, installers, installing, name }: AgentListEntry,
   onInstalled?: (adapterId: string) => void,
 ): AgentInstall {
   const t = useTranslation()
+  const { agent } = useBackendClient()
   const { last, install } = useInstallAdapter(adapterId)
   const [installer] = installers ?? []
-  const hasFailed = last?.status === 'error' || (last?.status === 'success' && last.data?.exitCode !== 0)
+  const hasEndedBadly = last?.status === 'success' && last.data?.exitCode !== 0 && last.data?.stopped !== 'cancelled'
+  const hasFailed = last?.status === 'error' || hasEndedBadly
   async function run(methodId: string) {
     // `last` has the error. What offered the agent may be gone by now, because the agent is there.
     const result = await install(methodId).catch(() => undefined)
@@ -43,7 +47,9 @@ export function useAgentInstall(
   }
   return {
     command: installer?.command,
-    isInstalling: last?.status === 'pending',
+    // The page that began it may have been loaded anew since.
+    isInstalling: last?.status === 'pending' || installing === true,
+    cancel: () => logFailure('cancelling the install of an agent', agent.cancelAdapterMutation(adapterId)),
     problem: hasFailed ? [t('agentInstall.failed'), last?.error?.message].filter(Boolean).join(' ') : undefined,
     install: installer && (() => void run(installer.id)),
   }

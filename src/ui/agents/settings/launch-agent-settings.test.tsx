@@ -213,3 +213,16 @@ test('whoever comes back to an install finds it at work, and then why it failed'
   installing.reject(new Error('npm is missing'))
   await expect.element(page.getByRole('alert')).toHaveTextContent('npm is missing')
 })
+
+test('an install that another page began is shown at work, and can be cancelled', async () => {
+  const cancelAdapterMutation = vi.fn<(adapterId: string) => Promise<boolean>>(async () => true)
+  const listAdapters = async () =>
+    agents.map((agent) => (agent.id === 'three' ? { ...agent, installing: true } : agent))
+  await openPicker({}, { listAdapters, cancelAdapterMutation })
+  await userEvent.click(agentButton)
+  await userEvent.click(page.getByRole('option', { name: 'Install another agent' }))
+  const install = page.getByRole('button', { name: 'Install Agent Three' })
+  await expect.element(install).toHaveAttribute('aria-busy', 'true')
+  await userEvent.click(page.getByRole('button', { name: 'Cancel' }))
+  expect(cancelAdapterMutation).toHaveBeenCalledWith('three')
+})

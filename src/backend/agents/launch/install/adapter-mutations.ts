@@ -27,6 +27,7 @@ export interface AdapterMutations {
   /** Settles when the installer has gone. False when nothing of the agent runs or waits. */
   cancelAdapterMutation: (adapterId: AgentAdapterId) => Promise<boolean>
   cancelAllMutations: () => Promise<unknown>
+  isInstalling: (adapterId: AgentAdapterId) => boolean
 }
 
 export interface AdapterMutationsOptions {
@@ -39,6 +40,8 @@ export interface AdapterMutationsOptions {
   envOf: () => Environment
   /** Forgets what was known of the programs, and looks for them anew. */
   rediscover: () => Promise<unknown>
+  /** Tells pages which agents are being installed. */
+  announceAdapters: () => Promise<unknown>
 }
 
 class InstallerReportedError extends CodedError {
@@ -58,7 +61,7 @@ class InstalledBinaryMissingError extends CodedError {
 const windowsSettleMs = 1000
 
 export function createAdapterMutations(options: AdapterMutationsOptions): AdapterMutations {
-  const { getAdapterMap, programs, updates, db, events, logger, envOf, rediscover } = options
+  const { getAdapterMap, programs, updates, db, events, logger, envOf, rediscover, announceAdapters } = options
   const lock = new AdapterMutationLock()
   const running = new Map<AgentAdapterId, { what: string; cancel: AbortController; result: Promise<MutationResult> }>()
   const outputOf = (adapterId: string) => (chunk: string) =>
@@ -74,8 +77,12 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
       })
     }
     const cancel = new AbortController()
-    const result = run(cancel.signal).finally(() => running.delete(adapter.id))
+    const result = run(cancel.signal).finally(() => {
+      running.delete(adapter.id)
+      void announceAdapters()
+    })
     running.set(adapter.id, { what, cancel, result })
+    void announceAdapters()
     return result
   }
 
@@ -206,6 +213,7 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
 
     cancelAdapterMutation,
     cancelAllMutations: () => Promise.all([...running.keys()].map(cancelAdapterMutation)),
+    isInstalling: (adapterId) => running.get(adapterId)?.what.startsWith('install') === true,
   }
 }
 

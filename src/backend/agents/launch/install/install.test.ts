@@ -68,15 +68,18 @@ test('a cancelled install ends with all that it started, and one that waits neve
     { id: 'b', ...installers({ command: 'touch "$HOME/ran"' }) },
   ])
   const [output, failures] = [t.collect('agent-install-output'), t.collect('agent-install-failed')]
+  const lists = t.collect('adapters-changed')
   const first = t.installs.installAdapter('a', 'm')
   const pid = Number((await waitUntil(() => output[0], { what: 'the installer' })).chunk)
   const second = t.installs.installAdapter('b', 'm')
+  expect(await t.installs.listAdapters()).toMatchObject([{ installing: true }, { installing: true }])
   expect(output[1]).toEqual({ adapterId: 'b', chunk: '[orvane] Waiting for the install of Agent to finish.\n' })
   for (const id of ['b', 'a']) await t.installs.cancelAdapterMutation(id)
 
   for (const result of [await first, await second]) expect(result).toEqual({ exitCode: 1, stopped: 'cancelled' })
   expect(failures[1]).toMatchObject({ message: 'Install cancelled', cancelled: true })
   await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of its child' })
+  await waitUntil(() => !JSON.stringify(lists.at(-1)).includes('installing'), { what: 'the news of their end' })
   expect(existsSync(join(t.home, 'ran'))).toBe(false)
 })
 
