@@ -12,7 +12,7 @@ import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
-import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
+import { closingSentence, refusal, refuseWord, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
 import { codex, codexConfig } from './agents/programs.ts'
 import { reportedUsedPercent } from './agents/responses.ts'
@@ -109,6 +109,12 @@ export default {
 
     await sendIntoRunningTurn(orvane, model, id, repository.path)
     await stopBeforeFollowUp(orvane, model, id, repository.path)
+    const refused = { adapterId: id, worktreePath: repository.path, initialPrompt: `${refuseWord} the question` }
+    const { sessionId: refusedId } = await agent.startSession(refused)
+    const failed = async () => (await orvane.updatesOf(refusedId)).find(({ type }) => type === 'error')
+    assert.match(JSON.stringify(await waitUntil(failed, { what: 'the failure' })), new RegExp(refusal))
+    await agent.stopSession(refusedId, { force: true })
+    console.log('  tells why its model refused')
     await switchMcpServers(orvane, model, id, repository.path)
     await signInToMcpServer(orvane, id)
     assert.equal(

@@ -34,6 +34,12 @@ export function readRetryMeta(meta: unknown): RetryNotice | undefined {
   return { retrying: { ...(kind && { kind }), ...messageOf(codexError.message) } }
 }
 
+/** Codex ends a failed turn like any other one; only the status of its thread tells. Undefined when the update has none. */
+export function readTurnFailed(meta: unknown): boolean | undefined {
+  const status = textOf(recordOf(recordOf(recordOf(meta)?.codex)?.threadStatus)?.type)
+  return status === undefined ? undefined : status === 'systemError'
+}
+
 function agentRetry(raw: Record<string, unknown>): AgentRetry {
   const status = finiteNumberOf(raw.status)
   const kind = status && retryKindOfStatus(status)

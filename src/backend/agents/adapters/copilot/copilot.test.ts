@@ -117,6 +117,8 @@ test('conversations are listed by their folder, and tell of a failed last turn',
     { lastStep: -1 },
     null,
   ])
+  const failureSince = (since: number) => adapter.readTurnFailure!({ env, acpSessionId: 'failed', cwd: '/p', since })
+  expect([await failureSince(1000), await failureSince(1001)]).toEqual(['Quota', undefined])
 })
 
 test('a child agent that failed tells why', () => {

@@ -47,6 +47,10 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     acpLaunchConfigArgs: launchConfigArgs,
     acpExtensions: { notifications: { [eventMethod]: readChildAgentEvent }, requests: {} },
     acpClientMeta: eventSubscription,
+    async readTurnFailure({ env, acpSessionId, since }) {
+      const last = await readTurnFailure({ sessionId: acpSessionId, env })
+      return last?.failure && (last.failureAt ?? 0) >= since ? last.failure : undefined
+    },
     // Its package starts the program itself as a child.
     acpSleepHostProcesses: [{ name: 'copilot' }],
     terminalSleepHostProcesses: [{ name: 'copilot' }],

@@ -32,6 +32,13 @@ export interface ChatMembers {
     acpSessionId: string
     since: number
   }) => string | null | Promise<string | null>
+  /** Why a prompt since then has failed, for an agent that ends such a turn like any other. */
+  readTurnFailure?: (turn: {
+    env: Environment
+    acpSessionId: string
+    cwd: string
+    since: number
+  }) => Promise<string | undefined>
   /** Option id to the label that users read in place of the agent's own. */
   configOptionLabels?: Readonly<Record<string, string>>
   /** Without it, nothing reaches a background sub-agent. */

@@ -54,6 +54,22 @@ test('an incremental title read finds a name in the middle, goes on, and starts 
   expect(await readTitle(path, true)).toBe('Anew')
 })
 
+test('a refusal of the model is found where Pi writes it down, and counts for its own turn alone', async () => {
+  const refused = { role: 'assistant', content: [], stopReason: 'error', errorMessage: '401 Bad key' }
+  const at = (time: number, entry: object) => ({ ...entry, timestamp: new Date(time).toISOString() })
+  using pi = openStoredAgent(createPiAdapter, {
+    [`${own}/t_one.jsonl`]: jsonLines(header('one'), prompt('Go'), at(5000, message(refused)), named('Later')),
+    [`${own}/t_two.jsonl`]: jsonLines(header('two'), at(5000, message(refused)), at(6000, prompt('Again'))),
+  })
+  const read = (acpSessionId: string, since: number) =>
+    pi.adapter.readTurnFailure!({ env: pi.env, acpSessionId, cwd: '/a/b', since })
+  expect([await read('one', 4000), await read('one', 5001), await read('two', 4000)]).toEqual([
+    '401 Bad key',
+    undefined,
+    undefined,
+  ])
+})
+
 test('a replay shows the diff of an edit, and text only when it failed', async () => {
   const edits = [{ oldText: 'a', newText: 'b' }, { newText: 'c' }, {}]
   const content = [

@@ -13,6 +13,7 @@ import {
   listExternalSessionsShallow,
   locateSession,
 } from './stored-conversations.ts'
+import { readTurnFailure } from './turn-failure.ts'
 import { terminalMembers } from './terminal.ts'
 import { forgetTitles, titleFold } from './titles.ts'
 import { replayTranscript, translateLine } from './translate-line.ts'
@@ -51,6 +52,7 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
       return { env: {} }
     },
     acpSleepHostProcesses: [{ name: 'pi' }],
+    readTurnFailure,
 
     // No preflight: asking takes as long as starting, and the bridge itself refuses a conversation without a model.
     isAuthenticated: hasModels,

@@ -1,4 +1,5 @@
-import { readRetryMeta } from '#common/agents/retry-notice.ts'
+import { readRetryMeta, readTurnFailed } from '#common/agents/retry-notice.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import { lowerAgentPermissionsToOrgCap } from '../options/organisation-cap.ts'
 import { applyCurrentMode, applyConfigState } from '../options/reported-options.ts'
@@ -23,8 +24,9 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
     if (session.historyEpochPending) emitUpdate(session, { type: 'session_update', update }, at)
     return
   }
-  if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
   followRetries(session, update)
+  if (takeFailure(session, update)) return
+  if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
   followFacts(session, update)
   followHostTurn(session, update)
   noteDeferredWork(session, update, at)
@@ -74,6 +76,18 @@ function followRetries(session: ChatSession, update: AcpSessionUpdate): void {
   if (retrying === session.retrying) return
   session.retrying = retrying
   publishState(session)
+}
+
+/** What an agent says once its turn has failed is why, and not an answer: it is told when the turn ends. */
+function takeFailure({ inFlightPrompt: turn, transport }: ChatSession, update: AcpSessionUpdate): boolean {
+  if (!turn) return false
+  const hasFailed = readTurnFailed(update._meta)
+  if (hasFailed !== undefined) turn.failure = hasFailed ? '' : undefined
+  const isSpeech = update.sessionUpdate === 'agent_message_chunk'
+  const reason = isSpeech && turn.failure !== undefined ? textOf(recordOf(update.content)?.text) : undefined
+  if (reason !== undefined) turn.failure += reason
+  if (reason !== undefined || hasFailed) transport.persistRecovery()
+  return reason !== undefined
 }
 
 /** A turn of the host's own is news only when the agent says or does something in it. */

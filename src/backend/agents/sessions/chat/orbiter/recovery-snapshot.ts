@@ -81,7 +81,7 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
 
 type StoredTurn = Pick<
   InFlightPrompt,
-  'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'rpcId' | 'hasAgentEnded'
+  'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'failure' | 'rpcId' | 'hasAgentEnded'
 > & {
   entry: StoredPrompt
   /** Absent in what earlier versions stored. */
@@ -118,11 +118,12 @@ function storedTurn({
   cancelEpoch,
   sentAt,
   producedOutput,
+  failure,
   rpcId,
   hasAgentEnded,
 }: InFlightPrompt): StoredTurn {
   const prompts = { entry: storedPrompt(entry), steered: steered.map((each) => storedPrompt(each.entry)) }
-  return { ...prompts, cancelRequested, cancelEpoch, sentAt, producedOutput, rpcId, hasAgentEnded }
+  return { ...prompts, cancelRequested, cancelEpoch, sentAt, producedOutput, failure, rpcId, hasAgentEnded }
 }
 
 /** Undefined when the agent was never ready, so that its start goes on from where it stood. */

@@ -84,6 +84,8 @@ export interface InFlightPrompt {
   sentAt: number
   /** The agent has said or done something since. */
   producedOutput: boolean
+  /** The agent's words for why the turn failed, when it ends such a turn without an error. */
+  failure?: string
   /** The ledger's id of the request, on a ledgered transport. */
   rpcId?: string | number
   /** An earlier back end sent it. */

@@ -5,6 +5,7 @@ import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
 import { applySessionUpdate } from '../agent/apply-update.ts'
+import type { ChatSessionCallbacks } from '../session-callbacks.ts'
 import { setState } from '../state-changes.ts'
 import { replayAcceptedSteeringUpdates } from '../queue/steering-window.ts'
 import { closeStream } from '../stream.ts'
@@ -98,4 +99,29 @@ test.each([
   replayAcceptedSteeringUpdates(session, () => session.recordUpdate(mine))
   session.updates.flush()
   expect(transcriptOf(log())).toEqual([...(before.length > 0 ? ['agent: a'] : []), 'user: mine', 'agent: b'])
+})
+
+test('a turn that the agent ends like any other has failed when its thread says so', async () => {
+  const onTurnFailed = vi.fn<ChatSessionCallbacks['onTurnFailed']>()
+  const { start, log } = openBackEnd()
+  const session = await start({ callbacks: { onTurnFailed } })
+  const failed = { sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type: 'systemError' } } } }
+  const prompt = promptOf({ do: 'update', update: failed }, { do: 'say', text: 'The model is overloaded.\n\n' })
+  session.sendPrompt(prompt)
+  await settled(session, 'errored')
+  expect(transcriptOf(log()).slice(-2)).toEqual(['session_info_update', 'error: The model is overloaded.'])
+  expect(onTurnFailed.mock.lastCall?.[1]).toMatchObject({ error: { code: 'overloaded' }, resting: true })
+
+  session.sendPrompt(promptOf({ do: 'say', text: 'Here I am.' }))
+  await settled(session, 'unread')
+  expect(transcriptOf(log()).slice(-2)).toEqual(['agent: Here I am.', 'ended: end_turn'])
+})
+
+test('a turn has failed when the agent has only written that down', async () => {
+  const readTurnFailure = async () => 'The model is gone.'
+  const { start, log } = openBackEnd({ adapter: { readTurnFailure } })
+  const session = await start()
+  session.sendPrompt(promptOf({ do: 'say', text: 'Wait.' }))
+  await settled(session, 'errored')
+  expect(transcriptOf(log()).slice(-2)).toEqual(['agent: Wait.', 'error: The model is gone.'])
 })

@@ -1,6 +1,8 @@
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
+import type { ChatMembers } from '#backend/agents/adapters/members/chat.ts'
+import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { AgentExit } from '../agent/agent-process.ts'
 import { observeTurnModel } from '../options/turn-model.ts'
 import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
@@ -103,7 +105,30 @@ export async function followTurn(
   } catch (err) {
     return failTurn(session, turn, err)
   }
-  finishTurn(session, turn, readPromptResponse(response, turn))
+  const ended = readPromptResponse(response, turn)
+  if (ended.stopReason === 'end_turn') {
+    const { readTurnFailure } = session.initializedAdapter
+    const failure = turn.failure ?? (readTurnFailure && (await findUntoldFailure(session, turn, readTurnFailure)))
+    if (failure !== undefined) {
+      return failTurn(session, turn, new Error(failure.trim() || 'The agent could not finish the turn.'))
+    }
+  }
+  finishTurn(session, turn, ended)
+}
+
+async function findUntoldFailure(
+  session: ChatSession,
+  { sentAt: since }: InFlightPrompt,
+  read: NonNullable<ChatMembers['readTurnFailure']>,
+): Promise<string | undefined> {
+  const { acpSessionId, logger, worktreePath: cwd } = session
+  if (acpSessionId === undefined) return undefined
+  try {
+    return await read({ env: rebuildLaunchEnv(session), acpSessionId, cwd, since })
+  } catch (err) {
+    logger.warn('how the turn ended could not be read', { sessionId: session.id, err })
+    return undefined
+  }
 }
 
 /** Whatever the agent answers ends the turn, also an answer that doesn't say why. */
