@@ -51,7 +51,12 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
     repo.branches.createBranch(name, startPoint ?? 'HEAD', { noTracking: options?.noTrack }),
   ),
 
-  branchSwitch: repositoryOperation(lib, (repo, name: string) => repo.operations.checkout(name)),
+  branchSwitch: repositoryOperation(lib, async (repo, name: string) => {
+    // Git would forget a merge whose conflicts are resolved, and go on with a rebase on the other branch.
+    const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
+    if (paused) throw commandFailed(`A ${paused.type} is in progress here. Finish or abort it first.`)
+    await repo.operations.checkout(name)
+  }),
 
   /** With `expected`, only while its tip is that commit. Without `force`, only when git finds it merged. */
   branchDelete: repositoryOperation(

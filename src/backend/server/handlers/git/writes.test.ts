@@ -119,6 +119,20 @@ test('a branch that shares its name with a tag is what is merged, and what a wor
   expect([await git.merge(path, 'v2'), await repository.git('rev-parse', 'HEAD')]).toEqual([{ conflicted: false }, tip])
 })
 
+test.each(['merge', 'rebase'] as const)('a paused %s keeps its branch checked out', async (operation) => {
+  const { git, root, repository, path } = await openGitPage({ a: 'base\n' })
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  await git[operation](path, 'topic')
+  writeFiles(path, { a: 'resolved\n' })
+  await repository.git('add', 'a')
+  await root.git.branchCreate(path, 'new')
+  await expect(root.git.branchSwitch(path, 'new')).rejects.toThrow(`A ${operation} is in progress`)
+  expect(await git.getOperationStatus(path)).toMatchObject({ type: operation })
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  await root.git.branchSwitch(path, 'new')
+})
+
 test('a rebase that stops at a conflict which git resolved from memory is not reported as finished', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
   for (const key of ['rerere.enabled', 'rerere.autoUpdate']) await repository.git('config', key, 'true')
