@@ -8,26 +8,31 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { createGitExecPort } from './run-git.ts'
 
-const splitNul = (output: string) => output.split('\0').filter(Boolean)
+export const splitNul = (output: string) => output.split('\0').filter(Boolean)
 
 /**
  * Git overwrites an ignored file, such as one with local settings, where a commit brings a file of its name. Answers the
- * first untracked file that stands where one of `added` is to come.
+ * first untracked file that stands where one of `added` is to come, or the repository that it lies in. The person has
+ * given up those in `given`.
  */
 export async function findUntrackedInTheWay(
   exec: (args: readonly string[]) => Promise<string>,
   added: readonly string[],
+  given: ReadonlySet<string> = new Set(),
 ): Promise<string | undefined> {
   if (added.length === 0) return undefined
   const root = (await exec(['rev-parse', '--show-toplevel'])).trim()
   const above = new Set(added.flatMap((path) => [...ancestorsOf(path)])).difference(new Set(added))
-  const statsOf = (path: string) => lstat(join(root, path)).catch(() => undefined)
+  const statsOf = (...path: string[]) => lstat(join(root, ...path)).catch(() => undefined)
   const found = await Promise.all([
     ...added.map(async (path) => ((await statsOf(path)) ? [path] : [])),
     ...[...above].map(async (path) => ((await statsOf(path))?.isDirectory() === false ? [path] : [])),
   ])
-  for (const paths of pathspecBatches(found.flat())) {
-    const [inTheWay] = splitNul(await exec(['ls-files', '--others', '-z', '--', ...paths]))
+  // Of a repository within this one, git lists the folder, and only where no file of it is asked for beside.
+  const repositories = await Promise.all([...above].map(async (path) => ((await statsOf(path, '.git')) ? [path] : [])))
+  for (const paths of [found, repositories].flatMap((each) => pathspecBatches(each.flat()))) {
+    const others = splitNul(await exec(['ls-files', '--others', '-z', '--', ...paths]))
+    const inTheWay = others.find((path) => !given.has(path))
     if (inTheWay !== undefined) return inTheWay
   }
   return undefined

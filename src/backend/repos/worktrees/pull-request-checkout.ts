@@ -5,12 +5,18 @@ import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { statusFileCode } from '#backend/git/records/status.ts'
-import { runGit } from '../facade/run-git.ts'
+import { listHiddenEdits } from '../facade/hidden-edits.ts'
+import { createGitExecPort, runGit } from '../facade/run-git.ts'
+import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
+import { createWorkdirBackup, listUntrackedFiles } from '../facade/workdir-backup.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
+import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { trackRemoteBranch } from '../network/tracked-branches.ts'
+import { readWorkingTreeFingerprint } from '../watch/working-tree-fingerprint.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
 import { readTrackingRefReflog, resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
 import { wasDeleted } from './worktree-folder.ts'
@@ -53,7 +59,6 @@ function createPrFetchCache(now = Date.now) {
   }
 }
 
-/** Status codes and paths, not contents. */
 async function worktreeStatusSummary(worktree: RepositoryHandle): Promise<string[]> {
   const status = await worktree.status.getStatus({ branch: false, force: true })
   if (!status) throw commandFailed(`git status failed in ${worktree.path}`)
@@ -62,12 +67,13 @@ async function worktreeStatusSummary(worktree: RepositoryHandle): Promise<string
     .sort()
 }
 
-async function readSnapshot(worktree: RepositoryHandle, headBranch: string) {
-  const [lines, head] = await Promise.all([
+async function readSnapshot(lib: GitLibrary, worktree: RepositoryHandle, headBranch: string) {
+  const [lines, head, contents] = await Promise.all([
     worktreeStatusSummary(worktree),
     worktree.refs.validateReference('HEAD', { force: true }),
+    readWorkingTreeFingerprint(lib.provider.git, worktree.path),
   ])
-  return { lines, head, snapshotId: hash('sha256', [headBranch, head ?? '', lines.join('')].join('\0')) }
+  return { lines, head, snapshotId: hash('sha256', [headBranch, head ?? '', lines.join(''), contents].join('\0')) }
 }
 
 /** What a launch from a pull request finds locally, and replacing that with the pull request's head. */
@@ -123,7 +129,7 @@ export function createPullRequestCheckout(
 
       const worktree = lib.forRepo(entry.path)
       const [{ lines, head, snapshotId }, localTip, remoteTip, interrupted] = await Promise.all([
-        readSnapshot(worktree, headBranch),
+        readSnapshot(lib, worktree, headBranch),
         worktree.refs.validateReference(`refs/heads/${localBranch}`, { force: true }),
         worktree.refs.validateReference(`refs/remotes/${remote}/${headBranch}`, { force: true }),
         worktree.pausedOps.hasPausedOperation().catch((err: unknown) => {
@@ -194,7 +200,7 @@ export function createPullRequestCheckout(
       },
     ),
 
-    /** Destroys the worktree's own commits and changes, but only while it is as the person saw it. */
+    /** Takes the worktree's own commits and changes away, but only while it is as the person saw it. The stash keeps the changes. */
     hardResetToRemote: repositoryOperation(
       lib,
       async (
@@ -208,7 +214,7 @@ export function createPullRequestCheckout(
         refuseInvalidBranch(headBranch)
         const worktree = await lib.open(worktreePath)
         const assertUnchanged = async () => {
-          const current = (await readSnapshot(worktree, headBranch)).snapshotId
+          const current = (await readSnapshot(lib, worktree, headBranch)).snapshotId
           if (current !== snapshotId) throw new StateChangedSinceSnapshotError(snapshotId, current)
         }
         await assertUnchanged()
@@ -222,15 +228,38 @@ export function createPullRequestCheckout(
 
         // A fetch can take minutes, and an agent may have worked meanwhile.
         await assertUnchanged()
+        const ref = `refs/remotes/${remote}/${headBranch}`
+        await assertSparesUnseen(lib, worktree, ref)
+        await stashAll(lib, worktree, `Changes before ${headBranch} of ${remote} replaced them`)
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
         await worktree.operations.clean({ directories: true })
         // With its submodules git would drop their work too, or fail halfway where one lacks the new commit.
         const configs = ['-c', 'submodule.recurse=false']
-        await worktree.operations.reset(`refs/remotes/${remote}/${headBranch}`, { mode: 'hard' }, { configs })
+        await worktree.operations.reset(ref, { mode: 'hard' }, { configs })
         events.emit('worktrees-changed', { repoPath: repo.path, worktrees: await worktreeDiscover(repo.path, repoId) })
       },
     ),
   }
+}
+
+/** Git would overwrite ignored files, and edits to files that it was told to take for unchanged: the person saw neither. */
+async function assertSparesUnseen(lib: GitLibrary, worktree: RepositoryHandle, ref: string): Promise<void> {
+  const port = createGitExecPort(lib, worktree.path)
+  const toCome = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', ref, '--']
+  const [hidden, added, seen] = await Promise.all([
+    listHiddenEdits(lib, worktree),
+    port.exec(toCome),
+    listUntrackedFiles(port),
+  ])
+  const path = hidden?.[0] ?? (await findUntrackedInTheWay((args) => port.exec(args), splitNul(added), new Set(seen)))
+  if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(path))
+}
+
+async function stashAll(lib: GitLibrary, { path }: RepositoryHandle, message: string): Promise<void> {
+  const changes = await createWorkdirBackup(createGitExecPort(lib, path, ['-c', 'core.safecrlf=false']), {
+    withConflicts: true,
+  })
+  if (changes) await runGit(lib, path, ['stash', 'store', '--message', message, changes])
 }
 
 /** The name comes from a stranger's pull request, and goes into a refspec. */

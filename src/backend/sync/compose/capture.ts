@@ -3,7 +3,7 @@ import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { currentBranchOf, listUnmergedPaths, mergeBaseOf, readRef, resolveRef } from '../engine/git-port.ts'
 import { shortSha } from '../engine/sync-error.ts'
 import { fullRefOf } from '../engine/undo-manifests.ts'
-import { listUntrackedFiles } from '../engine/workspace-capture.ts'
+import { latinNames, listUntrackedFiles } from '#backend/repos/facade/workdir-backup.ts'
 import { commitRecordFormat, parseCommitRecords, readCommitLog, type CommitRecord } from './commits.ts'
 import { ComposeError, ComposePreconditionError } from './compose-errors.ts'
 import { attributeHunks } from './hunk-authors.ts'
@@ -193,9 +193,9 @@ export async function buildWorkdirTree(
       await addLayer('unstaged')
     }
     if (includeUntracked) {
-      const untracked = await listUntrackedFiles(git)
+      const untracked = await listUntrackedFiles(git, { encoding: 'latin1' })
       await index.exec(['update-index', '--add', '--remove', '-z', '--stdin'], {
-        stdin: untracked.map((path) => `${path}\0`).join(''),
+        stdin: latinNames(untracked),
       })
       await addLayer('untracked')
     }

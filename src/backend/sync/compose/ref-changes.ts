@@ -10,7 +10,8 @@ import {
   type RefKind,
   type UndoManifest,
 } from '../engine/undo-manifests.ts'
-import { createWorkdirBackup, type WorkspaceCapture } from '../engine/workspace-capture.ts'
+import { createWorkdirBackup } from '#backend/repos/facade/workdir-backup.ts'
+import type { WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { ComposeError, ComposePreconditionError } from './compose-errors.ts'
 
 /** Without `previousSha` the ref is new, without `newSha` it goes. */

@@ -12,7 +12,8 @@ import {
   type UndoManifest,
 } from './undo-manifests.ts'
 import { allowsNewCommits, type UndoOptions } from './undo-sync.ts'
-import { createWorkdirBackup, isWorkdirClean, listUntrackedFiles } from './workspace-capture.ts'
+import { createWorkdirBackup, listUntrackedFiles } from '#backend/repos/facade/workdir-backup.ts'
+import { isWorkdirClean } from './workspace-capture.ts'
 
 export interface UndoSafetyIssue {
   type:
@@ -274,7 +275,7 @@ async function readLaterChanges(
   { signal }: OpOptions,
 ): Promise<string | undefined> {
   if (await isWorkdirClean(git, { signal })) return undefined
-  const backup = await createWorkdirBackup(git, signal)
+  const backup = await createWorkdirBackup(git, { signal })
   if (!backup) return undefined
   const left = await readRef(git, leftFilesRefOf(id), { signal })
   const commits = [backup, workdirBackupSha, ...(left ? [left] : [])]

@@ -66,11 +66,12 @@ test('a backup holds untracked files of any name, and leaves index and working t
   symlinkSync('.', join(repository.path, 'linked'))
   writeFiles(repository.path, { a: '2\n', 'é *.txt': 'new\r\n', '.git/info/exclude': 'ignored', ignored: '' })
   writeFiles(repository.path, { folder: 'a file by now\n' })
+  writeFileSync(Buffer.from(`${repository.path}/caf\xe9`, 'latin1'), 'Latin\n')
   const before = await repository.git('status', '--porcelain')
   const { workdirBackupSha = '', workdirClean, headBranch } = await captureWorkspace(port)
   expect([workdirClean, headBranch, await repository.git('status', '--porcelain')]).toEqual([false, 'main', before])
   expect(await repository.git('-c', 'core.quotePath=false', 'diff', '--name-only', 'HEAD', workdirBackupSha)).toBe(
-    'a\nfile\nfolder\nfolder/inside\nlinked\nlinked/b\né *.txt',
+    'a\ncaf\uFFFD\nfile\nfolder\nfolder/inside\nlinked\nlinked/b\né *.txt',
   )
   expect(await repository.git('stash', 'list')).toBe('')
 })

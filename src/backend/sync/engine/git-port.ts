@@ -4,7 +4,7 @@ import { isFullSha } from '#common/git/revisions.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { findUntrackedInTheWay } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { shortSha, SyncError } from './sync-error.ts'
 
 export interface OpOptions {
@@ -20,8 +20,6 @@ const orNull = (read: Promise<string>): Promise<string | null> =>
       throw err
     },
   )
-
-export const splitNul = (output: string): string[] => output.split('\0').filter(Boolean)
 
 /** The full sha of a commit; fails when the revision doesn't resolve. */
 export async function resolveRef(port: SyncGitPort, revision: string, { signal }: OpOptions = {}): Promise<string> {

@@ -1,7 +1,8 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { mergeBaseOf, splitNul, type OpOptions } from './git-port.ts'
+import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { mergeBaseOf, type OpOptions } from './git-port.ts'
 
 /** How many of a branch's oldest commits its target has already, so that they need not be replayed. */
 export interface LandedPrefix {

@@ -282,6 +282,41 @@ test("a worktree is replaced by its pull request's head only while it is as the 
   rmSync(join(at, 'meanwhile'))
   await replace()
   expect([await inWorktree('rev-parse', 'HEAD'), await inWorktree('status', '--porcelain')]).toEqual([theirs, ''])
+  await inWorktree('reset', '-q', '--hard', 'HEAD~')
+  await inWorktree('stash', 'pop')
+  expect([readFileSync(join(at, 'README.md'), 'utf8'), existsSync(join(at, 'new/file'))]).toEqual(['changed', true])
+})
+
+test("a pull request's head replaces no work that the person wasn't shown", async () => {
+  const { app, root, path, repoId, repository, at, inWorktree } = await openWithWorktree()
+  using colleague = await cloneRepository(await repository.addRemote())
+  await colleague.commit({ 'README.md': 'theirs', '.env': 'theirs', 'tool/notes': 'theirs' })
+  await colleague.git('push', '-q', 'origin', 'main:topic')
+  await repository.git('config', 'core.excludesFile', join(at, 'ignored'))
+  const replace = async (afterwards?: () => void) => {
+    const { snapshotId } = (await app.getPrLaunchState({ repoPath: path, repoId, headBranch: 'topic' }))!
+    afterwards?.()
+    return outcomeOf(root.git.hardResetToRemote(path, at, repoId, 'topic', snapshotId))
+  }
+  const contentOf = (file: string) => readFileSync(join(at, file), 'utf8')
+
+  writeFiles(at, { ignored: '.env', 'README.md': 'mine' })
+  const editAgain = () => writeFiles(at, { 'README.md': 'mine, and more' })
+  expect([await replace(editAgain), contentOf('README.md')]).toEqual(['STATE_CHANGED_SINCE_SNAPSHOT', 'mine, and more'])
+
+  writeFiles(at, { '.env': 'mine' })
+  expect([await replace(), contentOf('.env')]).toEqual(['LOCAL_CHANGES', 'mine'])
+  rmSync(join(at, '.env'))
+
+  await inWorktree('clone', '-q', path, 'tool')
+  writeFiles(at, { 'tool/notes': 'mine' })
+  expect([await replace(), contentOf('tool/notes')]).toEqual(['LOCAL_CHANGES', 'mine'])
+  rmSync(join(at, 'tool'), { recursive: true })
+
+  await inWorktree('update-index', '--assume-unchanged', 'README.md')
+  expect([await replace(), contentOf('README.md')]).toEqual(['LOCAL_CHANGES', 'mine, and more'])
+  await inWorktree('update-index', '--no-assume-unchanged', 'README.md')
+  expect([await replace(), contentOf('README.md')]).toEqual(['ok', 'theirs'])
 })
 
 test("a pull request's head replaces a worktree also where a submodule lacks its new commit", async () => {
