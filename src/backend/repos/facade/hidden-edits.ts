@@ -28,14 +28,9 @@ export async function listHiddenEdits(
 }
 
 /** Git refuses a merge that would overwrite such an edit, and then resets the file all the same. */
-export async function assertSparesHiddenEdits(
-  lib: GitLibrary,
-  repo: RepositoryHandle,
-  findRef: () => Promise<string>,
-): Promise<void> {
+export async function assertSparesHiddenEdits(lib: GitLibrary, repo: RepositoryHandle, ref: string): Promise<void> {
   const edits = (await listHiddenEdits(lib, repo)) ?? []
   if (edits.length === 0) return
-  const ref = await findRef()
   const args = ['diff', '--name-only', '--no-renames', `HEAD...${ref}`, '--', ...edits.map(literalPathspec)]
   if ((await runGit(lib, repo.path, args)).stdout) throw new MergeError({ reason: 'wouldOverwriteChanges', ref })
 }

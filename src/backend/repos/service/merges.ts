@@ -42,7 +42,7 @@ export function createMergeOperations({
     merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'merge', caller, async () => {
         const revision = await branchRevision(repo, branch)
-        await assertSparesHiddenEdits(lib, repo, async () => revision)
+        await assertSparesHiddenEdits(lib, repo, revision)
         await assertSparesUntracked(lib, repo, revision, 'merge')
         return toOutcome(await repo.operations.merge(revision, {}, await running()))
       }),

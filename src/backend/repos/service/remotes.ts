@@ -74,13 +74,12 @@ export function createRemoteOperations({
       const upstream = branch?.upstream
       if (upstream && !upstream.missing) {
         const ref = (upstream.local ? headsPrefix : remotesPrefix) + upstream.name
-        await assertSparesHiddenEdits(lib, repo, async () => {
-          if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
-          return ref
-        })
+        // Git looks at what it has fetched only after it has begun to write files.
+        if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
+        if (await repo.commits.isAncestorOf(ref, 'HEAD')) return
+        await assertSparesHiddenEdits(lib, repo, ref)
         const readMode = (key: string) => repo.config.getConfig(key)
         const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
-        // As of the last fetch: a second one for each pull could ask the person to sign in twice.
         await assertSparesUntracked(lib, repo, ref, /^(?:false|no|off|0)$/i.test(rebase) ? 'merge' : 'rebase')
       }
       const pull = () =>

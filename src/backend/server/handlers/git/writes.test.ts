@@ -406,7 +406,7 @@ test('an ignored file is never overwritten, and only what would do so is refused
   const { git, root, repository, path, repoId } = await openGitPage({ 'local/settings': 'shared', 'README.md': 'base' })
   const { git: operations } = root
   const tracked = await repository.git('rev-parse', 'HEAD')
-  await repository.addRemote()
+  const remote = await repository.addRemote()
   await repository.git('config', 'pull.rebase', 'true')
   await repository.addBranch('elsewhere', { other: 'theirs' })
   await repository.addBranch('topic', { 'local/settings': 'theirs' })
@@ -426,7 +426,8 @@ test('an ignored file is never overwritten, and only what would do so is refused
   // Up to date, neither of them touches a file.
   await git.pull(path)
   expect(await git.rebase(path, 'before')).toEqual({ conflicted: false })
-  await repository.git('push', '--quiet', 'origin', 'elsewhere:main')
+  // By its address, so that only the pull learns of it.
+  await repository.git('push', '--quiet', remote, 'elsewhere:main')
   await expect(git.pull(path)).rejects.toThrow("'local/settings' would be overwritten")
   expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
   expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
