@@ -282,6 +282,27 @@ test('the guard counts the work in a submodule that no status of the worktree sh
   expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 1])
 })
 
+test('a worktree stays while a repository in one of its ignored folders holds work of its own', async () => {
+  const { git, path, repoId, remote, addWorktree } = await openWithRemote()
+  const { at, run } = await addWorktree('topic', { '.gitignore': 'tried' })
+  await run('clone', '--quiet', remote, 'tried/library')
+  const inLibrary = (...args: string[]) =>
+    run('-C', 'tried/library', '-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args)
+  const counted = async () => (await git.inspectWorktreeDeletion(path, repoId, at)).uncommittedFiles
+  const counts = [await counted()]
+  writeFiles(at, { 'tried/library/README.md': 'edited' })
+  counts.push(await counted())
+  await inLibrary('commit', '--quiet', '--all', '-m', 'Only here')
+  counts.push(await counted())
+  expect([counts, await outcomeOf(git.deleteWorktree(path, repoId, at)), existsSync(at)]).toEqual([
+    [0, 1, 1],
+    'COMMAND_FAILED',
+    true,
+  ])
+  await inLibrary('push', '--quiet', 'origin', 'HEAD:refs/heads/kept')
+  expect([await outcomeOf(git.deleteWorktree(path, repoId, at)), existsSync(at)]).toEqual(['ok', false])
+})
+
 test('edits that git was told to overlook keep a worktree, and files outside of a sparse checkout do not', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
   await repository.commit({ 'settings.json': 'base', 'notes é.md': 'base', 'left/out': '' })
