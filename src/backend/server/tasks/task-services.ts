@@ -83,7 +83,7 @@ export function createTaskServices(context: ServiceContext, neighbours: Neighbou
   const { getAdapterMap } = launching
   const logger = context.logger.child('tasks')
   const taskContext = createTaskContextStore(db)
-  const recordedRemovals = createRecordedRemovals({ db, logger })
+  const recordedRemovals = createRecordedRemovals({ db, logger, trash: context.trash })
 
   const parts = {
     ...passed,

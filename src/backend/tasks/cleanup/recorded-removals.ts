@@ -1,27 +1,49 @@
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { findRepositoriesWithin } from '#backend/repos/files/repositories-within.ts'
+import type { Trash } from '#backend/repos/files/trash.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { PendingFsRemoval } from '#backend/storage/tables/pending-fs-removals.ts'
 
-/** Removes from the disk what the database has given up, and nothing else. Never fails: what is left is tried again. */
+/**
+ * Removes from the disk what the database has given up, and nothing else. A task's folder goes to the trash where there is
+ * one. Never fails: what is left is tried again.
+ */
 export interface RecordedRemovals {
   removeNow(path: string): Promise<void>
   /** Finishes the removals that an earlier run left. */
   sweep(): Promise<void>
 }
 
-export function createRecordedRemovals({ db, logger }: { db: AppDatabase; logger: ScopedLogger }): RecordedRemovals {
+interface RecordedRemovalsParts {
+  db: AppDatabase
+  logger: ScopedLogger
+  trash: Trash | undefined
+}
+
+export function createRecordedRemovals({ db, logger, trash }: RecordedRemovalsParts): RecordedRemovals {
+  /** An agent may have cloned a repository into its task's folder, which the person has come to work in. */
+  async function isNeeded({ path, ownerKind, ownerId }: PendingFsRemoval): Promise<boolean> {
+    if (db.pendingFsRemovalOwnerExists(ownerKind, ownerId)) return true
+    if (db.listPathsHeldByCatalog().some((held) => holdsPath(path, held) && existsSync(held))) return true
+    return !trash && ownerKind === 'task' && (await findRepositoriesWithin(path)).length > 0
+  }
+
+  async function remove({ path, ownerKind }: PendingFsRemoval): Promise<void> {
+    const isWorthKeeping = ownerKind === 'task' && (await readdir(path).catch(() => [])).length > 0
+    if (!trash || !isWorthKeeping) return rm(path, { recursive: true, force: true, maxRetries: 3 })
+    const { moved, failure } = await trash([path])
+    if (moved === 0) throw new Error(`The trash refused it: ${failure}`)
+  }
+
   async function removeNow(path: string): Promise<void> {
     try {
       const removal = db.getPendingFsRemoval(path)
       if (!removal) return
-      // An agent may have cloned a repository into its task's folder, which the person has come to work in.
-      const isNeeded =
-        db.pendingFsRemovalOwnerExists(removal.ownerKind, removal.ownerId) ||
-        db.listPathsHeldByCatalog().some((held) => holdsPath(path, held) && existsSync(held))
-      if (isNeeded) logger.info('a folder that was to be removed is still in use', { path })
-      else await rm(path, { recursive: true, force: true, maxRetries: 3 })
+      if (await isNeeded(removal)) logger.info('a folder that was to be removed is still in use', { path })
+      else await remove(removal)
       db.clearPendingFsRemoval(path)
     } catch (err) {
       logger.warn('a recorded removal failed', { path, err })

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ArchiveOptions, TaskBatchResult } from '#common/tasks/cleanup.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -176,7 +175,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     const ends = await Promise.allSettled(taskIds.map((taskId) => endForDeletion(taskId, taskIds, cache)))
 
     const failures: TaskBatchResult['failures'] = []
-    const deleted: { plan: CleanupPlan; folderPath: string | null }[] = []
+    const deleted: { plan: CleanupPlan; folders: string[] }[] = []
     // Not around the wait above, which would hold back the announcements of all other tasks too.
     await db.deferTaskRowChanges(async () => {
       for (const [index, end] of ends.entries()) {
@@ -185,11 +184,14 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
           // Somebody else has deleted it meanwhile.
           if (known.has(taskId) && !db.getTaskSummary(taskId)) continue
           if (end.status === 'rejected') throw end.reason
-          const gone = { plan: planWorktreeCleanup(db, taskId), folderPath: requireTask(db, taskId).folderPath }
+          const attachments = folderlessAttachments(parts.dataDir, taskId)
+          const folders = [requireTask(db, taskId).folderPath ?? [], attachments].flat()
+          const gone = { plan: planWorktreeCleanup(db, taskId), folders }
           db.transaction(() => {
             if (options.deleteWorktrees) noteBegunCleanup(db, { plan: gone.plan, options: cleanupOptions })
             db.deleteSessionsForTask(taskId)
             db.deleteTask(taskId)
+            db.recordPendingFsRemoval({ path: attachments, ownerKind: 'task', ownerId: taskId })
             endBegunDeletion(db, taskId)
           })
           deleted.push(gone)
@@ -206,12 +208,7 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     for (const { taskId } of failures) await claimTaskWorktreeLocks(parts, taskId, 'deleteTask')
     const plans = options.deleteWorktrees ? deleted.map(({ plan }) => plan) : []
     await runCleanups(plans, cleanupOptions)
-    for (const { plan, folderPath } of deleted) {
-      if (folderPath) await recordedRemovals.removeNow(folderPath)
-      await rm(folderlessAttachments(parts.dataDir, plan.taskId), { recursive: true, force: true }).catch(
-        (err: unknown) => logger.warn('the attachments of a deleted task stay', { taskId: plan.taskId, err }),
-      )
-    }
+    for (const { folders } of deleted) for (const folder of folders) await recordedRemovals.removeNow(folder)
     return { tasks: [], failures }
   }
 

@@ -89,7 +89,7 @@ test('a task that is taken back before its clean-up keeps its worktree and lock,
 })
 
 test('a deletion takes all of a task, and nothing of one whose agent cannot be ended', async () => {
-  const { root, app, at, prepare, prompts, record, locks } = await openTaskPage()
+  const { root, app, at, folder, prepare, prompts, record, locks } = await openTaskPage()
   const [going, stuck] = await Promise.all(
     ['going', 'stuck'].map((name) => prepare(name, { adapterId, prompt: 'Work' })),
   )
@@ -100,6 +100,9 @@ test('a deletion takes all of a task, and nothing of one whose agent cannot be e
     id === stuck!.sessionId ? Promise.reject(new Error('It may still run.')) : terminate(id),
   )
   const lists = record('tasks-changed')
+  const attachment = `data/attachments/${going!.taskId}/shot.txt`
+  writeFiles(folder, { [attachment]: 'picture' })
+  root.db.addFsResource({ kind: 'file', path: join(folder, attachment), name: 'shot.txt' })
 
   expect(await app.deleteTasks([going!.taskId, stuck!.taskId], { ...everything, confirmed: true })).toEqual({
     tasks: [],
@@ -114,6 +117,8 @@ test('a deletion takes all of a task, and nothing of one whose agent cannot be e
     [false, false, false],
     [true, true, true],
   ])
+  // Another task has come to use it.
+  expect(existsSync(join(folder, attachment))).toBe(true)
   expect(await locks()).toEqual([expect.stringContaining(stuck!.taskId)])
   expect(lists).toMatchObject([[{ id: stuck!.taskId }]])
 })
