@@ -5,6 +5,7 @@ import { Annotation, Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
 import { useLayoutEffect, useRef } from 'react'
+import { findChange } from '#ui/foundation/drafts/merge-texts.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import styles from './note.module.css'
 import type { NoteOpening } from './use-note-card-state.ts'
@@ -96,12 +97,12 @@ export function MarkdownEditor({ text, label, opening, focusOnOpen, ...callbacks
   // The note was changed elsewhere, and nothing was typed here that isn't in it.
   useLayoutEffect(() => {
     const { state } = editor.current!
-    const doc = state.toText(text)
-    if (doc.eq(state.doc)) return
-    const { head } = state.selection.main
+    const [before, after] = [state.doc, state.toText(text)].map(String) as [string, string]
+    if (after === before) return
+    // No more than has changed: the caret and what can be undone keep their places in the rest.
+    const { start, end } = findChange(before, after)
     editor.current!.dispatch({
-      changes: { from: 0, to: state.doc.length, insert: doc },
-      selection: { anchor: Math.min(head, doc.length) },
+      changes: { from: start, to: end, insert: after.slice(start, after.length - before.length + end) },
       annotations: [received.of(true), Transaction.addToHistory.of(false)],
     })
   }, [text])

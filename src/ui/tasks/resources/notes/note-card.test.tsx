@@ -1,12 +1,44 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import type { Note } from './note-edits.ts'
+import { noteEdits, type Note } from './note-edits.ts'
 import { NoteView } from './note-view.tsx'
 
 const note = { type: 'markdown', id: 'n', taskId: 't', title: 'Plan', content: 'A wheel', version: 1, origin: 'user' }
 const resource = { ...note, kind: 'note' } as unknown as NoteResource
+
+test('whoever saves a note while writing goes on at the same place, and can undo what they wrote before', async () => {
+  let stored = note as unknown as Note
+  const updateTaskContextItem = async (_taskId: string, _noteId: string, { content }: { content: string }) => {
+    stored = { ...stored, content, version: stored.version + 1 }
+    return stored
+  }
+  await openTestWindow({
+    pages: { dashboard: () => <NoteView taskId="t" resource={resource} /> },
+    client: { app: { getTaskContext: async () => ({ items: [stored] }), updateTaskContextItem } as never },
+  })
+  await page.getByRole('button', { name: 'Edit note' }).click()
+  const editor = page.getByRole('textbox', { name: 'Plan' })
+  await expect.element(editor).toHaveFocus()
+  await userEvent.keyboard(' and an axle{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}')
+  await userEvent.keyboard('{Control>}s{/Control}')
+  await expect.poll(() => noteEdits.read()).toEqual({})
+  await userEvent.keyboard('oak ')
+  await expect.element(editor).toHaveTextContent('A wheel and an oak axle')
+
+  // Another window writes above.
+  const [mine] = Object.values(noteEdits.read())
+  noteEdits.update(() => ({ n: { ...mine!, text: `Soon: ${mine!.text}` } }))
+  await userEvent.keyboard('or ash ')
+  await expect.element(editor).toHaveTextContent('Soon: A wheel and an oak or ash axle')
+  // What was typed slowly is undone in several steps.
+  const undo = async () => {
+    await userEvent.keyboard('{Control>}z{/Control}')
+    return editor.element().textContent
+  }
+  await expect.poll(undo).toBe('Soon: A wheel')
+})
 
 test('a note is deleted once the person has agreed, who can try again when that fails', async () => {
   const deleteTaskContextItem = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('The disk is full'))

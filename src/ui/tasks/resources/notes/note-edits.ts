@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import { recordOf } from '#common/json/read.ts'
 import type { TaskContextItemRecord } from '#common/tasks/task-resources.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { changeCacheAtOnce } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
@@ -121,12 +122,15 @@ export function keepOwnText(parts: SaveParts, note: Note): Promise<SaveProblem |
 }
 
 export function putCachedNote(queryClient: QueryClient, taskId: string, note: TaskContextItemRecord): void {
-  queryClient.setQueryData<{ items: TaskContextItemRecord[] }>(
-    queryKeys.taskContext(taskId),
-    (context) =>
-      context && {
-        items: context.items.map((item) => (item.id === note.id && item.version <= note.version ? note : item)),
-      },
+  // Between a saved text that is settled and a note that still says the old one, an open editor would show that.
+  changeCacheAtOnce(() =>
+    queryClient.setQueryData<{ items: TaskContextItemRecord[] }>(
+      queryKeys.taskContext(taskId),
+      (context) =>
+        context && {
+          items: context.items.map((item) => (item.id === note.id && item.version <= note.version ? note : item)),
+        },
+    ),
   )
 }
 
