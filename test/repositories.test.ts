@@ -84,10 +84,14 @@ test('a repository is added from its folder, told about, trusted, given a comman
   await page.getByText('1 repository is used by tasks and stays').waitFor()
   expect(await app.getRepos()).toHaveLength(1)
 
+  const { id: taskId } = await app.createTask('Prices', '')
+  const place = { repoId: repo!.id, repoPath: repository.path, strategy: 'new-branch', branchName: 'prices' } as const
+  await app.createTaskWorktree(taskId, place)
   await row.hover()
   await press('Remove Shop')
   const question = page.getByRole('alertdialog')
-  await question.getByText('their conversations are deleted').waitFor()
+  await question.getByText('The task “Prices” works in it.').waitFor()
+  await question.getByText('all conversations in it are deleted').waitFor()
   await screenshot('remove')
   await question.getByRole('button', { name: 'Remove' }).click()
   await page.getByText('No repositories yet.').waitFor()

@@ -112,12 +112,16 @@ export const settingsRepositories = {
     other: 'Their files stay on the disk. Their agents and terminals are stopped; conversations stay.',
   },
   'settings.repositories.removeNote': {
-    one: 'Its files stay on the disk. Its agents are stopped, and their conversations are deleted.',
+    one: 'Its files stay on the disk. Its agents and terminals are stopped, and all conversations in it are deleted.',
     other:
       'Their files stay on the disk. Repositories that are in use are kept; the conversations of the others are deleted.',
   },
   'settings.repositories.removePicked': { one: 'Remove {count}', other: 'Remove {count}' },
   'settings.repositories.removeQuestion': 'Remove {name} from Orvane?',
+  'settings.repositories.removeTasks': {
+    one: 'The task “{name}” works in it.',
+    other: '{count} tasks work in it, such as “{name}”.',
+  },
   'settings.repositories.select': 'Select',
   'settings.repositories.selectRow': 'Select {name}',
   'settings.repositoriesRoot.found': { one: '{count} repository was added', other: '{count} repositories were added' },

@@ -114,12 +114,16 @@ export const settingsRepositories: TranslationOf<typeof english> = {
     other: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen; las conversaciones se conservan.',
   },
   'settings.repositories.removeNote': {
-    one: 'Sus archivos se quedan en el disco. Sus agentes se detienen y sus conversaciones se eliminan.',
+    one: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen, y todas sus conversaciones se eliminan.',
     other:
       'Sus archivos se quedan en el disco. Los repositorios en uso se conservan; las conversaciones de los demás se eliminan.',
   },
   'settings.repositories.removePicked': { one: 'Quitar {count}', other: 'Quitar {count}' },
   'settings.repositories.removeQuestion': '¿Quitar {name} de Orvane?',
+  'settings.repositories.removeTasks': {
+    one: 'La tarea «{name}» trabaja en él.',
+    other: '{count} tareas trabajan en él, como «{name}».',
+  },
   'settings.repositories.select': 'Seleccionar',
   'settings.repositories.selectRow': 'Seleccionar {name}',
   'settings.repositoriesRoot.found': {

@@ -17,6 +17,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSettingsSections } from '#ui/settings/frame/use-settings-sections.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
 import type { RepositoriesView } from '../page-view.ts'
 import styles from '../repositories.module.css'
 import { TrustBadge } from './trust-badge.tsx'
@@ -62,6 +63,10 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
   const { remove, isRemoving } = useRemoveLocations()
   const chosen = items.filter(({ id }) => picked?.has(id))
   const [only] = removed
+  const { data: tasks = [] } = useTasks()
+  // Of several places, those that tasks work in stay.
+  const affected =
+    removed.length === 1 ? tasks.filter((task) => task.worktreeEntries.some(({ repoId }) => repoId === only?.id)) : []
   return (
     <SettingsSection
       {...section('repositories')}
@@ -136,6 +141,9 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
             : 'settings.repositories.removeFolderNote',
           { count: removed.length },
         )}
+        warning={
+          affected[0] && t('settings.repositories.removeTasks', { count: affected.length, name: affected[0].name })
+        }
         confirmLabel={t('common.remove')}
         onConfirm={async () => {
           const areGone = await remove(removed)
