@@ -6,6 +6,7 @@ import type { _GitRemote } from '#backend/git/records/remote.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { toBranchRecord } from '../facade/records.ts'
+import { refusePaused } from '../facade/refuse-paused.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitServiceParts } from './parts.ts'
@@ -52,9 +53,7 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
   ),
 
   branchSwitch: repositoryOperation(lib, async (repo, name: string) => {
-    // Git would forget a merge whose conflicts are resolved, and go on with a rebase on the other branch.
-    const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-    if (paused) throw commandFailed(`A ${paused.type} is in progress here. Finish or abort it first.`)
+    await refusePaused(repo)
     await repo.operations.checkout(name)
   }),
 

@@ -7,6 +7,7 @@ import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
 import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
 import { toConflictedFile } from '../facade/records.ts'
+import { refusePaused } from '../facade/refuse-paused.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -50,6 +51,7 @@ export function createMergeOperations({
 
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'rebase', caller, async () => {
+        await refusePaused(repo)
         const revision = await branchRevision(repo, upstream)
         await assertSparesUntracked(lib, repo, revision, 'rebase')
         return toOutcome(await repo.operations.rebase(revision, {}, await running()))

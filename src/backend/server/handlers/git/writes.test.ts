@@ -119,15 +119,18 @@ test('a branch that shares its name with a tag is what is merged, and what a wor
   expect([await git.merge(path, 'v2'), await repository.git('rev-parse', 'HEAD')]).toEqual([{ conflicted: false }, tip])
 })
 
-test.each(['merge', 'rebase'] as const)('a paused %s keeps its branch checked out', async (operation) => {
+test.each(['merge', 'rebase'] as const)('a paused %s is forgotten by no switch or rebase', async (operation) => {
   const { git, root, repository, path } = await openGitPage({ a: 'base\n' })
+  await repository.git('config', 'rebase.autoStash', 'true')
+  await repository.addBranch('other', { b: 'other\n' })
   await repository.addBranch('topic', { a: 'topic\n' })
   await repository.commit({ a: 'main\n' })
   await git[operation](path, 'topic')
   writeFiles(path, { a: 'resolved\n' })
   await repository.git('add', 'a')
   await root.git.branchCreate(path, 'new')
-  await expect(root.git.branchSwitch(path, 'new')).rejects.toThrow(`A ${operation} is in progress`)
+  for (const move of [() => root.git.branchSwitch(path, 'new'), () => git.rebase(path, 'other')])
+    await expect(move()).rejects.toThrow(`A ${operation} is in progress`)
   expect(await git.getOperationStatus(path)).toMatchObject({ type: operation })
   expect(await git.continueOperation(path)).toEqual({ conflicted: false })
   await root.git.branchSwitch(path, 'new')
