@@ -104,6 +104,21 @@ test('a plan that the agent holds for review is answered below it', async () => 
   await expect.element(button('Keep planning')).not.toHaveAttribute('aria-disabled')
 })
 
+test('a plan that was turned down says why', async () => {
+  const content = [{ type: 'content', content: { type: 'text', text: 'You are not in plan mode.' } }] as const
+  await show([
+    callOf({
+      toolCallId: 'plan',
+      kind: 'switch_mode',
+      rawInput: { plan: 'Count items' },
+      status: 'failed',
+      content: [...content],
+    }),
+  ])
+  await expect.element(page.getByText('Count items')).toBeVisible()
+  await expect.element(page.getByText('You are not in plan mode.')).toBeVisible()
+})
+
 test('a section that the search opens stays open, and can be closed', async () => {
   const section = (forceOpen: boolean) => (
     <CollapsibleSection label="Prompt" defaultOpen={false} forceOpen={forceOpen}>

@@ -12,6 +12,7 @@ import type { SessionStreamState } from '#ui/session/transcript/stream/stream-st
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
 import { ApprovalActionRow } from '../permissions/approval-action-row.tsx'
+import { outputOf } from './call-output.ts'
 import styles from './plan-tool-call-row.module.css'
 
 /** The plan that an agent proposes. While the agent waits for an answer to it, the answers stand below. */
@@ -19,12 +20,18 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const offer = use(PlanOfferContext)
   const plan = planTextOfToolCall(call)
+  const refusal = call.status === 'failed' && outputOf(call)
   const [isOpen, setOpen, segment] = useSectionOpenState(call.id, { defaultOpen: true })
   return (
     <Task open={isOpen} onOpenChange={setOpen}>
       <TaskTrigger title={t('chat.plan')} />
       <TaskContent {...segment}>
         {plan ? <MessageMarkdown source={plan} /> : <em className={styles.missing}>{t('chat.plan.noPlanProvided')}</em>}
+        {refusal && (
+          <p data-chat-search-skip className={styles.refusal}>
+            {refusal}
+          </p>
+        )}
         {offer?.toolCallId === call.toolCallId && (
           <div>
             <OpenPlanButton onOpen={offer.open} />
