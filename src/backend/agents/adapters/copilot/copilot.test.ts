@@ -119,6 +119,12 @@ test('conversations are listed by their folder, and tell of a failed last turn',
   ])
   const failureSince = (since: number) => adapter.readTurnFailure!({ env, acpSessionId: 'failed', cwd: '/p', since })
   expect([await failureSince(1000), await failureSince(1001)]).toEqual(['Quota', undefined])
+  const refusalWith = (more: object) =>
+    adapter.promptAuthRefusal!({ env: { ...env, ...more }, acpSessionId: 'failed', since: 1000 })
+  expect([await refusalWith({}), await refusalWith({ COPILOT_PROVIDER_BASE_URL: 'http://mine' })]).toEqual([
+    null,
+    'Quota',
+  ])
 })
 
 test('a child agent that failed tells why', () => {

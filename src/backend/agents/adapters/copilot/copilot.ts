@@ -1,5 +1,5 @@
 import type { AdapterHost } from '../adapter-host.ts'
-import type { AgentAdapter } from '../agent-adapter.ts'
+import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
@@ -36,6 +36,11 @@ const { launchAs, modes } = levelsOfModes([
   { id: modeId('autopilot'), level: 'full' },
 ])
 
+async function readPromptFailure(prompt: { env: Environment; acpSessionId: string; since: number }) {
+  const last = await readTurnFailure({ sessionId: prompt.acpSessionId, env: prompt.env })
+  return last?.failure && (last.failureAt ?? 0) >= prompt.since ? last.failure : undefined
+}
+
 export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
   const envOf = (accountId: string | null) => host.accountEnv(id, accountId)
 
@@ -47,10 +52,9 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     acpLaunchConfigArgs: launchConfigArgs,
     acpExtensions: { notifications: { [eventMethod]: readChildAgentEvent }, requests: {} },
     acpClientMeta: eventSubscription,
-    async readTurnFailure({ env, acpSessionId, since }) {
-      const last = await readTurnFailure({ sessionId: acpSessionId, env })
-      return last?.failure && (last.failureAt ?? 0) >= since ? last.failure : undefined
-    },
+    readTurnFailure: readPromptFailure,
+    // A provider of the person's own that refuses its key has signed nobody out.
+    promptAuthRefusal: async (prompt) => (hasOwnProvider(prompt.env) && (await readPromptFailure(prompt))) || null,
     // Its package starts the program itself as a child.
     acpSleepHostProcesses: [{ name: 'copilot' }],
     terminalSleepHostProcesses: [{ name: 'copilot' }],

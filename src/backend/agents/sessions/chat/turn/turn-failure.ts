@@ -19,7 +19,7 @@ const wordings: [RetryKind, RegExp][] = [
     /\b(usage|session|weekly|spending|plan|credit)s? limit|\b(hit|reached) your\b.*\blimit\b|\bquota\b|out of (credits|tokens|(extra )?usage)|billing/i,
   ],
   ['rate_limited', /rate[ _-]?limit|too many requests/i],
-  ['overloaded', /\boverloaded\b/i],
+  ['overloaded', /\boverloaded\b|\bhigh demand\b/i],
 ]
 
 /** Names why a prompt failed, in the words by which pages tell the user. */
@@ -51,6 +51,6 @@ function modelUnavailable(session: ChatSession, message: string): SessionFailure
 function kindOf(message: string): RetryKind | undefined {
   const named = wordings.find(([, wording]) => wording.test(message))?.[0]
   if (named) return named
-  const status = /\b(?:status|error|http|code)\b\D{0,12}\b([45]\d\d)\b/i.exec(message)?.[1]
+  const status = /(?:^|\b(?:status|error|http|code)\b\D{0,12}\b)([45]\d\d)\b/i.exec(message)?.[1]
   return status === undefined ? undefined : retryKindOfStatus(Number(status))
 }

@@ -118,10 +118,11 @@ test('a turn that the agent ends like any other has failed when its thread says 
 })
 
 test('a turn has failed when the agent has only written that down', async () => {
-  const readTurnFailure = async () => 'The model is gone.'
+  const readTurnFailure = async () => '503: {"type":"made_up"}'
   const { start, log } = openBackEnd({ adapter: { readTurnFailure } })
   const session = await start()
   session.sendPrompt(promptOf({ do: 'say', text: 'Wait.' }))
   await settled(session, 'errored')
-  expect(transcriptOf(log()).slice(-2)).toEqual(['agent: Wait.', 'error: The model is gone.'])
+  expect(transcriptOf(log()).slice(-2)).toEqual(['agent: Wait.', 'error: 503: {"type":"made_up"}'])
+  expect(session.lastError?.code).toBe('overloaded')
 })
