@@ -73,5 +73,7 @@ test('a command that is being written outlives a time in which the back end canâ
   await line.fill('npm test')
   await queryClient.refetchQueries({ type: 'active' })
   expect(listRepoCommands).toHaveBeenCalledTimes(2)
-  await expect.element(line).toHaveValue('npm test')
+  await line.click()
+  await userEvent.keyboard('{End} -- --watch')
+  await expect.element(line).toHaveValue('npm test -- --watch')
 })
