@@ -1,5 +1,6 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { createWorkdirBackup } from '#backend/repos/facade/workdir-backup.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { currentBranchOf, updateRefGuarded } from '../engine/git-port.ts'
 import {
@@ -10,7 +11,6 @@ import {
   type RefKind,
   type UndoManifest,
 } from '../engine/undo-manifests.ts'
-import { createWorkdirBackup } from '#backend/repos/facade/workdir-backup.ts'
 import type { WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { ComposeError, ComposePreconditionError } from './compose-errors.ts'
 

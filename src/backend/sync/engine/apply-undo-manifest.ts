@@ -1,6 +1,9 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { createWorkdirBackup, listUntrackedFiles } from '#backend/repos/facade/workdir-backup.ts'
 import { currentBranchOf, readRef, updateRefGuarded, type OpOptions } from './git-port.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
 import {
@@ -12,7 +15,6 @@ import {
   type UndoManifest,
 } from './undo-manifests.ts'
 import { allowsNewCommits, type UndoOptions } from './undo-sync.ts'
-import { createWorkdirBackup, listUntrackedFiles } from '#backend/repos/facade/workdir-backup.ts'
 import { isWorkdirClean } from './workspace-capture.ts'
 
 export interface UndoSafetyIssue {
@@ -160,6 +162,11 @@ export async function applyUndoManifest({
     onProgress('Restoring working directory from backup')
     result.restoredWorkdir = await attempt(
       async () => {
+        const inTheWay = await findIgnoredInTheWay(git, backup)
+        if (inTheWay !== undefined) {
+          warnings.push(untrackedInTheWay(inTheWay))
+          throw new Error('An ignored file is in the way')
+        }
         await git.exec(['stash', 'apply', backup])
         await git.exec(['reset', '--quiet'])
       },
@@ -171,6 +178,12 @@ export async function applyUndoManifest({
   onProgress('Cleaning up undo manifest')
   await attempt(() => store.delete(id), `Failed to delete undo manifest '${id}' — can be cleaned up manually.`)
   return result
+}
+
+/** A file that the backup has may be ignored by now. Git would overwrite it, and nothing else has kept its later edits. */
+async function findIgnoredInTheWay(git: SyncGitPort, backup: string): Promise<string | undefined> {
+  const list = ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', backup, '--']
+  return findUntrackedInTheWay((args) => git.exec(args), splitNul(await git.exec(list)))
 }
 
 type Tips = ReadonlyMap<string, string | null>

@@ -251,6 +251,19 @@ test('an undo brings back refs, head and uncommitted files, also after git colle
   await expect(undo()).rejects.toThrow(`No undo manifest found for ID '${manifestId}'.`)
 })
 
+test('an undo spares a file that was put on the ignore list since', async () => {
+  const { repository, undo } = await openComposed()
+  await repository.git('rm', '--quiet', '--cached', 'draft')
+  await repository.git('commit', '--quiet', '--message', 'Keep the draft private')
+  writeFiles(repository.path, { '.git/info/exclude': 'draft', draft: 'mine, and more' })
+  const { restoredWorkdir, warnings } = await undo(true)
+  expect([restoredWorkdir, warnings.join('\n')]).toEqual([
+    false,
+    expect.stringContaining("'draft' would be overwritten, and git has no copy of it; move or rename it first"),
+  ])
+  expect(readFileSync(join(repository.path, 'draft'), 'utf8')).toBe('mine, and more')
+})
+
 /** Git is told to take submodules along wherever it can. */
 async function addLibrary(repository: TestRepository) {
   const git = (...args: string[]) => repository.git(...args)
