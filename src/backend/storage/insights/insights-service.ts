@@ -338,6 +338,17 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     return read
   }
 
+  function turnCompleted(sessionId: string) {
+    if (closing) return
+    clearTimeout(timers.get(sessionId))
+    const timer = setTimeout(() => {
+      timers.delete(sessionId)
+      if (!queue.has(sessionId)) queue.set(sessionId, null)
+      void drainSessionQueue().then(() => announce())
+    }, turnSettleMs)
+    timers.set(sessionId, timer.unref())
+  }
+
   /** Begins to read a session before anything is awaited that lets its deletion go on. */
   async function readBeforeDeletion(sessionId: string) {
     const reference = collector.referenceOf(sessionId)
@@ -409,16 +420,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       }
     },
 
-    turnCompleted(sessionId) {
-      if (closing) return
-      clearTimeout(timers.get(sessionId))
-      const timer = setTimeout(() => {
-        timers.delete(sessionId)
-        if (!queue.has(sessionId)) queue.set(sessionId, null)
-        void drainSessionQueue().then(() => announce())
-      }, turnSettleMs)
-      timers.set(sessionId, timer.unref())
-    },
+    turnCompleted,
 
     async sessionLogRewritten(sessionId, { rewound = false } = {}) {
       if (closing) return
@@ -453,6 +455,8 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       if (closing) return
       try {
         store.addFact(sessionId, fact)
+        // What a turn has cost may become known only after it was counted.
+        if (fact.kind === 'status') turnCompleted(sessionId)
       } catch (err) {
         logger.warn('insights session fact not recorded', { sessionId, err })
       }

@@ -84,6 +84,15 @@ test('a transcript gives the turns, tokens and cost that one counts by hand', as
   expect(complaints).toEqual([])
 })
 
+test('a cost that becomes known after its turn was counted is counted too', async () => {
+  await using fixture = openTestInsights()
+  writeConversation(fixture)
+  await fixture.insights.refresh()
+  const value = { cost: { amount: 1, currency: 'USD' } }
+  fixture.insights.recordSessionFact('terminal', { kind: 'status', at: start + 140_000, value })
+  await expect.poll(() => ask(fixture, 'cost').value).toBe(2.25)
+})
+
 test('of a transcript that has grown only the last turn is written anew', async () => {
   await using fixture = openTestInsights()
   fixture.addSession('terminal', { strategy: 'terminal' })

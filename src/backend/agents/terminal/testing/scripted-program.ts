@@ -72,9 +72,14 @@ function showStatusLine() {
   if (statusLine) drawStatusLine(statusLine.command, turnsEnded)
 }
 
+let statusLineDrawing: ChildProcess | undefined
+
 function drawStatusLine(command: string, turn: number) {
   const drawnAt = Date.now()
+  // Like a real program's: a slow one never comes after its successor.
+  statusLineDrawing?.kill()
   const child = spawn('sh', ['-c', `exec ${command}`], { stdio: ['pipe', 'ignore', 'ignore'] })
+  statusLineDrawing = child
   const status = { session_id: conversationId, cwd: process.cwd(), cost: { total_cost_usd: turn / 2 } }
   child.stdin.end(JSON.stringify(status))
   // Whoever takes the line gives up after a second. A real program draws it many times, and so is heard all the same.
