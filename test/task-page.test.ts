@@ -113,6 +113,8 @@ test('what is open of a task comes back after a reload, however slow the back en
   sessions.resolve()
   for (const layout of ['slots', 'tabs']) {
     await requests.app.setSetting('taskDetail.tabsEnabled', JSON.stringify(layout === 'tabs'))
+    // Else what is opened now can still go into the layout before it.
+    await page.reload()
     await rowOf(rail, 'Prompt').dblclick()
     await page.getByText('write 200 lines').last().waitFor()
     if (layout === 'slots') {

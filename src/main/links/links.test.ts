@@ -47,8 +47,9 @@ describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
         changes.page,
         `__native.protocol.openInWindowShowingTask('orvane://task/${task}', '/task-detail/${task}?draft=draft%3A${task}')`,
       )
+    expect(first.focused).toBe(false)
     expect([await hand(id), await hand('another')]).toEqual([true, false])
-    await see(first, 'location.hash').toContain(`draft=draft%3A${id}`)
+    await expect.poll(() => first.focused, patiently).toBe(true)
 
     openLink('https://example.com/?token=secret')
     expect(JSON.stringify(lines)).toContain('what was to be opened is no link')

@@ -68,14 +68,19 @@ test('without a clipboard a text is copied all the same, even out of a dialog', 
   )
   const field = page.getByRole('textbox').element() as HTMLInputElement
   field.focus()
-  field.setSelectionRange(2, 5)
   const onFocusChange = vi.fn<() => void>()
   field.addEventListener('blur', onFocusChange)
   let copied = ''
   document.addEventListener('copy', () => (copied = document.getSelection()?.toString() ?? ''), { once: true })
 
-  expect(copyWithHiddenTextarea('the text')).toBe(true)
-  expect(copied).toBe('the text')
+  // Browsers let a page copy only in the seconds after a press.
+  let isCopied = false
+  field.addEventListener('click', () => {
+    field.setSelectionRange(2, 5)
+    isCopied = copyWithHiddenTextarea('the text')
+  })
+  await page.getByRole('textbox').click()
+  expect([isCopied, copied]).toEqual([true, 'the text'])
   expect(document.activeElement).toBe(field)
   expect([field.selectionStart, field.selectionEnd]).toEqual([2, 5])
   expect(onFocusChange).not.toHaveBeenCalled()
