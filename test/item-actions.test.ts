@@ -64,7 +64,7 @@ test('"Review" on a pull request clones its repository and starts one task on it
 
   const tasks = await app.listTasks()
   expect(tasks).toHaveLength(1)
-  expect(answers.filter((status) => status === 200)).toHaveLength(1)
+  expect(answers).toContain(200)
   const [task] = tasks
   expect(task!.name).toHaveLength(80)
   expect(task!.worktreeEntries).toMatchObject([{ branch: 'hold-wheels' }])

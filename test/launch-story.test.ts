@@ -60,7 +60,7 @@ test('a pasted pull request whose repository is not here yet is cancelled, clone
   const worktrees = await repository.git('-C', `${server.home}/Projects/shop`, 'worktree', 'list', '--porcelain')
   expect(worktrees.match(/^branch .*$/gm)).toEqual(['branch refs/heads/main', 'branch refs/heads/cart'])
   expect(await app.listTasks()).toMatchObject([{ name: 'Mend the cart' }])
-  expect([answers, agent.received('session/prompt').length]).toEqual([[false, true], 1])
+  expect([[...new Set(answers)], agent.received('session/prompt').length]).toEqual([[false, true], 1])
 
   // Another session, in a worktree of its own. Its answer is lost as well.
   await page.route('**/agent/sessions', async (route) => {

@@ -95,7 +95,7 @@ test('an agent, a model and an action that are set up in the settings do their w
   await page.getByRole('button', { name: 'Add an action' }).click()
   await field('Name').fill('Tidy up')
   await field('Prompt').fill('Tidy up the folder.')
-  // The first save succeeds, but its answer is lost.
+  // It is saved, but the answer is lost.
   await page.route(
     '**/api/actions/save',
     async (route) => {
@@ -104,8 +104,6 @@ test('an agent, a model and an action that are set up in the settings do their w
     },
     { times: 1 },
   )
-  await page.getByRole('button', { name: 'Save', exact: true }).click()
-  await page.getByText('Unable to change the action').waitFor()
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByRole('button', { name: /^Tidy up/ }).waitFor()
 

@@ -91,8 +91,6 @@ test('a prompt that a stopped agent has not got goes on in another session, with
   }
   await page.route('**/agent/sessions', loseAnswer, { times: 1 })
   await strip.getByRole('button', { name: 'Send in new session' }).click()
-  await strip.getByText('Unable to start another session').waitFor()
-  await strip.getByRole('button', { name: 'Send in new session' }).click()
   await page.waitForURL((url) => !url.href.includes(sessionId))
   await prompt.getByText('while it asks').waitFor()
   await page.getByText('note.txt').waitFor()

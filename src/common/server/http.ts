@@ -26,6 +26,13 @@ export const serverPaths = {
 /** Names the page that sends a request: the same id as in its socket's query. */
 export const clientIdHeader = 'x-orvane-client'
 
+/**
+ * Names a request that may change something. A page that got no answer asks again under the same id, and gets the answer
+ * to its first try, as long as the server is the same and the first try no older than `repeatableMs`.
+ */
+export const requestIdHeader = 'x-orvane-request'
+export const repeatableMs = 3 * 60_000
+
 /** Names the desktop whose windows or scripts send a request, by an id of its installation. */
 export const desktopIdHeader = 'x-orvane-desktop'
 

@@ -104,8 +104,8 @@ export const viewOperations = [
 
 /** What the server sends beside the events of the catalogue, whose names are types too. */
 export interface ServerMessages {
-  /** The first message on every socket. `buildId` is null when the server runs from its sources. */
-  'server.hello': { buildId: string | null }
+  /** The first message on every socket. `buildId` is null when the server runs from its sources; each start has a new `runId`. */
+  'server.hello': { buildId: string | null; runId: string }
   /** The server ends at this time; a socket that closes from then on has nothing to dial. */
   'server.shutdown': { at: number }
   /** Answered with `pong`. */

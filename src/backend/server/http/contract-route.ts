@@ -1,8 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { recordOf } from '#common/json/read.ts'
+import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { mayCall } from '#common/server/access.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { clientIdHeader } from '#common/server/http.ts'
+import { clientIdHeader, isClientId, repeatableMs, requestIdHeader } from '#common/server/http.ts'
 import { handleRequest, type RequestHandlers, type RequestMethod } from '#contract/requests/calls.ts'
 import { encodeFileDescription, fileDescriptionHeader, type FileWindow } from '#contract/requests/file-bytes.ts'
 import { decodeRequestArguments } from '#contract/requests/http.ts'
@@ -23,6 +24,9 @@ export interface ContractRouteOptions {
 
 /** Serves one request of the contract to whoever brings a valid session token. */
 export function createContractRoute({ db, logger, handlers, connectedSessionIds }: ContractRouteOptions) {
+  /** By session and request id. Failures are answers too. */
+  const answers = new PromiseCache<string, unknown>({ createTTL: repeatableMs, expireOnError: false })
+
   return async (
     method: RequestMethod,
     query: URLSearchParams,
@@ -38,7 +42,9 @@ export function createContractRoute({ db, logger, handlers, connectedSessionIds 
       const context = contextOf(session, request.headers[clientIdHeader], connectedSessionIds)
       context.pageOrigin = URL.parse(request.headers.origin ?? '')?.origin
       const given = await args()
-      return runInRequestContext(context, () => handleRequest(handlers, method, given))
+      const handle = () => runInRequestContext(context, () => handleRequest(handlers, method, given))
+      const requestId = request.headers[requestIdHeader]
+      return isClientId(requestId) ? answers.getOrCreate(`${session.sessionId} ${requestId}`, handle) : handle()
     }
     const readArguments = async () => decodeRequestArguments(method.entry, query, await readBody(request))
 

@@ -95,7 +95,7 @@ test('a page gets the events that it asked for and may see', async () => {
   }
   await vi.waitFor(() => {
     for (const page of Object.values(pages))
-      expect(page.heard).toEqual([{ type: 'server.hello', data: { buildId: 'build-1' } }])
+      expect(page.heard).toEqual([{ type: 'server.hello', data: { buildId: 'build-1', runId: expect.any(String) } }])
   })
   pages.owner.tell({ type: 'session-stream.subscribe', data: { sessionIds: ['s1'] } })
   await pages.owner.roundTrip()

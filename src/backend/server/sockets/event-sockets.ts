@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import { mayCall } from '#common/server/access.ts'
@@ -49,6 +50,7 @@ export interface EventSocketsOptions {
 
 export function createEventSockets(options: EventSocketsOptions): EventSockets {
   const { db, events, logger, buildId, handlers, terminals, linkHolders } = options
+  const runId = randomUUID()
   const sockets = new Set<PageSocket>()
   const acks = createAckBatcher<PageSocket>({
     send(socket, ranges, answer) {
@@ -130,7 +132,7 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
         if (!isBack) socketTerminals?.release(socket)
         log.debug('socket closed', { code, counters: socket.counters })
       })
-      socket.tell('server.hello', { buildId })
+      socket.tell('server.hello', { buildId, runId })
     },
     clientCount: () => new Set([...sockets].map(({ connection }) => connection.clientId)).size,
     connectedSessionIds,

@@ -1,6 +1,7 @@
+import { wait } from '#common/async/wait.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { readErrorAnswer } from '#common/server/coded-error.ts'
-import { clientIdHeader } from '#common/server/http.ts'
+import { clientIdHeader, repeatableMs, requestIdHeader } from '#common/server/http.ts'
 import type { RequestMethod } from '#contract/requests/calls.ts'
 import {
   checkAttachmentUploadInput,
@@ -22,7 +23,13 @@ export interface HttpRequestsOptions {
   ready: Promise<unknown>
   /** The server does not take the token any more. */
   refused: () => void
+  /** Names the running server while there is a line to it, unless it is too old to know a request again. */
+  serverRun: () => string | undefined
 }
+
+/** So long, what got no answer is asked again. */
+const patienceMs = 10_000
+const retryPauseMs = 500
 
 /** Resolves if a page that has ended is shown again after all. */
 let shownAgain: Promise<void> | undefined
@@ -37,7 +44,15 @@ globalThis.addEventListener?.('pagehide', () => {
 })
 
 /** Carries calls of the contract as HTTP requests. */
-export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, refused }: HttpRequestsOptions) {
+export function createHttpRequests({
+  baseUrl,
+  token,
+  clientId,
+  lanes,
+  ready,
+  refused,
+  serverRun,
+}: HttpRequestsOptions) {
   const identity = { [clientIdHeader]: clientId }
   let line = new AbortController()
 
@@ -58,10 +73,14 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
     read: (response: Response) => Promise<Answer>,
   ): Promise<Answer> {
     const call = buildRequestCall(entry, args)
+    const isRepeatable = call.method !== 'GET' && !entry.ownHandler
+    const headers = {
+      ...requestHeaders(call, token),
+      ...identity,
+      ...(isRepeatable && { [requestIdHeader]: crypto.getRandomValues(new Uint8Array(16)).toHex() }),
+    }
     const send = async () => {
-      await ready
       signal?.throwIfAborted()
-      const headers = { ...requestHeaders(call, token), ...identity }
       try {
         const response = await fetch(new URL(call.path, baseUrl), {
           method: call.method,
@@ -82,7 +101,28 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
         throw new ConnectionLostError(err)
       }
     }
-    return lanes.run(entry.lane, send, signal)
+    const sendWhenReady = async () => {
+      await ready
+      return isRepeatable ? sendUntilAnswered(send) : send()
+    }
+    return lanes.run(entry.lane, sendWhenReady, signal)
+  }
+
+  /** What changes something may have arrived when the line broke. The server does it once, however often it is asked. */
+  async function sendUntilAnswered<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    const [run, sentAt] = [serverRun(), Date.now()]
+    let giveUpAt = Infinity
+    for (;;) {
+      try {
+        return await send()
+      } catch (err) {
+        if (!(err instanceof ConnectionLostError) || run === undefined) throw err
+        giveUpAt = Math.min(giveUpAt, Date.now() + patienceMs)
+        do await wait(retryPauseMs)
+        while (serverRun() === undefined && Date.now() < giveUpAt)
+        if (serverRun() !== run || Date.now() > Math.min(giveUpAt, sentAt + repeatableMs)) throw err
+      }
+    }
   }
 
   async function readFile(method: RequestMethod, args: unknown[], signal: AbortSignal | undefined) {
@@ -153,10 +193,7 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
 
   return {
     send,
-    /**
-     * On a dead line the browser waits for answers for many minutes, and whatever is asked next waits for a free place. So
-     * it ends as a cut one does: nobody knows what of it arrived. The back end finishes what it has begun.
-     */
+    /** On a dead line the browser waits for answers for many minutes, and whatever is asked next waits for a free place. */
     breakOff(): void {
       line.abort(new TypeError('The line has fallen silent'))
       line = new AbortController()

@@ -1,4 +1,4 @@
-import { isRecord } from '#common/json/read.ts'
+import { isRecord, textOf } from '#common/json/read.ts'
 import { serverPaths } from '#common/server/http.ts'
 import {
   parseSocketMessage,
@@ -46,6 +46,7 @@ export function createHttpTransport({
   // where requests get through and sockets don't.
   const ready = Promise.withResolvers<void>()
   let missedEvents = false
+  let serverRun: string | undefined
 
   const states = new ListenerSet<ConnectionState>()
   const builds = new ListenerSet<{ buildId: string | null }>()
@@ -95,6 +96,7 @@ export function createHttpTransport({
     fellSilent: () => requests.breakOff(),
     lost(end) {
       missedEvents = true
+      serverRun = undefined
       confirmation.stop()
       terminals.interrupted()
       viewReplies.rejectAll()
@@ -125,6 +127,7 @@ export function createHttpTransport({
     lanes: createPageLanes(baseUrl),
     ready: ready.promise,
     refused: () => socket.end('revoked'),
+    serverRun: () => serverRun,
   })
   const viewReplies = createReplyCorrelator('result')
   /** What is asked about a view must not overtake what was typed in it. */
@@ -146,7 +149,9 @@ export function createHttpTransport({
     if (isEventName(type)) return emit(type, data as never)
     switch (type) {
       case 'server.hello':
-        if (isRecord(data)) builds.call({ buildId: typeof data.buildId === 'string' ? data.buildId : null })
+        if (!isRecord(data)) break
+        serverRun = textOf(data.runId)
+        builds.call({ buildId: textOf(data.buildId) ?? null })
         break
       case 'server.shutdown':
         if (isRecord(data)) socket.expectShutdown(Number(data.at))

@@ -69,7 +69,7 @@ async function startServedPages(
   return { ...server, line, open, openClient }
 }
 
-/** A line to the server that can be cut. */
+/** A line to the server that can be cut, or fall silent for all who hold it. */
 async function startLine(port: number) {
   const sockets = new Set<Socket>()
   const server = createServer((near) => {
@@ -89,11 +89,12 @@ async function startLine(port: number) {
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const cut = () => sockets.forEach((socket) => socket.destroy())
+  const fallSilent = () => sockets.forEach((socket) => socket.unpipe())
   onTestFinished(() => {
     server.close()
     cut()
   })
-  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, cut }
+  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, cut, fallSilent }
 }
 
 const waitMs = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -201,14 +202,13 @@ test.each([
   expect(await window.evaluate(() => client.app.getConnectionRole().catch(({ code }) => code))).toBe('unauthenticated')
 })
 
-test('what hangs on a line that fell silent ends as on a cut one, and makes room for what follows', async () => {
+test('reads and uploads that hang on a line that fell silent end as on a cut one, and make room for what follows', async () => {
   let hanging = 0
   let isDead = true
   const answer = () => (isDead ? new Promise(() => hanging++) : { sessions: [] })
   const { openClient } = await startServedPages({
     'agent.listDiscoveredSessions': answer,
     'agent.uploadAttachment': answer,
-    'app.setEditorDraft': answer,
   })
   const window = await openClient()
   await window.evaluate(() => {
@@ -216,12 +216,11 @@ test('what hangs on a line that fell silent ends as on a cut one, and makes room
     const calls = [
       client.agent.listDiscoveredSessions('/'),
       client.agent.listDiscoveredSessions('/'),
-      client.app.setEditorDraft('session', 'a', 'prompt', 'Hello'),
       client.agent.uploadAttachment(upload),
     ]
     Object.assign(globalThis, { ends: calls.map((call) => call.catch((err: Error) => err.name)) })
   })
-  await expect.poll(() => hanging).toBe(4)
+  await expect.poll(() => hanging).toBe(3)
   isDead = false
   const answers = await window.evaluate(() => {
     const now = Date.now
@@ -231,7 +230,41 @@ test('what hangs on a line that fell silent ends as on a cut one, and makes room
     return Promise.all([...ends, client.agent.listDiscoveredSessions('/')])
   })
   const lost = 'ConnectionLostError'
-  expect(answers).toEqual([lost, lost, lost, 'Error', { sessions: [] }])
+  expect(answers).toEqual([lost, lost, 'Error', { sessions: [] }])
+})
+
+test.each([
+  { line: 'was cut', isSilent: false },
+  { line: 'fell silent', isSilent: true },
+])('what was asked for on a line that $line is done once, and the page gets the answer', async ({ isSilent }) => {
+  let commits = 0
+  const done = Promise.withResolvers<string>()
+  const { line, openClient } = await startServedPages({
+    'git.commit'() {
+      commits++
+      return done.promise
+    },
+  })
+  const window = await openClient()
+  await window.evaluate(async () => {
+    await client.app.getConnectionRole()
+    Object.assign(globalThis, { answer: client.git.commit('/shop', 'Add a cart') })
+  })
+  await expect.poll(() => commits).toBe(1)
+  if (isSilent) line.fallSilent()
+  else line.cut()
+  await window.evaluate(
+    (aheadMs) => {
+      const now = Date.now
+      Date.now = () => now() + aheadMs
+      dispatchEvent(new Event('online'))
+    },
+    isSilent ? 60_000 : 0,
+  )
+  await window.waitForFunction(() => client.connection.state() === 'connected')
+  done.resolve('c0ffee')
+  expect(await window.evaluate(() => (globalThis as never as { answer: unknown }).answer)).toBe('c0ffee')
+  expect(commits).toBe(1)
 })
 
 test('a request that goes down with its page has not failed', async () => {
