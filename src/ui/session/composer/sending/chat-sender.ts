@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
-import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
 import type { QueuedPrompt, SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import {
@@ -192,7 +192,7 @@ export class ChatSender {
     route: string,
     send: (request: PromptRequest) => Promise<unknown>,
   ): Promise<void> {
-    const { draft, sent, readStream, view } = this.#context
+    const { draft, sent, flushDraft, readStream, view } = this.#context
     const { session, reviewComments = noComments } = view()
     const { text, written, prompt, reviewItemIds, learning } = content
     const epoch = readStream()?.epoch ?? null
@@ -239,6 +239,8 @@ export class ChatSender {
       )
       .finally(release)
     draft.write(withoutSent(draft.read(), written, attachments))
+    // At once: as long as another device shows the prompt, somebody may send it from there as well.
+    logFailure('sending a draft', flushDraft(draft.storedText()))
   }
 
   /** What came back into the composer and stands there still, maybe with more. */

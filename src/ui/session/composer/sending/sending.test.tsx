@@ -65,6 +65,16 @@ test.each([
   await expect.poll(async () => (await stored())?.isRestored).toBe(after)
 })
 
+test('other devices hear at once that a prompt has gone, before somebody sends it from there too', async () => {
+  const chat = await renderChat()
+  const shared = () => chat.drafts.get(chat.sessionId)
+  await userEvent.keyboard('Deploy')
+  await expect.poll(shared).toBe('Deploy')
+  await userEvent.keyboard('{Enter}')
+  await pageAtRest()
+  expect([chat.sendPrompt.mock.calls.length, shared()]).toEqual([1, ''])
+})
+
 test('what was refused for sure is sent again as a new prompt', async () => {
   const chat = await renderChat()
   chat.sendPrompt.mockRejectedValueOnce(new CodedError('account_locked', 'Locked'))
