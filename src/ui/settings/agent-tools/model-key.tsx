@@ -23,9 +23,7 @@ export function ModelKeyControl() {
     },
     { label },
   )
-  const draft = useDraftField('', (typed) => {
-    if (typed.trim()) void save.run(typed.trim())
-  })
+  const draft = useDraftField('', (typed) => typed.trim() === '' || save.run(typed.trim()))
   const hasKey = status?.hasKey === true
   return (
     <ControlRow

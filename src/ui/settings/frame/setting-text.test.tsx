@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { SettingText, useDraftField } from './setting-text.tsx'
 
-function NameField({ commit }: { commit: (text: string) => void }) {
+function NameField({ commit }: { commit: (text: string) => unknown }) {
   return <input aria-label="Name" {...useDraftField('shop', commit)} />
 }
 
@@ -14,6 +14,18 @@ test('what was typed is committed when the page goes while the field has the foc
   await screen.getByLabelText('Name').fill('Corner shop')
   await screen.rerender(<p>Another page</p>)
   await expect.poll(() => commit.mock.calls).toEqual([['Corner shop']])
+})
+
+test('a text that was not taken stays in its field, and goes once more when the person leaves it again', async () => {
+  const commit = vi.fn<(text: string) => Promise<boolean>>().mockResolvedValue(false)
+  await render(<NameField commit={commit} />)
+  const field = page.getByLabelText('Name')
+  await field.fill('Corner shop')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => commit.mock.calls.length).toBe(1)
+  await expect.element(field).toHaveValue('Corner shop')
+  await userEvent.keyboard('{Tab}')
+  await expect.poll(() => commit.mock.calls.length).toBe(2)
 })
 
 test('a number that is out of range, or half typed, is not saved, and the field says which ones are', async () => {

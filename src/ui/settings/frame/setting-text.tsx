@@ -10,12 +10,16 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingAnchor } from './setting-anchor.tsx'
 import { describeAcceptedValues, formatSettingValue, parseSettingDraft } from './setting-draft.ts'
 
-/** A text of its own while somebody types, which `commit` gets when they leave the field or press Enter. Escape takes it back. */
-export function useDraftField(text: string, commit: (draft: string) => void) {
+/**
+ * A text of its own while somebody types, which `commit` gets when they leave the field or press Enter. Escape takes it
+ * back. When `commit` answers false, the text was not taken, and stays in the field.
+ */
+export function useDraftField(text: string, commit: (draft: string) => unknown) {
   const [draft, setDraft] = useState<string | null>(null)
   const finish = () => {
-    if (draft !== null && draft !== text) commit(draft)
     setDraft(null)
+    if (draft === null || draft === text) return
+    void Promise.resolve(commit(draft)).then((isTaken) => isTaken === false && setDraft((newer) => newer ?? draft))
   }
   // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
   useWhenGone(finish)

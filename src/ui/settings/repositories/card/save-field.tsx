@@ -19,9 +19,7 @@ interface SaveFieldProps {
 export function SaveField({ label, value, placeholder, help, check, save }: SaveFieldProps) {
   const id = useId()
   const { run, status } = useSaveStatus(save, { label })
-  const { value: shown, ...draft } = useDraftField(value, (text) => {
-    if (!check?.(text.trim())) void run(text.trim())
-  })
+  const { value: shown, ...draft } = useDraftField(value, (text) => !check?.(text.trim()) && run(text.trim()))
   const problem = shown === value ? undefined : check?.(shown.trim())
   const message: FieldMessage | null = problem ? { tone: 'error', text: problem } : null
   return (
