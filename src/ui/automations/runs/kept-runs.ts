@@ -3,7 +3,7 @@ import type { AutomationRunEntry } from '#common/automations/run.ts'
 import { textsOf } from '#common/json/read.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 
 /** Runs that the person has looked at. */
@@ -25,37 +25,44 @@ export const clearRuns = (runIds: readonly string[]): void =>
 const pinKeysOf = ({ runId, taskId }: AutomationRunEntry) => [...(taskId ? [`task:${taskId}`] : []), `run:${runId}`]
 const isPinKey = (text: string) => /^(task|run):./.test(text)
 
+const joinPins = (stored: unknown, others: readonly string[]) =>
+  [...new Set([...textsOf(stored), ...others])].filter(isPinKey)
+
 function usePinKeys() {
   const { loaded, value } = useAppSetting(pinnedRunsKey)
   const ofBrowser = usePageValue(pinsOfBrowser)
-  return { loaded, ofBrowser, pinned: [...new Set([...textsOf(value), ...ofBrowser])].filter(isPinKey) }
+  return { loaded, ofBrowser, pinned: joinPins(value, ofBrowser) }
 }
 
 export function usePinnedRuns() {
   const { pinned } = usePinKeys()
-  const { mutate } = useSetSetting()
+  const { mutate } = useChangeSharedSetting()
   return {
     isPinned: (entry: AutomationRunEntry) => pinKeysOf(entry).some((key) => pinned.includes(key)),
     setPinned(entry: AutomationRunEntry, isPinned: boolean) {
       const keys = pinKeysOf(entry)
       const withoutRun = (known: readonly string[]) => known.filter((key) => !keys.includes(key))
       pinsOfBrowser.update(withoutRun)
-      const others = withoutRun(pinned)
-      const next = isPinned ? [keys[0]!, ...others].slice(0, mostPinned) : others
-      mutate({ key: pinnedRunsKey, value: JSON.stringify(next) })
+      mutate({
+        key: pinnedRunsKey,
+        change(stored) {
+          const others = withoutRun(textsOf(stored))
+          return isPinned ? [keys[0]!, ...others].slice(0, mostPinned) : others
+        },
+      })
     },
   }
 }
 
 /** Gives the pins of this browser to all others. They stay here until that has worked. */
 export function useSharePinsOfBrowser(): void {
-  const { loaded, ofBrowser, pinned } = usePinKeys()
-  const { mutateAsync } = useSetSetting()
+  const { loaded, ofBrowser } = usePinKeys()
+  const { mutateAsync } = useChangeSharedSetting()
   const isDue = loaded && ofBrowser.length > 0
   useEffect(() => {
     if (!isDue) return
-    const sharing = mutateAsync({ key: pinnedRunsKey, value: JSON.stringify(pinned) })
-    const forget = () => pinsOfBrowser.update((known) => known.filter((key) => !pinned.includes(key)))
+    const sharing = mutateAsync({ key: pinnedRunsKey, change: (stored) => joinPins(stored, ofBrowser) })
+    const forget = () => pinsOfBrowser.update((known) => known.filter((key) => !ofBrowser.includes(key)))
     logFailure('sharing the pins of this browser', sharing.then(forget))
     // oxlint-disable-next-line react/exhaustive-deps -- once, with what is there by then
   }, [isDue])

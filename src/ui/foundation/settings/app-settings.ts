@@ -73,9 +73,9 @@ export const followLocalSettings = (queryClient: QueryClient): (() => void) | un
   findLocalSource()?.onChanged?.(() => void queryClient.invalidateQueries({ queryKey: localSettingsKey }))
 
 /** The settings of the place where this window keeps `key`, read now. */
-export function readSettingsBeside(app: BackendClient['app'], key: string): Promise<readonly StoredSetting[]> {
+export async function readSettingsBeside(app: BackendClient['app'], key: string): Promise<readonly StoredSetting[]> {
   const local = isLocalPreference(key) ? findLocalSource() : undefined
-  return local ? local.getAll() : app.getSettings()
+  return local ? withUnstored(localSettingsKey, await local.getAll()) : readSettings(app)
 }
 
 export const isKeptOnDevice = (key: string): boolean => isLocalPreference(key) && findLocalSource() !== undefined
@@ -144,7 +144,7 @@ function toSettingText(key: string, json: string): string {
 /** A change of a setting on its way to where it is kept. */
 export interface SettingWrite {
   key: string
-  done: Promise<void>
+  done: Promise<unknown>
 }
 
 /** Hears of every change that this page makes, so that controls can show how it went. */
@@ -224,8 +224,8 @@ interface SharedChange {
 }
 
 /**
- * Changes a part of a setting that all devices share, such as one entry of a list. The page's own copy won't do for that:
- * another device may have changed it since.
+ * Changes a part of a setting that several windows share, such as one entry of a list. The page's own copy won't do for
+ * that: another window may have changed it since.
  */
 export function useChangeSharedSetting() {
   const { app } = useBackendClient()
@@ -233,7 +233,10 @@ export function useChangeSharedSetting() {
   return useMutation({
     mutationFn: ({ key, change }: SharedChange) =>
       sharedChanges.run(key, async () => {
-        const before = parseSettingText(key, findSettingText(await readSettings(app), key))
+        const reading = readSettingsBeside(app, key)
+        // For the person, that is a change that could not be stored.
+        reading.catch(() => settingWrites.call({ key, done: reading }))
+        const before = parseSettingText(key, findSettingText(await reading, key))
         const after = change(before)
         if (after !== before) await store({ key, value: JSON.stringify(after) })
       }),

@@ -6,7 +6,7 @@ import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-cont
 import { isDesktopPage } from '#ui/components/primitives/hotkeys/host-commands.ts'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import { useChangeSharedSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { changeShortcut, takeShortcut, type ShortcutClash } from './shortcut-changes.ts'
 
@@ -19,13 +19,14 @@ export interface ShortcutConflict {
 }
 
 const noOverrides: HotkeyOverrides = {}
+const overridesOf = (stored: unknown) => (isHotkeyOverrides(stored) ? stored : noOverrides)
 
 export function useShortcuts() {
   const t = useTranslation()
   const isMac = isMacPlatform()
   const { value, loaded } = useSettingWithLocal(hotkeyOverridesKey)
-  const { mutate } = useSetSetting()
-  const overrides = isHotkeyOverrides(value) ? value : noOverrides
+  const { mutate } = useChangeSharedSetting()
+  const overrides = overridesOf(value)
   const manager = useHotkeyManager()
   const rows = useMemo(() => {
     const isDevelopment = getHostBridge()?.devInstance !== undefined
@@ -39,27 +40,29 @@ export function useShortcuts() {
   const [conflict, setConflict] = useState<ShortcutConflict | null>(null)
   const state = { rows, overrides, isMac }
 
-  const save = (next: HotkeyOverrides, kind: ShortcutConflict['kind'], command: ShortcutRow) => {
+  const save = ({ kind, command, combos, clashes }: ShortcutConflict) => {
     setConflict(null)
-    mutate({ key: hotkeyOverridesKey, value: JSON.stringify(next) })
+    mutate({
+      key: hotkeyOverridesKey,
+      change: (stored) => takeShortcut(command, combos, clashes, { ...state, overrides: overridesOf(stored) }),
+    })
     announceText(t(`settings.shortcuts.announce.${kind}`, { label: t(command.label) }))
   }
   const change = (kind: ShortcutConflict['kind'], command: ShortcutRow, combos: readonly string[]) => {
     const outcome = changeShortcut(command, combos, state)
     if ('clashes' in outcome) setConflict({ kind, command, combos, clashes: outcome.clashes })
-    else save(outcome.overrides, kind, command)
+    else save({ kind, command, combos, clashes: [] })
   }
   return {
     rows,
     overrides,
     isMac,
-    /** Until the stored combinations are known, a change would take their place. */
+    /** Until the stored combinations are known, nobody can tell which ones are taken. */
     isReady: loaded,
     record: (command: ShortcutRow, combo: string) => change('record', command, [combo]),
     reset: (command: ShortcutRow) => change('reset', command, command.defaults),
     conflict,
-    resolve: ({ kind, command, combos, clashes }: ShortcutConflict) =>
-      save(takeShortcut(command, combos, clashes, state), kind, command),
+    resolve: save,
     cancel: () => setConflict(null),
   }
 }

@@ -1,7 +1,7 @@
 import { recordOf } from '#common/json/read.ts'
 import { isSelfHostedProvider } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
-import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { savedScopeKey, savedScopesSetting } from '#ui/providers/data/connections/saved-scopes.ts'
 
 /** Installations that are searched together share a record, which goes with the last of them. */
@@ -13,14 +13,18 @@ function keyOf({ connections, id }: ProviderSummary): string {
 /** What somebody looked through last at a provider, of one kind. */
 export function useSavedExplorer(provider: ProviderSummary | undefined, kind: 'issue' | 'pr') {
   const { loaded, value } = useAppSetting(savedScopesSetting)
-  const { mutate } = useSetSetting()
-  const saved = recordOf(value) ?? {}
+  const { mutate } = useChangeSharedSetting()
   const key = provider ? keyOf(provider) : ''
-  const own = recordOf(saved[key]) ?? {}
   return {
     loaded,
-    stored: own[kind],
+    stored: recordOf(recordOf(value)?.[key])?.[kind],
     save: (record: unknown) =>
-      mutate({ key: savedScopesSetting, value: JSON.stringify({ ...saved, [key]: { ...own, [kind]: record } }) }),
+      mutate({
+        key: savedScopesSetting,
+        change(stored) {
+          const saved = recordOf(stored) ?? {}
+          return { ...saved, [key]: { ...recordOf(saved[key]), [kind]: record } }
+        },
+      }),
   }
 }

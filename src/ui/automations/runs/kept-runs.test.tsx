@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { AutomationRunEntry } from '#common/automations/run.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { usePinnedRuns } from './kept-runs.ts'
+
+const run = { runId: 'mine' } as AutomationRunEntry
+
+function Pin() {
+  const pins = usePinnedRuns()
+  const isPinned = pins.isPinned(run)
+  return <button onClick={() => pins.setPinned(run, !isPinned)}>{isPinned ? 'Unpin' : 'Pin'}</button>
+}
+
+test('pinning a run keeps the pins that another window has set meanwhile', async () => {
+  let pins = '["run:old"]'
+  await openTestWindow({
+    pages: { dashboard: Pin },
+    client: {
+      app: {
+        getSettings: async () => [{ key: 'automations.pinnedRuns', value: pins }],
+        setSetting: async (_key, value) => void (pins = value),
+      },
+    },
+  })
+  await expect.element(page.getByText('Pin', { exact: true })).toBeVisible()
+  pins = '["run:theirs","run:old"]'
+  await page.getByText('Pin', { exact: true }).click()
+  await expect.element(page.getByText('Unpin')).toBeVisible()
+  await expect.poll(() => JSON.parse(pins)).toEqual(['run:mine', 'run:theirs', 'run:old'])
+})
