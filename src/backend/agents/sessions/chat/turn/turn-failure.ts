@@ -28,8 +28,9 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
   if (refusal) return { code: kindOf(refusal) ?? 'program_error', message: refusal }
   const authError = toAdapterAuthRequiredError(session, error, 'prompt')
   if (authError) return { code: 'auth_failed', message: authError.message }
-  const data = recordOf(recordOf(error)?.data)
-  const message = textOf(data?.details) ?? textOf(data?.message) ?? messageOf(error)
+  const given = recordOf(error)?.data
+  const data = recordOf(given)
+  const message = textOf(data?.details) ?? textOf(data?.message) ?? textOf(given) ?? messageOf(error)
   const named = textOf(data?.errorKind)
   if (named === 'model_not_found') return modelUnavailable(session, message)
   const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)

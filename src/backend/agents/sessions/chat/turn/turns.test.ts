@@ -126,3 +126,14 @@ test('a turn has failed when the agent has only written that down', async () => 
   expect(transcriptOf(log()).slice(-2)).toEqual(['agent: Wait.', 'error: 503: {"type":"made_up"}'])
   expect(session.lastError?.code).toBe('overloaded')
 })
+
+test.each([{ data: 'Unauthorized (401) from the model' }, { data: { message: 'Unauthorized (401) from the model' } }])(
+  'a failure is told in the words that the agent gives beside it: $data',
+  async ({ data }) => {
+    const { start, log } = openBackEnd()
+    const session = await start()
+    session.sendPrompt(promptOf({ do: 'fail', message: 'Internal error', data }))
+    await settled(session, 'errored')
+    expect(transcriptOf(log()).at(-1)).toBe('error: Unauthorized (401) from the model')
+  },
+)
