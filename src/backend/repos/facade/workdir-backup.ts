@@ -20,7 +20,7 @@ export const latinNames = (paths: readonly string[]): Uint8Array =>
   Buffer.from(paths.map((path) => `${path}\0`).join(''), 'latin1')
 
 /** A backup needs no name of the person, who may have told git none. */
-const backupAuthor = Object.fromEntries(
+export const backupAuthor = Object.fromEntries(
   ['AUTHOR', 'COMMITTER'].flatMap((role) => [
     [`GIT_${role}_NAME`, 'Orvane'],
     [`GIT_${role}_EMAIL`, 'orvane@localhost'],

@@ -4,14 +4,7 @@ import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { findUntrackedInTheWay } from '../facade/untracked-in-the-way.ts'
-
-/** As git stashes for somebody who has told it no name. */
-const stashAuthor = {
-  GIT_AUTHOR_NAME: 'Orvane',
-  GIT_AUTHOR_EMAIL: 'orvane@localhost',
-  GIT_COMMITTER_NAME: 'Orvane',
-  GIT_COMMITTER_EMAIL: 'orvane@localhost',
-}
+import { backupAuthor } from '../facade/workdir-backup.ts'
 
 /**
  * Gives up what is paused. Git resets the files then, and with them what somebody wrote beside the operation: that is put
@@ -75,7 +68,7 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
 
   await using temporary = await repo.staging.createTemporaryIndex('current')
   const run = async (args: readonly string[], stdin?: string) =>
-    (await runGit(lib, repo.path, args, { env: { ...stashAuthor, ...temporary.env }, stdin })).stdout.trim()
+    (await runGit(lib, repo.path, args, { env: { ...backupAuthor, ...temporary.env }, stdin })).stdout.trim()
   const update = (paths: readonly string[]) =>
     run(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], paths.map((path) => `${path}\0`).join(''))
   const message = `Changes made during the ${type}`
