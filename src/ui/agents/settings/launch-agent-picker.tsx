@@ -50,6 +50,8 @@ export function LaunchAgentPicker({ pick, onPick, inherit }: LaunchAgentPickerPr
   const current = options.find(({ value }) => value === selected)
   const name = current?.adapterName ?? enabled.find(({ id }) => id === pick?.adapterId)?.name
   const account = current?.groupName && current.name !== name ? ` · ${current.name}` : ''
+  const isRemoved = pick !== null && agents.length > 0
+  const unnamed = t(isRemoved ? 'composer.settings.agentRemoved' : 'composer.settings.chooseAgent')
   return (
     <>
       <AgentPicker
@@ -60,7 +62,7 @@ export function LaunchAgentPicker({ pick, onPick, inherit }: LaunchAgentPickerPr
             label: t('composer.settings.agent'),
             options,
             selected,
-            selectedLabel: name ? name + account : (inherit?.label ?? t('composer.settings.chooseAgent')),
+            selectedLabel: name ? name + account : (inherit?.label ?? unnamed),
             onSelect() {},
           },
           byAgent,

@@ -226,3 +226,8 @@ test('an install that another page began is shown at work, and can be cancelled'
   await userEvent.click(page.getByRole('button', { name: 'Cancel' }))
   expect(cancelAdapterMutation).toHaveBeenCalledWith('three')
 })
+
+test('an agent that was removed since it was chosen is not passed over in silence', async () => {
+  await openPicker({ adapterIdOverride: 'custom:gone' })
+  await expect.element(page.getByText('Agent was removed: choose another')).toBeVisible()
+})

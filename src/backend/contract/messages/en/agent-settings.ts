@@ -11,6 +11,7 @@ export const agentSettings = {
   'composer.settings.addAccount': 'Add an account to {name}',
   'composer.settings.addAccountFailed': 'Unable to add an account',
   'composer.settings.agent': 'Agent',
+  'composer.settings.agentRemoved': 'Agent was removed: choose another',
   'composer.settings.applyOnRestart': 'The agent takes these choices when it starts anew.',
   'composer.settings.chooseAgent': 'Choose an agent',
   'composer.settings.default': 'Default',

@@ -11,6 +11,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.settings.addAccount': 'Añadir una cuenta a {name}',
   'composer.settings.addAccountFailed': 'No se pudo añadir una cuenta',
   'composer.settings.agent': 'Agente',
+  'composer.settings.agentRemoved': 'El agente se quitó: elige otro',
   'composer.settings.applyOnRestart': 'El agente aplica estas opciones cuando se reinicia.',
   'composer.settings.chooseAgent': 'Elegir un agente',
   'composer.settings.default': 'Predeterminado',
