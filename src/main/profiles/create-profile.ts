@@ -17,7 +17,7 @@ import { profileDataFolder, windowListFolder } from './profile-folders.ts'
 import { chooseFolderName, createProfileId, isNameTaken } from './profile-names.ts'
 import { chooseProfileRoots } from './profile-roots.ts'
 import type { ServiceOptions } from './profile-service.ts'
-import { claimProfileTaskFolder, listTakenFolderNames, removeProfileFolders } from './task-folder.ts'
+import { claimProfileTaskFolder, listProfileFolders, listTakenFolderNames } from './task-folder.ts'
 
 /** How a profile that exists on another machine begins here. */
 export interface ForeignBeginning {
@@ -79,8 +79,8 @@ export async function createProfile(
     await profiles
       .update((state) => ({ ...state, profiles: state.profiles.filter((each) => each.id !== id) }))
       .catch((undoErr: unknown) => logger.warn('a failed new profile could not be taken back', { id, err: undoErr }))
-    await rm(dataFolder, { recursive: true, force: true })
-    if (created) await removeProfileFolders(home, created)
+    const folders = created ? listProfileFolders(home, created) : []
+    for (const folder of [dataFolder, ...folders]) await rm(folder, { recursive: true, force: true })
     throw err
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import { BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
 import { readWorktreeHolders, releaseWorktrees } from './held-worktrees.ts'
@@ -12,16 +13,19 @@ import { profileDataFolder } from './profile-folders.ts'
 import type { ServiceOptions } from './profile-service.ts'
 import type { ProfileCoordinator } from './profiles.ts'
 import { readProfilesState, type ServerCleanupRecord } from './state/profiles-state.ts'
-import { removeProfileFolders } from './task-folder.ts'
+import { listProfileFolders } from './task-folder.ts'
 
-/** Ends all that runs for a profile, and only then takes its data away. Its servers on other machines count as folders of it. */
+/**
+ * Ends all that runs for a profile, and only then takes its data away. Its folders may hold work that is nowhere else, so they
+ * go to the trash. Its servers on other machines count as folders of it.
+ */
 export async function deleteProfile(
   profileId: string,
   deleteFolders: boolean,
   coordinator: ProfileCoordinator,
   options: ServiceOptions,
 ): Promise<void> {
-  const { profiles, home, signOutQm, logger } = options
+  const { profiles, home, signOutQm, trash, logger } = options
   const { root } = profiles
   const entry = readProfilesState(root).profiles.find(({ id }) => id === profileId)
   if (!entry) throw new ProfileNotFoundError(profileId)
@@ -43,8 +47,12 @@ export async function deleteProfile(
   const noteHeld = (err: unknown) =>
     logger.warn('the worktrees of a deleted profile stay locked', { id: profileId, err })
   const holders = await readWorktreeHolders(databaseOf(dataFolder)).catch(noteHeld)
+  const folders = deleteFolders ? listProfileFolders(home, entry) : []
+  const removedFolders = folders.map(realPathSoFar)
+  // First, so that a refusal leaves the profile as it was.
+  const { moved, failure } = folders.length > 0 ? await trash(folders) : { moved: 0 }
+  if (moved < folders.length) throw new Error(`Unable to move ${folders[moved]} to the trash: ${failure}`)
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
-  const removedFolders = deleteFolders ? await removeProfileFolders(home, entry) : []
   let removals: ServerCleanupRecord[] = []
   await profiles.update((state) => {
     removals = deleteFolders ? planRemovals(state, entry) : []

@@ -7,6 +7,7 @@ import { parseWorktreeList } from '#backend/git/providers/worktrees/worktree-lis
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { createTestProfiles, testProfile } from './testing/test-profiles.ts'
+import { createProfileService } from './profile-service.ts'
 import { claimProfileTaskFolder } from './task-folder.ts'
 
 const [a, b, c] = ['aaaaaaaaaa', 'bbbbbbbbbb', 'cccccccccc']
@@ -112,6 +113,7 @@ test('the worktrees of a deleted profile are free again, and so are the branches
   db.close()
   const inside = join(claimProfileTaskFolder(home, three.profiles[0]!, options.logger), 'gone')
   await repo.git('worktree', 'add', '-b', 'gone', inside)
+  writeFileSync(join(inside, 'unsaved.txt'), 'Work')
   const [kept, foreign] = [await repo.addWorktree('kept'), await repo.addWorktree('foreign')]
   const away = await repo.addWorktree('away')
   rmSync(away, { recursive: true })
@@ -126,6 +128,18 @@ test('the worktrees of a deleted profile are free again, and so are the branches
     ['foreign', taskLockReason('another')],
     ['kept', false],
   ])
+  expect(readFileSync(join(rig.trashed, 'orvane-ada/gone/unsaved.txt'), 'utf8')).toBe('Work')
+})
+
+test('a profile stays when the trash refuses its folders', async () => {
+  using rig = createTestProfiles(three)
+  const { dataDir, home, options } = rig
+  mkdirSync(join(dataDir, 'profiles', a))
+  const folder = claimProfileTaskFolder(home, three.profiles[0]!, options.logger)
+  const trash = async () => ({ moved: 0, failure: 'The disk is full' })
+  const deletion = createProfileService({ ...options, trash }).delete(a, { deleteFolders: true })
+  await expect(deletion).rejects.toThrow('orvane-ada to the trash: The disk is full')
+  expect([folder, join(dataDir, 'profiles', a)].map((path) => existsSync(path))).toEqual([true, true])
 })
 
 test('what is deleted is a profile that has ended, with the folders that it has marked', async () => {

@@ -1,6 +1,7 @@
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { NewProfile, ProfileLook, ProfileRecord, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Trash } from '#backend/repos/files/trash.ts'
 import { isInstanceRunning } from '#platform/single-instance.ts'
 import { createProfile } from './create-profile.ts'
 import { deleteProfile } from './delete-profile.ts'
@@ -39,6 +40,7 @@ export interface ServiceOptions {
   finishFirst: <Result>(work: Promise<Result>) => Promise<Result>
   /** Ends the session of the maker's command-line tool that belongs to a profile. */
   signOutQm: (profileId: string) => Promise<void>
+  trash: Trash
   /** The servers of profiles on other machines. */
   servers: HostServers
   /** How the default profile is called until the person names it. */

@@ -1,9 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProfileRecord } from '#contract/desktop-channels/profiles.ts'
-import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 type Owner = Pick<ProfileRecord, 'id' | 'folderName'>
@@ -56,15 +54,12 @@ export function listTakenFolderNames(home: string): string[] {
   return [...inHome.map((name) => name.slice(folderPrefix.length)), ...namesIn(sharedFolder(home))]
 }
 
-/** Deletes what a profile has in the home folder, and nothing that another one, or nobody, has marked. Answers their real paths. */
-export async function removeProfileFolders(home: string, { id, folderName }: Owner): Promise<string[]> {
+/** What a profile has in the home folder, and nothing that another one, or nobody, has marked. */
+export function listProfileFolders(home: string, { id, folderName }: Owner): string[] {
   const own = join(home, folderPrefix + folderName)
   const shared = join(sharedFolder(home), folderName)
-  const removed = [
+  return [
     ...(readClaim(own, id) === 'ours' ? [own] : []),
-    ...(readClaim(shared, id) === 'foreign' ? [] : [shared]),
+    ...(existsSync(shared) && readClaim(shared, id) !== 'foreign' ? [shared] : []),
   ]
-  const realPaths = removed.map(realPathSoFar)
-  await Promise.all(removed.map((path) => rm(path, { recursive: true, force: true, maxRetries: 5 })))
-  return realPaths
 }

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
+import { moveToTrashFolder } from '#platform/desktop/trash.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createProfileService, type ServiceOptions } from '../profile-service.ts'
 import { createProfiles, type ProfileCoordinator } from '../profiles.ts'
@@ -11,6 +12,7 @@ import type { ProfilesState } from '../state/profiles-state.ts'
 export function createTestProfiles(state: Partial<ProfilesState> = {}) {
   const folder = temporaryFolder()
   const [home, dataDir] = [join(folder.path, 'home'), join(folder.path, 'home/data')]
+  const trashHome = join(folder.path, 'trash')
   mkdirSync(join(dataDir, 'profiles'), { recursive: true })
   writeFileSync(join(dataDir, 'profiles/profiles.json'), JSON.stringify(state))
   const db = openAppDatabase(join(dataDir, 'app.db'))
@@ -32,6 +34,7 @@ export function createTestProfiles(state: Partial<ProfilesState> = {}) {
     sendToCoordinator: async (command) => void asked.push(command),
     finishFirst: (work) => work,
     signOutQm: async (profileId) => void asked.push(['sign out', profileId]),
+    trash: (paths) => moveToTrashFolder(paths, { home: trashHome, env: {} }),
     servers: {
       findConnection: () => undefined,
       passwordOf: () => undefined,
@@ -47,6 +50,7 @@ export function createTestProfiles(state: Partial<ProfilesState> = {}) {
   return {
     home,
     dataDir,
+    trashed: join(trashHome, '.local/share/Trash/files'),
     db,
     profiles,
     options,

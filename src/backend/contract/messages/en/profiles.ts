@@ -5,7 +5,7 @@ export const profiles = {
   'profiles.remoteDelete.message': 'Delete the profile {name}?',
   'profiles.remoteDelete.detail':
     'A page of another machine asks for this. The profile’s tasks, sessions and settings go with it, and its agents end.',
-  'profiles.remoteDelete.folders': 'Its folders in your home folder go too, with the worktrees in them.',
+  'profiles.remoteDelete.folders': 'Its folders in your home folder go to the trash, with the worktrees in them.',
   'profiles.remoteDelete.confirm': 'Delete profile',
   'profiles.cleanups.failed': 'The server on {machine} is still there',
   'profiles.cleanups.forget': 'Leave the server on {machine}',
@@ -48,7 +48,7 @@ export const profiles = {
   'profiles.settings.announceMoved': '{name} is now {position} of {count}',
   'profiles.settings.delete': 'Delete {name}',
   'profiles.settings.deleteFailed': 'Unable to delete {name}',
-  'profiles.settings.deleteFolders': 'Delete its folders in your home folder too, with the worktrees in them',
+  'profiles.settings.deleteFolders': 'Move its folders in your home folder to the trash, with the worktrees in them',
   'profiles.settings.deleteNote': 'Its tasks, conversations and settings go with it, and its agents end.',
   'profiles.settings.deleteQuestion': 'Delete the profile {name}?',
   'profiles.settings.description': 'Each profile keeps its work apart from the others.',

@@ -7,7 +7,7 @@ export const profiles: TranslationOf<typeof english> = {
   'profiles.remoteDelete.detail':
     'Lo pide una página de otro equipo. Se eliminan también las tareas, sesiones y ajustes del perfil, y sus agentes terminan.',
   'profiles.remoteDelete.folders':
-    'También se eliminan sus carpetas en tu carpeta personal, con los worktrees que contienen.',
+    'Sus carpetas en tu carpeta personal van a la papelera, con los worktrees que contienen.',
   'profiles.remoteDelete.confirm': 'Eliminar perfil',
   'profiles.cleanups.failed': 'El servidor sigue en {machine}',
   'profiles.cleanups.forget': 'Dejar el servidor en {machine}',
@@ -50,7 +50,7 @@ export const profiles: TranslationOf<typeof english> = {
   'profiles.settings.announceMoved': '{name} es ahora el {position} de {count}',
   'profiles.settings.delete': 'Eliminar {name}',
   'profiles.settings.deleteFailed': 'No se pudo eliminar {name}',
-  'profiles.settings.deleteFolders': 'Eliminar también sus carpetas de tu carpeta personal, con sus worktrees',
+  'profiles.settings.deleteFolders': 'Mover a la papelera sus carpetas de tu carpeta personal, con sus worktrees',
   'profiles.settings.deleteNote': 'Sus tareas, conversaciones y ajustes desaparecen con él, y sus agentes terminan.',
   'profiles.settings.deleteQuestion': '¿Eliminar el perfil {name}?',
   'profiles.settings.description': 'Cada perfil mantiene su trabajo separado de los demás.',
