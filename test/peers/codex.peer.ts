@@ -109,7 +109,7 @@ export default {
 
     await sendIntoRunningTurn(orvane, model, id, repository.path)
     await stopBeforeFollowUp(orvane, model, id, repository.path)
-    const refused = { adapterId: id, worktreePath: repository.path, initialPrompt: `${refuseWord} the question` }
+    const refused = { adapterId: id, worktreePath: repository.path, initialPrompt: refuseWord }
     const { sessionId: refusedId } = await agent.startSession(refused)
     const failed = async () => (await orvane.updatesOf(refusedId)).find(({ type }) => type === 'error')
     assert.match(JSON.stringify(await waitUntil(failed, { what: 'the failure' })), new RegExp(refusal))
