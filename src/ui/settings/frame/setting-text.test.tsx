@@ -28,6 +28,22 @@ test('a text that was not taken stays in its field, and goes once more when the 
   await expect.poll(() => commit.mock.calls.length).toBe(2)
 })
 
+test('a setting that could not be stored stays as it was typed', async () => {
+  const setSetting = vi
+    .fn<(key: string, value: string) => Promise<void>>()
+    .mockRejectedValue(new Error('No space left'))
+  await openTestWindow({
+    pages: { dashboard: () => <SettingText settingId="terminal.font-size" /> },
+    client: { app: { getSettings: async () => [{ key: 'terminal.fontSize', value: '14' }], setSetting } },
+  })
+  const field = page.getByRole('spinbutton')
+  await expect.element(field).toHaveValue(14)
+  await field.fill('18')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('status')).toHaveTextContent('Unable to save: No space left')
+  await expect.element(field).toHaveValue(18)
+})
+
 test('a number that is out of range, or half typed, is not saved, and the field says which ones are', async () => {
   const clearSetting = vi.fn<(key: string) => Promise<void>>().mockResolvedValue(undefined)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>().mockResolvedValue(undefined)

@@ -12,14 +12,15 @@ import { describeAcceptedValues, formatSettingValue, parseSettingDraft } from '.
 
 /**
  * A text of its own while somebody types, which `commit` gets when they leave the field or press Enter. Escape takes it
- * back. When `commit` answers false, the text was not taken, and stays in the field.
+ * back. When `commit` answers false or fails, the text was not taken, and stays in the field. `commit` tells why.
  */
 export function useDraftField(text: string, commit: (draft: string) => unknown) {
   const [draft, setDraft] = useState<string | null>(null)
   const finish = () => {
     setDraft(null)
     if (draft === null || draft === text) return
-    void Promise.resolve(commit(draft)).then((isTaken) => isTaken === false && setDraft((newer) => newer ?? draft))
+    const keep = () => setDraft((newer) => newer ?? draft)
+    void Promise.resolve(commit(draft)).then((isTaken) => isTaken === false && keep(), keep)
   }
   // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
   useWhenGone(finish)
@@ -56,8 +57,8 @@ export function SettingTextInput({
 }: SettingTextInputProps) {
   const t = useTranslation()
   const { value: stored } = useSettingWithLocal(key)
-  const { mutate: store } = useSetSetting()
-  const { mutate: clear } = useClearSetting()
+  const { mutateAsync: store } = useSetSetting()
+  const { mutateAsync: clear } = useClearSetting()
   const text = formatSettingValue(stored ?? defaultValue)
   /** The browser hands out no text of half a number, as "1e", as if the field were empty. */
   const isHalfTyped = useRef(false)
@@ -66,7 +67,7 @@ export function SettingTextInput({
     if (clearsWhenEmpty && typed.trim() === '') return clear(key)
     const parsed = parseSettingDraft(type, typed)
     if (!parsed) return reportRefusedChange(key, describeAcceptedValues(t, type))
-    if (formatSettingValue(parsed.value) !== text) store({ key, value: JSON.stringify(parsed.value) })
+    return formatSettingValue(parsed.value) === text || store({ key, value: JSON.stringify(parsed.value) })
   })
   return (
     <Input

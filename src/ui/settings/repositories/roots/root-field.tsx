@@ -7,6 +7,7 @@ import { useDirectoryPicker } from '#ui/components/directory-picker/use-director
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { SettingField } from '#ui/components/settings/setting-field.tsx'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SettingAnchor } from '#ui/settings/frame/setting-anchor.tsx'
@@ -30,19 +31,22 @@ export function RootField({ settingId, fallback, store, isValid, note, actions }
   const t = useTranslation()
   const { key, labelKey, descriptionKey } = settings[settingId]
   const { value } = useSettingWithLocal(key)
-  const { mutate: set } = useSetSetting()
-  const { mutate: clear } = useClearSetting()
+  const { mutateAsync: set } = useSetSetting()
+  const { mutateAsync: clear } = useClearSetting()
   const { pick } = useDirectoryPicker()
   const field = useRef<HTMLInputElement>(null)
   useRootFieldFocus(key, field)
   const text = typeof value === 'string' ? value : ''
-  const write = (path: string) => {
+  const write = async (path: string): Promise<unknown> => {
     if (path === '') return clear(key)
-    if (isValid && !isValid(path)) return
-    if (store) void store(path)
-    else set({ key, value: JSON.stringify(path) })
+    if (isValid && !isValid(path)) return false
+    return store ? store(path) : set({ key, value: JSON.stringify(path) })
   }
   const draft = useDraftField(text, (typed) => write(typed.trim()))
+  async function browse() {
+    const path = await pick({ title: t(labelKey), defaultPath: text || undefined })
+    if (path) await write(path)
+  }
   const isWrong = isValid !== undefined && draft.value.trim() !== '' && !isValid(draft.value.trim())
   return (
     <SettingAnchor settingId={settingId}>
@@ -62,10 +66,7 @@ export function RootField({ settingId, fallback, store, isValid, note, actions }
           <IconButton
             size="sm"
             label={t('settings.chooseFolder')}
-            onClick={async () => {
-              const path = await pick({ title: t(labelKey), defaultPath: text || undefined })
-              if (path) write(path)
-            }}
+            onClick={() => logFailure('choosing a folder', browse())}
           >
             <FolderOpen aria-hidden />
           </IconButton>

@@ -35,8 +35,7 @@ export function useSetRepositoriesRoot(): (path: string) => Promise<void> {
   return (path) => {
     if (current?.path === path) return current.done
     const done = set({ key, value: JSON.stringify(path) })
-      // The field itself shows that it wasn't stored.
-      .then(scan, () => {})
+      .then(scan)
       .finally(() => {
         if (current?.done === done) current = null
       })
