@@ -115,7 +115,7 @@ export const appRequests = defineRequestGroup('app', {
   createTaskWorktree: {
     path: '/api/task-worktree-create',
     lane: 'interactive',
-    body: namedBody(['taskId', 'repoConfig']),
+    body: namedBody(['taskId', 'repoConfig', 'sessionId']),
   },
   removeTaskPlannedPlace: {
     path: '/api/task-planned-place-remove',

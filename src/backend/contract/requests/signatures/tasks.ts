@@ -86,7 +86,8 @@ export interface TaskSignatures {
 
   'app.addTaskWorktree': (taskId: string, repoId: string, worktreeId: string) => void
   'app.removeTaskWorktree': (taskId: string, worktreeId: string) => void
-  'app.createTaskWorktree': (taskId: string, repoConfig: RepoConfig) => Launch.LaunchedPlace
+  /** Asked again for the same session that is to begin there, it answers the same place. */
+  'app.createTaskWorktree': (taskId: string, repoConfig: RepoConfig, sessionId?: string) => Launch.LaunchedPlace
   'app.removeTaskPlannedPlace': (taskId: string, repoId: string) => boolean
   'app.inspectTaskWorktrees': (taskId: string) => WorktreeDeletionGuard[]
   /** By task id. */

@@ -1,6 +1,8 @@
 import { mkdir } from 'node:fs/promises'
 import { z } from 'zod'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { PromiseCache } from '#common/collections/promise-cache.ts'
+import type { LaunchedPlace } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { renameOwnedFile } from '#backend/tasks/resources/owned-file-rename.ts'
 import { requireTask, TaskRequestRefusal } from '#backend/tasks/service/task-errors.ts'
@@ -20,14 +22,25 @@ const tasksInspectedAtOnce = 4
 /** The worktrees, folders and files of tasks. */
 export const createTaskPlaceHandlers = (services: PlaceServices) => {
   const { db, events, tasks } = services
+  /** Another window may start the same session, or a page that was loaded anew before it got the answer. */
+  const sessionPlaces = new PromiseCache<string, LaunchedPlace>({ capacity: 100 })
   return {
     listTaskResources: checked([id], services.listTaskResources),
     listTasksResources: checked([z.array(id)], (taskIds) => taskIds.flatMap(services.listTaskResources)),
     addTaskWorktree: checked([id, id, id], (...args) => tasks.addTaskWorktree(...args)),
     removeTaskWorktree: checked([id, id], (...args) => tasks.removeTaskWorktree(...args)),
-    createTaskWorktree: checked([id, repoConfig], async (taskId, config) => {
-      const { newWorktreeSetup: _setup, ...place } = await tasks.createTaskWorktree(taskId, config)
-      return { repoId: config.repoId, ...place }
+    createTaskWorktree: checked([id, repoConfig, optional(id)], async (taskId, config, sessionId) => {
+      const create = async () => {
+        const { newWorktreeSetup: _setup, ...place } = await tasks.createTaskWorktree(taskId, config)
+        return { repoId: config.repoId, ...place }
+      }
+      if (sessionId === undefined) return create()
+      const key = JSON.stringify([taskId, config, sessionId])
+      const made = sessionPlaces.peek(key)
+      const isBound = ({ worktreeId }: LaunchedPlace) =>
+        db.getTaskWorktreeEntries(taskId).some((entry) => entry.worktreeId === worktreeId && !entry.goneAt)
+      if (made && made !== 'pending' && !isBound(made.value)) sessionPlaces.delete(key)
+      return sessionPlaces.getOrCreate(key, create)
     }),
     removeTaskPlannedPlace: checked([id, id], (...args) => tasks.removeTaskPlannedPlace(...args)),
     inspectTaskWorktrees: checked([id], (taskId) => tasks.inspectTaskWorktrees(taskId)),

@@ -30,6 +30,18 @@ test('whoever starts while the worktree of a task is still being made works in t
   expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(3)
 })
 
+test('two windows that start one session at once get one worktree for it, and a new one once that was deleted', async () => {
+  const { app, newBranch, prepare, repository } = await openTaskPage()
+  const { taskId } = await prepare('Cart', { repos: [] })
+  const start = (sessionId: string) => app.createTaskWorktree(taskId, newBranch(), sessionId)
+  const [first, second, other] = await Promise.all([start('session'), start('session'), start('other')])
+  expect([second, await start('session')]).toEqual([first, first])
+  expect(other.worktreeId).not.toBe(first.worktreeId)
+  await repository.git('worktree', 'remove', '--force', '--force', first.worktreePath)
+  await app.removeTaskWorktree(taskId, first.worktreeId)
+  expect(existsSync((await start('session')).worktreePath)).toBe(true)
+})
+
 test('a session whose worktree is made while its task is archived does not start there', async () => {
   const { root, connect, at, folder, repository, agent } = await openTaskPage()
   const { id: taskId } = root.db.createTask({ name: 'Planned', prompt: '' })

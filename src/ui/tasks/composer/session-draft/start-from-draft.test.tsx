@@ -45,7 +45,8 @@ test('another attempt to start a draft asks for the same session, in the worktre
   expect(workdirKey).toBe('task:tree')
   const place = { worktreeId: 'tree', worktreePath: '/trees/mend-it', repoId: 'repo' }
   expect(await startFromDraft(client, { ...start, place })).toBe(startIds?.sessionId)
-  expect(createTaskWorktree).toHaveBeenCalledOnce()
+  // Another window that starts the same draft at once gets the same worktree by this id.
+  expect(createTaskWorktree).toHaveBeenCalledExactlyOnceWith('task', expect.anything(), startIds?.sessionId)
   const [[first], [second]] = startSession.mock.calls as [[object], [object]]
   expect(second).toEqual(first)
   expect(second).toMatchObject({ ...startIds, ...place, initialPrompt: 'Mend it', adapterId: 'codex' })

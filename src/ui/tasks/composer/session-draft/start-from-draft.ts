@@ -54,13 +54,12 @@ const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(
  */
 export async function startFromDraft(client: StartClient, start: DraftStart): Promise<string | undefined> {
   const { attempt, ref } = start
-  const place = start.place ?? (await createPlace(client, start))
-  if (!place || attempt.aborted) return undefined
-
   const startIds = readDraft(ref).startIds ?? createStartIds()
-  taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
-  await taskDrafts.local.save()
   const { sessionId } = startIds
+  taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
+  const place = start.place ?? (await createPlace(client, start, sessionId))
+  if (!place || attempt.aborted) return undefined
+  await taskDrafts.local.save()
   if (attempt.aborted) return undefined
   const archive = () => logFailure('archiving a discarded session', client.agent.closeSession(sessionId))
   attempt.addEventListener('abort', archive)
@@ -72,13 +71,17 @@ export async function startFromDraft(client: StartClient, start: DraftStart): Pr
   return undefined
 }
 
-async function createPlace(client: StartClient, { attempt, ref, repo }: DraftStart): Promise<DraftPlace | undefined> {
+async function createPlace(
+  client: StartClient,
+  { attempt, ref, repo }: DraftStart,
+  sessionId: string,
+): Promise<DraftPlace | undefined> {
   const { branchTarget } = readDraft(ref)
   if (!repo || !branchTarget) throw new Error('Choose where the session is to work.')
   const { value } = branchTarget
   const named = { ...value, branchName: cleanBranchName(value.branchName) }
   const config = launchStrategyFromParams(repo.id, repo.path, named)
-  const { worktreeId, worktreePath } = await client.app.createTaskWorktree(ref.taskId, config)
+  const { worktreeId, worktreePath } = await client.app.createTaskWorktree(ref.taskId, config, sessionId)
   // Nothing is written to a draft that was discarded meanwhile.
   if (attempt.aborted) return undefined
   taskDrafts.update(ref, ({ branchTarget: _made, ...draft }) => ({
