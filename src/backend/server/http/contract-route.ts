@@ -22,6 +22,9 @@ export interface ContractRouteOptions {
   connectedSessionIds: () => ReadonlySet<string>
 }
 
+/** What is only read can be read again, and is often too large to be held. */
+const onlyReads = /\.(?:get|list|search|diff)[A-Z]/
+
 /** Serves one request of the contract to whoever brings a valid session token. */
 export function createContractRoute({ db, logger, handlers, connectedSessionIds }: ContractRouteOptions) {
   /** By session and request id. Failures are answers too. */
@@ -44,7 +47,8 @@ export function createContractRoute({ db, logger, handlers, connectedSessionIds 
       const given = await args()
       const handle = () => runInRequestContext(context, () => handleRequest(handlers, method, given))
       const requestId = request.headers[requestIdHeader]
-      return isClientId(requestId) ? answers.getOrCreate(`${session.sessionId} ${requestId}`, handle) : handle()
+      const isKept = isClientId(requestId) && !onlyReads.test(method.name)
+      return isKept ? answers.getOrCreate(`${session.sessionId} ${requestId}`, handle) : handle()
     }
     const readArguments = async () => decodeRequestArguments(method.entry, query, await readBody(request))
 
