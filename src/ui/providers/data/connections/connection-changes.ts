@@ -5,11 +5,12 @@ import type { MoveRequest, RegistrationRequest } from '#common/providers/registr
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
+import { useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { dropAllVisibleBefore } from '../issues/all-visible-issues.ts'
 import { invalidateProviderLists } from '../lists/invalidate-lists.ts'
 import { removePersistedRows } from '../stored/persisted-lists.ts'
 import { providerMutationKey } from './mutation-key.ts'
-import { cleanupOfDisconnect, forgetSavedScope, type ScopeCleanup } from './saved-scopes.ts'
+import { cleanupOfDisconnect, savedScopesSetting, withoutSavedScope, type ScopeCleanup } from './saved-scopes.ts'
 
 interface ConnectionOfProvider {
   providerId: ProviderId
@@ -18,11 +19,11 @@ interface ConnectionOfProvider {
 
 /** Brings the page in line with a changed connection. It settles once the list of providers has been read again. */
 function useAfterConnectionChange() {
-  const client = useBackendClient()
   const queryClient = useQueryClient()
+  const { mutate: changeSetting } = useChangeSharedSetting()
   return async (allVisibleDropToken: unknown, cleanup?: ScopeCleanup) => {
     const providers = queryClient.invalidateQueries({ queryKey: queryKeys.providers() })
-    if (cleanup) forgetSavedScope(client, queryClient, cleanup)
+    if (cleanup) changeSetting({ key: savedScopesSetting, change: (stored) => withoutSavedScope(stored, cleanup) })
     invalidateProviderLists(queryClient)
     dropAllVisibleBefore(queryClient, allVisibleDropToken)
     await providers

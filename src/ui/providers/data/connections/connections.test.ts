@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
-import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { connectionCaption, distinctProviderAccountLabels, pickConnectionTokenId } from './connection-choice.ts'
-import { cleanupOfDisconnect, forgetSavedScope, savedScopeKey, savedScopesSetting } from './saved-scopes.ts'
+import { cleanupOfDisconnect, savedScopeKey, withoutSavedScope } from './saved-scopes.ts'
 
 const account = (tokenId: string, facts: { accountName?: string; domain?: string; resourceName?: string } = {}) => ({
   tokenId,
@@ -50,8 +47,7 @@ test('an account is chosen beforehand only where there is no doubt', () => {
   ]).toEqual(['1', '', '2', ''])
 })
 
-test('the saved scope goes with the connection that read it, and with no other', async () => {
-  const queryClient = createPageQueryClient()
+test('the saved scope goes with the connection that read it, and with no other', () => {
   const [first, second] = ['https://one.test', 'https://two.test']
   const connection = (tokenId: string, installation: string) => ({ tokenId, installation, primary: true })
   const provider = {
@@ -66,22 +62,9 @@ test('the saved scope goes with the connection that read it, and with no other',
     [savedScopeKey('githubEnterprise', first)]: 2,
     [savedScopeKey('githubEnterprise', second)]: 3,
   }
-  queryClient.setQueryData(queryKeys.settings(), [{ key: savedScopesSetting, value: JSON.stringify(saved) }])
-  const written: string[] = []
-  const client = fakeClient({
-    app: {
-      setSetting: async (_key, value) => {
-        written.push(String(value))
-      },
-    },
-  })
-  const disconnect = (tokenId?: string) => {
+  const afterDisconnect = (tokenId?: string) => {
     const cleanup = cleanupOfDisconnect([provider], { providerId: provider.id, tokenId })
-    if (cleanup) forgetSavedScope(client, queryClient, cleanup)
+    return Object.values(cleanup ? (withoutSavedScope(saved, cleanup) as typeof saved) : saved)
   }
-  disconnect('b')
-  expect(written).toEqual([])
-  disconnect('a')
-  disconnect()
-  expect(written.map((text) => Object.values(JSON.parse(text)))).toEqual([[1, 3], [1]])
+  expect([afterDisconnect('b'), afterDisconnect('a'), afterDisconnect()]).toEqual([[1, 2, 3], [1, 3], [1]])
 })

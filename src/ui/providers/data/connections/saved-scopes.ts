@@ -1,11 +1,7 @@
-import type { QueryClient } from '@tanstack/react-query'
-import { parseJson, recordOf } from '#common/json/read.ts'
+import { recordOf } from '#common/json/read.ts'
 import { connectionKey } from '#common/providers/addresses/base-urls.ts'
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { findSettingText, type StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 import { providerReadConnections } from '#ui/foundation/providers/connections.ts'
 
 /** What the person looked through last at each provider, by `savedScopeKey`. */
@@ -37,20 +33,13 @@ export function cleanupOfDisconnect(
   return installation === undefined ? undefined : { providerId, installation }
 }
 
-/** A scope that can't be stored or read costs the person nothing but a choice. */
-export function forgetSavedScope(
-  { app }: Pick<BackendClient, 'app'>,
-  queryClient: QueryClient,
-  { providerId, installation }: ScopeCleanup,
-): void {
-  const settings = queryClient.getQueryData<readonly StoredSetting[]>(queryKeys.settings()) ?? []
-  const saved = recordOf(parseJson(findSettingText(settings, savedScopesSetting) ?? ''))
-  if (!saved) return
+/** `stored` as it is to be once the scope has gone: itself when it holds none. */
+export function withoutSavedScope(stored: unknown, { providerId, installation }: ScopeCleanup): unknown {
+  const saved = recordOf(stored) ?? {}
   const isOfTarget = (key: string) =>
     installation === undefined
       ? key === providerId || key.startsWith(`${providerId}|`)
       : key === savedScopeKey(providerId, installation)
   const kept = Object.entries(saved).filter(([key]) => !isOfTarget(key))
-  if (kept.length === Object.keys(saved).length) return
-  void app.setSetting(savedScopesSetting, JSON.stringify(Object.fromEntries(kept))).catch(() => {})
+  return kept.length === Object.keys(saved).length ? stored : Object.fromEntries(kept)
 }
