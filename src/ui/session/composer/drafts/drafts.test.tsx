@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { renderChat } from '../testing/test-chat.tsx'
@@ -190,6 +191,18 @@ test('what another device wrote while the connection was lost is shown when it i
   chat.drafts.set(chat.sessionId, 'From the phone')
   chat.emit('reconnect')
   await vi.waitFor(() => expect(draft.read().text).toBe('From the phone'))
+})
+
+test('undo gives back what a restored backup took out of a prompt', async () => {
+  const chat = await renderChat()
+  const { sessionId, drafts } = chat
+  await userEvent.keyboard('Mend the login')
+  await vi.waitFor(() => expect(drafts.get(sessionId)).toBe('Mend the login'))
+  drafts.set(sessionId, 'Mend')
+  chat.emit('reconnect')
+  await vi.waitFor(() => expect(sessionDrafts.draftOf(sessionId).read().text).toBe('Mend'))
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await vi.waitFor(() => expect(drafts.get(sessionId)).toBe('Mend the login'))
 })
 
 test('what two devices wrote at once, one of them offline, ends up in one text', async () => {

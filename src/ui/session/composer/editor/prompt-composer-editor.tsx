@@ -1,4 +1,4 @@
-import { history, historyKeymap, insertNewlineKeepIndent, standardKeymap } from '@codemirror/commands'
+import { history, historyKeymap, insertNewlineKeepIndent, isolateHistory, standardKeymap } from '@codemirror/commands'
 import { Annotation, Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state'
 import { EditorView, keymap, placeholder as placeholderText } from '@codemirror/view'
 import { useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
@@ -118,8 +118,13 @@ export function PromptComposerEditor({
       view.dispatch({
         changes,
         selection: { anchor: moved(anchor), head: moved(head) },
-        // A person can take back what they did here: a prompt that was sent is there again after one undo.
-        annotations: [draftChange.of('received'), Transaction.addToHistory.of(change === 'here')],
+        // A person can take back what they did here: a prompt that was sent is there again after one undo. So is what
+        // another window, or a restored backup, took away.
+        annotations: [
+          draftChange.of('received'),
+          Transaction.addToHistory.of(change === 'here' || end > start),
+          isolateHistory.of('full'),
+        ],
       })
       if (text === '') latest.current.keys.onEmptied?.()
     }
