@@ -60,7 +60,12 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
         prompt.state === 'sending' ? (
           <SendingPrompt key={prompt.promptId} prompt={prompt} />
         ) : (
-          <WaitingPrompt key={prompt.promptId} prompt={prompt} state={sentStates[prompt.state]} isFailed>
+          <WaitingPrompt
+            key={prompt.promptId}
+            prompt={prompt}
+            state={sentStates[prompt.isMissing ? 'rejected' : prompt.state]}
+            isFailed
+          >
             <Button variant="ghost" size="xs" onClick={() => sending.restorePrompt(prompt.promptId)}>
               {t('composer.waiting.restore')}
             </Button>

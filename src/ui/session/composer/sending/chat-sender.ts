@@ -322,6 +322,22 @@ export class ChatSender {
     const restoring = { label: translate('chat.sendFailed.restoreAction'), onClick: () => this.restorePrompt(promptId) }
     const offer = { actions: [restoring], showCopy: text !== '', copyPayload: text }
     this.#tellFailure(error, route, isRestored, isRestored ? {} : offer)
+    void this.settleUnconfirmed()
+  }
+
+  /** Finds out what became of prompts whose answer was lost, as soon as the back end can be asked. */
+  async settleUnconfirmed(): Promise<void> {
+    const { sent, refreshStream, view } = this.#context
+    const { id } = view().session
+    const list = () =>
+      sent.list().filter((prompt) => prompt.sessionId === id && prompt.state === 'unconfirmed' && !prompt.isRestored)
+    if (list().length === 0) return
+    try {
+      this.followStream(id, await refreshStream())
+      for (const { promptId } of list()) sent.change(promptId, { isMissing: true })
+    } catch (err) {
+      pageLog('composer', 'asking for unconfirmed prompts failed', { err })
+    }
   }
 
   #tellFailure(error: unknown, route: string, isInComposer: boolean, offer: Partial<ToastOptions> = {}): void {

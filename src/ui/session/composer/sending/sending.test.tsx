@@ -147,7 +147,7 @@ test('a failed prompt and what was typed meanwhile both stay', async () => {
   await expect.element(page.getByText('(kept)')).toBeVisible()
   expect(textOf(chat)).toBe('Second')
   const waiting = page.getByRole('list', { name: 'Waiting prompts' })
-  await expect.element(waiting).toHaveTextContent('Not confirmedFirst')
+  await expect.element(waiting).toHaveTextContent('Not sentFirst')
 
   await waiting.getByRole('button', { name: 'Restore' }).click()
   expect(textOf(chat)).toBe('First')
@@ -155,6 +155,28 @@ test('a failed prompt and what was typed meanwhile both stay', async () => {
   await waiting.getByRole('button', { name: 'Restore' }).click()
   expect(textOf(chat)).toBe('Second')
   await expect.element(waiting).toHaveTextContent('Set asideFirst')
+})
+
+test('a prompt that never arrived is told to be not sent once the connection is back, and keeps its id', async () => {
+  const getSessionHistory = vi.fn<BackendClient['agent']['getSessionHistory']>()
+  getSessionHistory.mockResolvedValue({ epoch: 'log', lastSeq: 0, updates: [] })
+  const chat = await renderChat({ agent: { getSessionHistory } })
+  const answer = Promise.withResolvers<unknown>()
+  chat.sendPrompt.mockReturnValueOnce(answer.promise)
+  await userEvent.keyboard('First{Enter}Second')
+  getSessionHistory.mockRejectedValue(new ConnectionLostError())
+  answer.reject(new ConnectionLostError())
+  const waiting = page.getByRole('list', { name: 'Waiting prompts' })
+  await expect.element(waiting).toHaveTextContent('Not confirmedFirst')
+
+  getSessionHistory.mockResolvedValue({ epoch: 'log', lastSeq: 0, updates: [] })
+  chat.emit('reconnect')
+  await expect.element(waiting).toHaveTextContent('Not sentFirst')
+  await waiting.getByRole('button', { name: 'Restore' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => chat.sendPrompt.mock.calls.length).toBe(2)
+  expect(idOf(chat, 1)).toBe(idOf(chat, 0))
 })
 
 test('no prompt goes without its files, and none of them is uploaded twice', async () => {

@@ -22,6 +22,8 @@ export interface SentPrompt extends PromptContent {
    * `set-aside`: it was not sent at all, but made room for another one in the composer.
    */
   state: 'sending' | 'accepted' | 'unconfirmed' | 'rejected' | 'set-aside'
+  /** An unconfirmed one that the back end lacked when it could be asked again. Sent anew, it keeps its id all the same. */
+  isMissing?: boolean
   /** The stream's, when the send failed. */
   epoch: string | null
   /** The person has it in the composer again. */

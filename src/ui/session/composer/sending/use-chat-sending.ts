@@ -72,6 +72,8 @@ export function useChatSending(options: ChatSendingOptions): ChatSending {
     })
   }, [sender, queryClient, sessionId])
 
+  useEffect(() => client.events?.onReconnect?.(() => void sender.settleUnconfirmed()), [client, sender])
+
   const { accepting, canInterrupt, reviewComments } = options
   const hasComments = reviewComments !== undefined && reviewComments.build('').reviewItemIds.length > 0
   const isRestoring = useSyncExternalStore(sender.subscribe, sender.isRestoring)
