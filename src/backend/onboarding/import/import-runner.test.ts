@@ -17,6 +17,8 @@ function openRunner() {
   const waiting: { key: string; settle: PromiseWithResolvers<ImportItemOutcome> }[] = []
   const announced: ImportRun[] = []
   const reports: object[] = []
+  const kept = new Map<string, ImportRequest | null>()
+  const background = new AbortController()
   let ids = 0
   const runner = createImportRunner({
     now: () => 1000 + ids,
@@ -32,6 +34,8 @@ function openRunner() {
       },
     },
     announce: (run) => announced.push(run),
+    background: background.signal,
+    keepRemaining: (id, remaining) => kept.set(id, remaining),
     track: (_event, data) => reports.push(data),
   })
   /** Answers the key of the item that was in flight. There is never more than one. */
@@ -43,7 +47,7 @@ function openRunner() {
     return item!.key
   }
   const ended = (id: string) => expect.poll(() => announced.findLast((run) => run.id === id)?.state).not.toBe('running')
-  return { runner, announced, reports, settle, ended, waiting }
+  return { runner, announced, reports, settle, ended, waiting, kept, background }
 }
 
 test('what is chosen during a run joins it once, and each outcome is counted', async () => {
@@ -121,6 +125,25 @@ test('a stop lets the item in flight finish, and what is chosen afterwards gets 
   runner.dismiss('run-2')
   expect(runner.current()).toBeNull()
   expect(announced.at(-1)).toMatchObject({ id: 'run-2', dismissed: true })
+})
+
+test('what a run has not imported yet is kept for the next start, until it ends or is stopped', async () => {
+  const { runner, settle, kept, background, waiting } = openRunner()
+  const keysLeft = () => kept.get('run-1')?.sources.flatMap(({ workspaceKeys }) => workspaceKeys)
+  runner.start(choose('1', '2', '3'))
+  await settle(imported)
+  await expect.poll(keysLeft).toEqual(['2', '3'])
+  runner.start(choose('4'))
+  expect(keysLeft()).toEqual(['2', '3', '4'])
+  background.abort()
+  await settle(new Error('The database is closed'))
+  await Promise.resolve()
+  expect([keysLeft(), waiting]).toEqual([['2', '3', '4'], []])
+
+  const stopped = openRunner()
+  stopped.runner.start(choose('1', '2'))
+  stopped.runner.stop('run-1')
+  expect(stopped.kept.get('run-1')).toBeNull()
 })
 
 test('a page keeps the later run, and of one run what was announced last', () => {

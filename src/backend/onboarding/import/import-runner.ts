@@ -42,6 +42,10 @@ export interface ImportRunnerOptions {
     importAutomation?: ImportOne
   }
   announce: (run: ImportRun) => void
+  /** Aborted when the back end shuts down: what is left waits for the next start. */
+  background: AbortSignal
+  /** Keeps what a run has still to import, for a start after a crash. Null: nothing. */
+  keepRemaining: (runId: string, remaining: ImportRequest | null) => void
   track: (event: 'importFinished', data: Record<string, string | number | boolean>) => void
 }
 
@@ -67,6 +71,7 @@ interface Job {
   record: Writable<ImportRun> & { apps: ImportRunApp[]; failures: ImportFailure[] }
   /** What pages were told last. */
   announced: ImportRun
+  /** The items as JSON, in the order in which they are imported. */
   known: Set<string>
   pending: Item[]
   retries: { item: Item; done: PromiseWithResolvers<void> }[]
@@ -78,18 +83,35 @@ interface Job {
 const prefetchAhead = 4
 const prefetchesAtOnce = 2
 
+function remainingOf({ record, known, stats }: Job): ImportRequest | null {
+  if (record.state !== 'running' || record.stopRequested) return null
+  const items = [...known].slice(record.done).map((item) => JSON.parse(item) as Item)
+  const keysOf = (of: Item, kind: ImportItemKind) => (of.kind === kind ? [of.key] : [])
+  return {
+    origin: stats.values().next().value?.startedFrom ?? 'dialog',
+    sources: items.map((item) => ({
+      sourceId: item.sourceId,
+      workspaceKeys: keysOf(item, 'workspace'),
+      automationKeys: keysOf(item, 'automation'),
+    })),
+  }
+}
+
 const isSame = (a: Item, b: Item) => a.sourceId === b.sourceId && a.kind === b.kind && a.key === b.key
 
 export function createImportRunner(options: ImportRunnerOptions): ImportRunner {
-  const { now, newId, logger, imports, announce, track } = options
+  const { now, newId, logger, imports, announce, background, keepRemaining, track } = options
   let current: Job | undefined
   /** The current one last. An earlier one is here until its item in flight and its retries are done. */
   let jobs: Job[] = []
   let isWorking = false
 
   function report(job: Job): void {
+    // What failed because of that is to be tried again.
+    if (background.aborted) return
     job.record.seq++
     job.announced = structuredClone(job.record)
+    keepRemaining(job.record.id, remainingOf(job))
     if (job === current) announce(job.announced)
   }
 
@@ -261,7 +283,7 @@ export function createImportRunner(options: ImportRunnerOptions): ImportRunner {
     if (isWorking) return
     isWorking = true
     try {
-      while (jobs.length > 0) {
+      while (jobs.length > 0 && !background.aborted) {
         const job = jobs[0]!
         const { record, retries, pending } = job
         if (retries.length > 0) await runRetry(job)

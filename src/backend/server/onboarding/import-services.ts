@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
+import type { ImportRequest } from '#common/onboarding/import.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
@@ -36,7 +37,7 @@ const gitFiles: SourceGit = {
 
 /** Brings over what people did in other agent tools. */
 export function createImportServices(context: ServiceContext, neighbours: Neighbours) {
-  const { db } = context
+  const { background, db, started } = context
   const { events, agent, observing, importedTasks, telemetry, getAdapterMap } = neighbours
   const { discovery, takeOver } = observing
   const logger = context.logger.child('import')
@@ -76,13 +77,31 @@ export function createImportServices(context: ServiceContext, neighbours: Neighb
     track: (event, data) => telemetry.track(event, data),
   })
 
+  const cutOff = db.listBegunWork<ImportRequest>('import-run')
   const importRuns = createImportRunner({
     now: () => Date.now(),
     newId: randomUUID,
     logger,
     imports,
     announce: (run) => events.emit('import-run-progress', run),
+    background,
+    keepRemaining(id, remaining) {
+      try {
+        if (remaining) db.noteBegunWork('import-run', id, remaining)
+        else db.endBegunWork(id)
+      } catch (err) {
+        // On a full disk the run goes on, and says what failed.
+        logger.warn('import: what is left could not be stored', { err })
+      }
+    },
     track: (event, data) => telemetry.track(event, data),
+  })
+  void started.then(() => {
+    if (background.aborted) return
+    for (const { id, details } of cutOff) {
+      importRuns.start(details)
+      db.endBegunWork(id)
+    }
   })
   return { imports, importRuns }
 }
