@@ -26,7 +26,7 @@ function startPage({ receiving = [] as string[], visible = true } = {}) {
     createEmpty: () => 'empty',
     canResume: (state) => state !== 'unusable',
     readAfterResume: async (_, __, id) => page.log.push(`resume ${id}`),
-    questionResolved: ({ requestId }) => void page.log.push(`resolved ${requestId}`),
+    questionResolved: (_queryClient, _sessionId, { requestId }) => void page.log.push(`resolved ${requestId}`),
   }
   const client = fakeClient({ events, sessionStreams: {} })
   startEventBridge({

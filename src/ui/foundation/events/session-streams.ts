@@ -21,7 +21,7 @@ export interface SessionStreams {
   canResume(state: unknown): boolean
   readAfterResume(queryClient: QueryClient, client: BackendClient, sessionId: string): Promise<unknown>
   /** Comes for all sessions. */
-  questionResolved(update: ElicitationResolvedUpdate): void
+  questionResolved(queryClient: QueryClient, sessionId: string, update: ElicitationResolvedUpdate): void
 }
 
 export function wireSessionStreamEvents(
@@ -31,7 +31,7 @@ export function wireSessionStreamEvents(
 ): void {
   events.onSessionUpdate((frame) => {
     const { sessionId, update } = frame
-    if (update.type === 'elicitation_resolved') streams.questionResolved(update)
+    if (update.type === 'elicitation_resolved') streams.questionResolved(queryClient, sessionId, update)
     if (!streams.isReceiving(sessionId) || !streams.receiveFrame(queryClient, frame).applied) return
     const foldedMessageChunk = update.type === 'session_update' && update.update.sessionUpdate === 'agent_message_chunk'
     streams.afterApplied(queryClient, sessionId, foldedMessageChunk)

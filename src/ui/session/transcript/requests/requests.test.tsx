@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
@@ -7,11 +8,13 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { requestInPane } from '#ui/foundation/routes/pane-requests.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import '#ui/shell/theme/base.css'
+import { TranscriptScopeContext, type TranscriptScope } from '../rows/transcript-scope.ts'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
 import { sessionStreams } from '../stream/session-streams.ts'
 import { useApprovalAnnouncements } from './approvals/use-approval-announcements.ts'
 import { SessionApprovals } from './approvals/session-approvals.tsx'
 import { callOf, requestOf, sessionId, TestPage, TestTranscript } from './testing/test-transcript.tsx'
+import { QuestionRow } from './questions/question-row.tsx'
 import { CollapsibleSection } from './tools/collapsible-section.tsx'
 
 const command = { toolCallId: 'push', title: 'git push', kind: 'execute', rawInput: { command: 'git push' } } as const
@@ -199,17 +202,38 @@ test.each([
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'How many?': '3' } } }])
 })
 
-test('what somebody writes while another window answers the question goes on as a prompt', async () => {
+test.each([
+  { by: 'another window', outcome: 'answered', answers: { 'Colour?': 'Red' }, kept: '> Colour?\n\nBlue like the sea' },
+  { by: 'the end of the turn', outcome: 'cancelled', kept: '> Colour?\n\nBlue like the sea' },
+  { by: 'the person, who declines', outcome: 'declined', kept: '' },
+] as const)('of a question that is settled by $by, the words go on as "$kept"', async ({ by: _by, kept, ...given }) => {
   const question = { ...form, sessionId: crypto.randomUUID(), questions: form.questions.slice(0, 1) }
-  const screen = await show([question])
+  const { agent, deliver } = listenForAnswers()
+  const resolved = { type: 'elicitation_resolved', requestId: question.requestId, ...given } as const
+  function Page({ isOpen }: { isOpen: boolean }) {
+    const queryClient = useQueryClient()
+    const settle = () => sessionStreams.questionResolved(queryClient, question.sessionId, resolved)
+    if (!isOpen) return <button onClick={settle}>Settle</button>
+    return (
+      <TranscriptScopeContext value={{} as TranscriptScope}>
+        <QuestionRow entry={question} />
+      </TranscriptScopeContext>
+    )
+  }
+  const show = (isOpen: boolean) => (
+    <TestPage agent={agent}>
+      <Page isOpen={isOpen} />
+    </TestPage>
+  )
+  const screen = await render(show(true))
   await page.getByRole('textbox', { name: 'Other' }).fill('Blue like the sea')
-  const given = { outcome: 'answered', answers: { 'Colour?': 'Red' } } as const
-  const resolved = { ...question, resolved: true, ...given } as const
-  // The page hears of it before the transcript does.
-  sessionStreams.questionResolved({ type: 'elicitation_resolved', requestId: question.requestId, ...given })
-  await screen.rerender(<TestTranscript entries={[resolved]} agent={listenForAnswers().agent} />)
-  const draft = () => sessionDrafts.draftOf(question.sessionId).read().text
-  await vi.waitFor(() => expect(draft()).toBe('> Colour?\n\nBlue like the sea'))
+  if (given.outcome === 'declined') await button('Cancel').click()
+  // The person has left the session, whose row is not drawn again.
+  await screen.rerender(show(false))
+  await button('Settle').click()
+  deliver()
+  await vi.waitFor(() => expect([sessionStorage.length, localStorage.length]).toEqual([0, 0]))
+  expect(sessionDrafts.draftOf(question.sessionId).read().text).toBe(kept)
 })
 
 test('a question is talked about instead of answered', async () => {

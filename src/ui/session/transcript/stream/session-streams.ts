@@ -1,7 +1,8 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { SessionStreams } from '#ui/foundation/events/session-streams.ts'
-import { storedDrafts, unsentWords } from '../requests/questions/question-draft.ts'
+import { isAnswerOnItsWay } from '../requests/permissions/answers.ts'
+import { moveWordsToComposer, storedDrafts } from '../requests/questions/question-draft.ts'
 import { afterSessionStreamApplied } from './history/live-stream.ts'
 import { forgetSessionReads } from './history/read-state.ts'
 import { receiveSessionStreamFrame } from './receive-frame.ts'
@@ -35,9 +36,10 @@ export const sessionStreams: SessionStreams = {
   canResume: (state) => (state as SessionStreamState | undefined)?.epoch != null,
   readAfterResume: (queryClient, _client, sessionId) =>
     queryClient.refetchQueries({ queryKey: queryKeys.sessionStream(sessionId), exact: true }, { cancelRefetch: false }),
-  questionResolved({ requestId, outcome, answers }) {
-    // A question that nobody waits for any more can still be answered with a prompt. Words that were not sent stay for
-    // the question's row, which puts them into the composer.
-    if (outcome !== 'abandoned' && !unsentWords(storedDrafts.read(requestId), answers)) storedDrafts.clear(requestId)
+  questionResolved(queryClient, sessionId, { requestId, outcome, answers }) {
+    // A question that nobody waits for any more can still be answered with a prompt.
+    if (outcome === 'abandoned' || isAnswerOnItsWay(queryClient, requestId)) return
+    // Words of another window may be what that one has just declined to send.
+    if (storedDrafts.isOfThisWindow(requestId)) moveWordsToComposer(sessionId, requestId, answers)
   },
 }

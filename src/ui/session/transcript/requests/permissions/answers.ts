@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, type QueryClient } from '@tanstack/react-query'
 import {
   permissionOptionChoice,
   type PermissionChoice,
@@ -27,10 +27,16 @@ const failureTitles = {
   plan: 'agent.response.planReviewFailed',
 } as const satisfies Record<RequestAnswer['kind'], MessageKey>
 
+const answerKey = (requestId: string) => ['answer-request', requestId]
+
+export const isAnswerOnItsWay = (queryClient: QueryClient, requestId: string): boolean =>
+  queryClient.isMutating({ mutationKey: answerKey(requestId) }) > 0
+
 /** Sends a person's answer to the agent that waits for it. The transcript then tells what became of the request. */
 export function useAnswerRequest(sessionId: string, requestId: string) {
   const { agent } = useBackendClient()
   return useMutation({
+    mutationKey: answerKey(requestId),
     mutationFn: (answer: RequestAnswer) => agent.answerRequest(sessionId, requestId, answer),
     onSuccess(outcome) {
       if (outcome !== 'already-decided') return

@@ -1,6 +1,7 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { isWithinLimits, readNumberAnswer } from '#common/session/answer-limits.ts'
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
+import { addToDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 
 /** What a person has put into one question so far. */
@@ -77,7 +78,7 @@ export function answersAsText(answers: QuestionAnswers): string {
 }
 
 /** For a prompt: what the person wrote of their own while another answer reached the agent. */
-export function unsentWords(draft: QuestionDraft, answers: Record<string, unknown> = {}): string {
+function unsentWords(draft: QuestionDraft, answers: Record<string, unknown> = {}): string {
   const words = Object.entries(draft).flatMap(([question, { other, usesOther }]): [string, string][] => {
     const isSent = [answers[question]].flat().includes(other.trim())
     return usesOther && other.trim() && !isSent ? [[question, other.trim()]] : []
@@ -95,9 +96,21 @@ export const storedDrafts = {
     const draft = parseJson(stored ?? '')
     return isRecord(draft) ? (draft as QuestionDraft) : {}
   },
+  isOfThisWindow: (key: string): boolean => sessionStorage.getItem(storageKey(key)) !== null,
   write: (key: string, draft: QuestionDraft) =>
     storages().forEach((storage) => storage.setItem(storageKey(key), JSON.stringify(draft))),
   clear: (key: string) => storages().forEach((storage) => storage.removeItem(storageKey(key))),
+}
+
+/** Another answer has reached the agent, or nobody waits for one: what was written meanwhile goes on as a prompt. */
+export function moveWordsToComposer(
+  sessionId: string,
+  key: string,
+  answers: Record<string, unknown> | undefined,
+): void {
+  const text = unsentWords(storedDrafts.read(key), answers)
+  storedDrafts.clear(key)
+  if (text) addToDraft(sessionId, text)
 }
 
 const storages = () => [sessionStorage, localStorage]

@@ -8,28 +8,27 @@ import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
 import { requestAttribute } from '../request-attribute.ts'
-import { storedDrafts, unsentWords } from './question-draft.ts'
+import { moveWordsToComposer, storedDrafts } from './question-draft.ts'
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
 import styles from './question-row.module.css'
 
 /** Questions of an agent that waits for the answer, or has had it. */
 export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
   const { sessionId, requestId, message, questions, resolved, outcome, answers } = entry
-  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
+  const { mutateAsync, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
   const { onDiscuss } = useTranscriptScope()
   const answer = (decision: Extract<RequestAnswer, { kind: 'question' }>['decision']) =>
-    mutate(
-      { kind: 'question', decision },
-      { onSuccess: (result) => result !== 'already-decided' && storedDrafts.clear(requestId) },
+    // Also once the row is gone: whoever has answered may leave the session at once.
+    void mutateAsync({ kind: 'question', decision }).then(
+      (result) => result !== 'already-decided' && storedDrafts.clear(requestId),
+      () => 'told by a toast',
     )
   const decline = () => answer({ kind: 'decline' })
   // Another window or device was faster, or has stopped the agent.
   const isDecidedElsewhere = resolved && outcome !== 'abandoned' && !isPending
   useEffect(() => {
-    if (!isDecidedElsewhere) return
-    const text = unsentWords(storedDrafts.read(requestId), answers)
-    storedDrafts.clear(requestId)
-    if (text) addToDraft(sessionId, text)
+    // Unless this window was open, and has heard of it.
+    if (isDecidedElsewhere) moveWordsToComposer(sessionId, requestId, answers)
   }, [isDecidedElsewhere, sessionId, requestId, answers])
   /** The agent hears nothing else while it waits for its answer. */
   function discuss(write: NonNullable<typeof onDiscuss>): void {
