@@ -17,14 +17,18 @@ const handOverMs = 10_000
 const answerMs = 2_000
 const retryMs = 100
 const outcomePath = '/outcome'
+const endingStatus = 503
 
 interface CommandLine {
   argv: string[]
   cwd: string
 }
 
-/** What another start asks of the running instance. Whoever waits for the outcome hears when this settles. */
-export type SecondStart = (argv: string[], cwd: string) => unknown
+/**
+ * What another start asks of the running instance. Whoever waits for the outcome hears when this settles. An instance that
+ * is `ending` takes nothing on, and the other start waits to take its place.
+ */
+export type SecondStart = (argv: string[], cwd: string) => Promise<unknown> | 'ending' | undefined
 
 /**
  * Answers true when no other instance uses the folder; this one then owns it until the process ends. Otherwise the
@@ -43,7 +47,7 @@ export async function claimInstance(folder: string, ours: CommandLine, onSecondS
 async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart: SecondStart): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const addressFile = addressFileOf(folder)
-  for (const giveUpAt = Date.now() + handOverMs; Date.now() < giveUpAt; await wait(retryMs)) {
+  for (let giveUpAt = Date.now() + handOverMs; Date.now() < giveUpAt; await wait(retryMs)) {
     const lock = takeLock(join(folder, 'instance'))
     if (lock) {
       rmSync(addressFile, { force: true })
@@ -51,7 +55,9 @@ async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart:
       server.once('close', lock.release)
       return true
     }
-    if (await handOver(addressFile, ours)) return false
+    const answer = await handOver(addressFile, ours)
+    if (answer === 'taken') return false
+    if (answer === 'ending') giveUpAt = Date.now() + handOverMs
   }
   throw new DataFolderError('Orvane is running already but does not answer. End it and start Orvane again.')
 }
@@ -63,11 +69,12 @@ export const isInstanceRunning = (folder: string): boolean => isBackendDatabaseL
  * Hands arguments to the instance of a folder, as a second start would, but quicker and without ever starting one. With
  * `outcome` it settles only once the instance has done what they ask. False when none took them, or it ended over them.
  */
-export const sendToInstance = (
+export const sendToInstance = async (
   folder: string,
   args: readonly string[],
   { outcome }: { outcome?: AbortSignal } = {},
-): Promise<boolean> => handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)
+): Promise<boolean> =>
+  (await handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)) === 'taken'
 
 const addressFileOf = (folder: string) => join(folder, 'instance.json')
 
@@ -92,10 +99,11 @@ async function listenForStarts(addressFile: string, onSecondStart: SecondStart) 
     }
     json(request).then(
       async (theirs) => {
-        if (!waits) response.writeHead(204).end()
         const { argv, cwd } = theirs as CommandLine
-        await onSecondStart(argv, cwd)
-        if (waits) response.writeHead(204).end()
+        const work = onSecondStart(argv, cwd)
+        if (work === 'ending') return void response.writeHead(endingStatus).end()
+        if (waits) await work
+        response.writeHead(204).end()
       },
       () => response.writeHead(400).end(),
     )
@@ -111,7 +119,11 @@ async function listenForStarts(addressFile: string, onSecondStart: SecondStart) 
   return server
 }
 
-async function handOver(addressFile: string, ours: CommandLine, outcome?: AbortSignal): Promise<boolean> {
+async function handOver(
+  addressFile: string,
+  ours: CommandLine,
+  outcome?: AbortSignal,
+): Promise<'taken' | 'ending' | 'unanswered'> {
   try {
     const { port, secret } = JSON.parse(readFileSync(addressFile, 'utf8')) as { port: number; secret: string }
     const answer = await fetch(`http://127.0.0.1:${port}/${secret}${outcome ? outcomePath : ''}`, {
@@ -119,9 +131,10 @@ async function handOver(addressFile: string, ours: CommandLine, outcome?: AbortS
       body: JSON.stringify(ours),
       signal: outcome ?? AbortSignal.timeout(answerMs),
     })
-    return answer.ok
+    if (answer.status === endingStatus) return 'ending'
+    return answer.ok ? 'taken' : 'unanswered'
   } catch {
-    // It is just starting or ending: the next try tells.
-    return false
+    // It is just starting or has ended: the next try tells.
+    return 'unanswered'
   }
 }

@@ -18,6 +18,7 @@ const backgroundGraceMs = 15_000
 
 export function receiveCommands({ logger, dataDir }: { logger: ScopedLogger; dataDir: string }) {
   const opened = Promise.withResolvers<Desktop>()
+  let isEnding = () => false
 
   const read = (argv: readonly string[]): StartRequest => {
     const args = argv.slice(2)
@@ -39,12 +40,15 @@ export function receiveCommands({ logger, dataDir }: { logger: ScopedLogger; dat
   return {
     read,
     /** Settles when the instance has done what it was asked for. */
-    take(argv: readonly string[]): Promise<void> {
+    take(argv: readonly string[]): Promise<void> | 'ending' {
+      // A window that opens now would go at once, and its person would see nothing.
+      if (isEnding()) return 'ending'
       const { command, background } = read(argv)
       return background && !command ? Promise.resolve() : run(command)
     },
     start(desktop: Desktop, { command, background }: StartRequest): void {
       opened.resolve(desktop)
+      isEnding = desktop.quitting.isTearingDown
       // The window that a start without a command opens is there already.
       if (command && (background || command.kind !== 'new-window')) void run(command)
       if (!background) return

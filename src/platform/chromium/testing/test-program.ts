@@ -13,7 +13,9 @@ const shell = createChromiumShell({
       addEventListener('pagehide', () => (localStorage.lastWords = 'Good night'))
     </script>`),
 })
-const isFirst = await shell.app.claimInstance((argv, cwd) => tell('second start', { argv: argv.slice(2), cwd }))
+const isFirst = await shell.app.claimInstance((argv, cwd) => {
+  tell('second start', { argv: argv.slice(2), cwd })
+})
 if (!isFirst) {
   tell('handed over')
   process.exit()
