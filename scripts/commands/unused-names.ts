@@ -12,8 +12,6 @@ const unshown = {
     'external',
     'managedByOrg',
     'retrying.attempt',
-    'retrying.nextAt',
-    'retrying.title',
     'sessionTabAccount',
     'sessionTabAccountOrdinal',
     'sessionTabMissingAccount',

@@ -40,7 +40,7 @@ export function readTurnFailed(meta: unknown): boolean | undefined {
   return status === undefined ? undefined : status === 'systemError'
 }
 
-function agentRetry(raw: Record<string, unknown>): AgentRetry {
+export function agentRetry(raw: Record<string, unknown>): AgentRetry {
   const status = finiteNumberOf(raw.status)
   const kind = status && retryKindOfStatus(status)
   const attempt = finiteNumberOf(raw.attempt)

@@ -54,6 +54,12 @@ const states: State[] = [
   { name: 'new', session: { state: 'initialized' }, log: [], says: 'What should the agent work on?' },
   { name: 'working', session: { state: 'running' }, says: 'Working…', offers: 'Stop' },
   {
+    name: 'refused',
+    session: { state: 'running', retrying: { kind: 'overloaded', attempt: 2, nextRetryAt: now + 60_000 } },
+    says: 'Agent One is overloaded',
+    offers: 'Stop',
+  },
+  {
     name: 'asleep',
     session: { state: 'disconnected', sleptAt: minutesAgo(130) },
     says: 'Asleep for 2 hours',

@@ -1,3 +1,4 @@
+import { agentRetry } from '#common/agents/retry-notice.ts'
 import type { RateLimitReading } from '#common/agents/usage.ts'
 import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
@@ -9,9 +10,14 @@ export const forwardedMessageMethod = '_claude/sdkMessage'
 /** Asking the bridge for all of the program's messages would double the whole stream. */
 export const forwardedMessages = [
   { type: 'rate_limit_event' },
-  ...['session_state_changed', 'background_tasks_changed', 'task_started', 'task_updated', 'task_notification'].map(
-    (subtype) => ({ type: 'system', subtype }),
-  ),
+  ...[
+    'session_state_changed',
+    'background_tasks_changed',
+    'task_started',
+    'task_updated',
+    'task_notification',
+    'api_retry',
+  ].map((subtype) => ({ type: 'system', subtype })),
 ]
 
 const windowTypes = ['five_hour', 'seven_day', 'seven_day_opus', 'seven_day_sonnet', 'overage']
@@ -47,7 +53,15 @@ export function readHostNotification(params: unknown): HostBeat[] {
   if (message.subtype === 'background_tasks_changed') {
     return [{ type: 'background-census', entries: recordsOf(message.tasks).map(censusEntryOf) }]
   }
+  if (message.subtype === 'api_retry') return [{ type: 'model-retry', retry: readRetry(message) }]
   return [{ type: 'subagent-lifecycle', message }]
+}
+
+function readRetry({ error_status: status, error, attempt, retry_delay_ms: delay }: JsonRecord) {
+  const nextRetryAt = Date.now() + (finiteNumberOf(delay) ?? 0)
+  const retry = agentRetry({ status, attempt, nextRetryAt })
+  const reason = error === 'unknown' ? undefined : textOf(error)?.replaceAll('_', ' ')
+  return retry.kind || !reason ? retry : { ...retry, message: reason }
 }
 
 /** The agent waits for its sub-agents and workflows; a command in the background may run for ever. */

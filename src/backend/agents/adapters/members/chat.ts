@@ -1,4 +1,5 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
+import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { UsageReading, RateLimitReading } from '#common/agents/usage.ts'
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
@@ -104,6 +105,7 @@ export interface AcpExtensions {
 export type HostBeat =
   | SubagentLinkBeat
   | { type: 'rate-limits'; windows: RateLimitReading[] }
+  | { type: 'model-retry'; retry: AgentRetry }
   | { type: 'host-turn-level'; level: 'busy' | (string & {}) }
   /** In which conversation the host works; a bridge may keep its own id of it. */
   | { type: 'host-conversation'; conversationId: string }

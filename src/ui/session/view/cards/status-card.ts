@@ -1,9 +1,10 @@
+import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { PendingTurnRetry, SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 
 /** Why a session is not simply working. A card with the same `key` is the same card, whatever a view keeps for it. */
 export type SessionStatusCard = { key: string } & (
-  | { kind: 'retrying'; retrying: unknown }
+  | { kind: 'retrying'; retrying: AgentRetry }
   | { kind: 'turnRetry'; turnRetry: PendingTurnRetry }
   | { kind: 'error'; code: string; hostCode?: string; provider?: string; message: string; hostMessage?: string }
   | { kind: 'dormant' | 'ended' | 'authRecovered' }

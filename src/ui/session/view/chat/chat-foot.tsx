@@ -15,6 +15,7 @@ import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows
 import { isAtRest } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '../cards/paused-reports-card.tsx'
+import { RetryingCard } from '../cards/retrying-card.tsx'
 import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
 import { useTakesPrompts } from '../cards/use-takes-prompts.ts'
 import { SessionLimitBar } from '../limit/session-limit-bar.tsx'
@@ -74,6 +75,7 @@ export const ChatFoot = memo(function ChatFoot({
       <PausedReportsCard session={session} />
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={id} active={active} />}
       <SessionApprovals sessionId={id} />
+      <RetryingCard session={session} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { forwardedMessageMethod, readHostNotification } from '#backend/agents/adapters/claude-code/host-messages.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
@@ -115,6 +116,26 @@ test('a turn that the agent ends like any other has failed when its thread says 
   session.sendPrompt(promptOf({ do: 'say', text: 'Here I am.' }))
   await settled(session, 'unread')
   expect(transcriptOf(log()).slice(-2)).toEqual(['agent: Here I am.', 'ended: end_turn'])
+})
+
+test('while Claude Code asks its model again, the session tells why it waits', async () => {
+  const acpExtensions = { requests: {}, notifications: { [forwardedMessageMethod]: readHostNotification } }
+  const session = await openBackEnd({ adapter: { acpExtensions } }).start()
+  const refused = { type: 'system', subtype: 'api_retry', attempt: 2, retry_delay_ms: 60_000 }
+  const retryOf = async (error_status: number, error: string) => {
+    const params = { message: { ...refused, error_status, error } }
+    session.sendPrompt(promptOf({ do: 'notify', method: forwardedMessageMethod, params }, { do: 'hang' }))
+    await waitUntil(() => session.toRecord().retrying, { what: 'the retry' })
+    const { retrying } = session.toRecord()
+    await session.cancel()
+    await settled(session, 'idle')
+    return retrying
+  }
+  expect(await retryOf(429, 'rate_limit')).toMatchObject({ kind: 'rate_limited', attempt: 2 })
+  expect(await retryOf(401, 'authentication_failed')).toMatchObject({ status: 401, message: 'authentication failed' })
+  session.sendPrompt(promptOf({ do: 'hang' }))
+  await settled(session, 'running')
+  expect(session.toRecord().retrying).toBeUndefined()
 })
 
 test('a turn has failed when the agent has only written that down', async () => {

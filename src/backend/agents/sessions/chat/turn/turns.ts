@@ -49,6 +49,7 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   session.turnStartModelPickGeneration = session.modelPickGeneration
   session.hostTurn.noteDispatch()
   session.quietHostTurn = null
+  session.retrying = undefined
   forgetLastTurn(session)
   setState(session, 'running')
   announceDispatch(session, head)

@@ -5,7 +5,7 @@ import { takeSessionUpdate } from '../agent/apply-update.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
-import { emitAgentOutput, isBusy, isResting, runEffect } from '../stream.ts'
+import { emitAgentOutput, isBusy, isResting, publishState, runEffect } from '../stream.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import {
   hasLiveDeferredWork,
@@ -34,6 +34,9 @@ export function applyHostBeat(
         services.quotaHolds.ingestObservedRateLimits(adapterId, accountId, windows, Date.now(), session.id),
       )
     }
+    case 'model-retry':
+      session.retrying = beat.retry
+      return publishState(session)
     case 'host-turn-level':
       if (session.initializedAdapter.reportsHostTurnState && !suppressLoadReplay) {
         applyHostSessionLevel(session, beat.level, at)
