@@ -156,6 +156,9 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   const { state } = (await requests.agent.listSessions()).find(({ id }) => id === sessionId)!
   expect(state).toBe('unread')
 
+  // The only commit of a clean branch is all its changes.
+  await git('commit', '--quiet', '--allow-empty', '--message', 'Nothing more')
+  await review.getByText('Nothing more').waitFor()
   // A commit's file is read whole, down to its last line.
   await review.locator('[data-line-row]', { hasText: 'Count the total' }).click()
   await review.locator('[data-item-path="src/cart.ts"]').click()
@@ -348,4 +351,26 @@ test('a review stands still while an agent writes, and a copy from it has the by
   await page.setViewportSize({ width: 390, height: 800 })
   await review.getByRole('button', { name: 'Close', exact: true }).click()
   await review.waitFor({ state: 'detached' })
+}, 600_000)
+
+test('a comment is written on where it was when an agent commits its lines', async () => {
+  await using opened = await openTask({ 'src/cart.ts': linesOf('item').join('') })
+  const { page, repository, worktreePath } = opened
+  writeFileSync(join(worktreePath, 'src/cart.ts'), linesOf('item').with(30, 'export const total = 42\n').join(''))
+  await opened.showTask()
+  await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
+  await page.locator('[data-item-path="src/cart.ts"]').click()
+  const review = page.getByRole('dialog')
+  await review.locator('[data-line]', { hasText: 'total' }).waitFor()
+  await page.keyboard.press('F7')
+  await page.keyboard.press('c')
+  const draft = review.getByRole('textbox', { name: 'Comment on line 31' })
+  await draft.waitFor()
+  await page.keyboard.type('Why')
+  await repository.git('-C', worktreePath, 'commit', '--all', '--message', 'Count the total')
+  await review.getByText('Count the total').waitFor()
+  await review.getByText('1 of 1').waitFor()
+  await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type(' this number?')
+  expect(await draft.inputValue()).toBe('Why this number?')
 }, 600_000)

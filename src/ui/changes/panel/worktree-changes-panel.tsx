@@ -102,7 +102,6 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
         onOpen={(key) =>
           open(state.scope, {
             selection: [key],
-            pinnedScope: true,
             treeMode: state.treeMode,
             ...(key.section === untouchedSection && { view: 'file' }),
           })

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { findCutOffField } from '#ui/components/primitives/layers/writing-place.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -144,20 +145,26 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const doc = sideOf(itemId, placement.side)
     // At the lower edge there would be no room for the field.
     surface?.revealPosition(doc, { line: placement.endLine, column: 0 }, { align: 'center', focus: false })
+    focusDraftField()
+  }
+
+  const focusDraftField = () =>
     whenDrawn(surface, `[${draftAttribute}] textarea`, (field) => {
-      field.focus()
+      field.focus({ preventScroll: true })
       if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
     })
-  }
 
   /** The lines may have been scrolled out of sight since they were picked. */
   const isOpening = useRef(false)
-  const showOpened = useEffectEvent(() => {
-    if (!isOpening.current || !draftPlace) return
+  const showPlaced = useEffectEvent(() => {
+    if (!draftPlace) return
+    // The lines are drawn anew when an agent commits them, which takes the field away from under who writes.
+    if (findCutOffField()?.closest(`[${draftAttribute}]`)) focusDraftField()
+    if (!isOpening.current) return
     isOpening.current = false
     focusDraft()
   })
-  useEffect(() => showOpened(), [draftPlace])
+  useEffect(() => showPlaced(), [draftPlace])
 
   async function openDraft(itemId: string, picked: SelectedLineRange): Promise<void> {
     const item = items.find(({ id }) => id === itemId)

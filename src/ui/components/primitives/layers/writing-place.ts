@@ -34,8 +34,8 @@ for (const type of ['pointerdown', 'keydown']) {
 /** The text field in which the person was when the size of the window changed, if they have done nothing since. */
 export const findFieldBeforeResize = (): Element | null => fieldBeforeResize
 
-/** Whether the page has taken away the text field in which the person was writing: their next keys are meant for no button. */
-export const isWritingCutOff = (): boolean => field?.isConnected === false
+/** The text field that the page has taken away from under the person who was writing: their next keys are meant for no button. */
+export const findCutOffField = (): Element | null => (field?.checkVisibility() === false ? field : null)
 
 /** Whether the person is about to write somewhere else: what they type must not end up in this element. */
 export const isWritingOutside = (element: Element): boolean =>

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
-import { isWritingCutOff } from '#ui/components/primitives/layers/writing-place.ts'
+import { findCutOffField } from '#ui/components/primitives/layers/writing-place.ts'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useMissingSessionPlace } from '#ui/session/data/missing-place.ts'
@@ -123,7 +123,7 @@ function sentenceOf(t: Translator, session: SessionRecord, facts: SessionCardFac
 function PrimaryRow({ active, ...props }: Parameters<typeof DormantPrimaryRow>[0] & { active: boolean }) {
   const button = useRef<HTMLButtonElement>(null)
   const takeLostFocus = useEffectEvent(() => {
-    if (active && isFocusLost() && !isWritingCutOff()) button.current?.focus({ preventScroll: true })
+    if (active && isFocusLost() && findCutOffField() === null) button.current?.focus({ preventScroll: true })
   })
   useEffect(() => takeLostFocus(), [])
   return <DormantPrimaryRow {...props} primaryRef={button} />
