@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { chmodSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { writeFiles } from './kit/folders.ts'
@@ -93,6 +93,28 @@ test('an update is pushed and taken back, and never over what somebody else push
   await page.getByText('The remote branch changed meanwhile.').waitFor()
   expect([await onRemote(), await head()]).toEqual([later, pushed])
 }, 900_000)
+
+test('the notice of a refused push leaves the way to the next try free', async () => {
+  using repository = await createRepository({ base: '1\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  const remote = await repository.addRemote()
+  const pushed = await repository.commit({ 'topic.txt': 'topic\n' }, 'Topic')
+  const hook = join(remote, 'hooks/pre-receive')
+  writeFiles(remote, { 'hooks/pre-receive': '#!/bin/sh\necho Closed for today >&2\nexit 1\n' })
+  chmodSync(hook, 0o755)
+  await using shown = await openArea(repository, 'refused')
+  const { area, page, picture } = shown
+  await page.setViewportSize({ width: 900, height: 800 })
+  // As in a window, below its top bar.
+  await page.addStyleTag({ content: 'main { margin-top: 80px }' })
+  const push = area.getByRole('button', { name: 'Push ↑' })
+  await push.click()
+  await page.getByText('Closed for today').first().waitFor()
+  await picture('notice')
+  rmSync(hook)
+  await push.click({ timeout: 10_000 })
+  await expect.poll(() => repository.git('-C', remote, 'rev-parse', 'topic'), { timeout: 60_000 }).toBe(pushed)
+}, 300_000)
 
 test('an applied update is undone from the menu, and another one follows it', async () => {
   using repository = await createRepository({ base: '1\n' })
