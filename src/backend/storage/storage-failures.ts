@@ -17,7 +17,7 @@ const isOneOf = (err: unknown, resultCodes: number[], systemCodes: string[] = []
   resultCodes.includes(sqliteResultCode(err) ?? 0) || systemCodes.includes(codeOf(err) ?? '')
 
 /** SQLite reports a spent quota, and a full disk under its shared-memory file, as a plain I/O error. */
-const isOutOfSpace = (err: unknown): boolean =>
+export const isOutOfSpace = (err: unknown): boolean =>
   isOneOf(err, [sqlite.full, sqlite.ioError], ['ENOSPC', 'EDQUOT', 'EFBIG'])
 
 /** Why nothing can be saved until somebody makes room or lets go of the database. Undefined for any other failure. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { explainUnsaved } from '#backend/storage/storage-failures.ts'
 import { OrbiterHostError, type OrbiterHostErrorCode } from '#backend/terminals/orbiter-host/errors.ts'
 import { OrbiterPeerGoneError, OrbiterSpawnError } from '#backend/terminals/orbiter-link/errors.ts'
 import { isAuthFailure } from './auth-failure.ts'
@@ -52,6 +53,11 @@ test.each([
   [
     hostError('startup-failed', spawnError('ENOENT')),
     { code: 'orbiter_start_failed', orbiter: { stage: 'orbiter-spawn', code: 'startup-failed' } },
+  ],
+  // The full disk of SQLite, under the sentence that a request gets.
+  [
+    explainUnsaved(Object.assign(new Error('database or disk is full'), { errcode: 13 })),
+    { code: 'orbiter_start_failed', orbiter: { cause: 'disk-full' } },
   ],
   [hostError('orbiter-identity-unknown'), { code: 'orbiter_identity_unknown' }],
   ['just a text', { code: 'spawn_failed', message: 'just a text' }],

@@ -1,5 +1,6 @@
 import type { LaunchErrorCode, SessionError } from '#common/session/record.ts'
 import { OrbiterPeerGoneError, OrbiterRejectedError, OrbiterSpawnError } from '../orbiter-link/errors.ts'
+import { isDiskFull } from '../runtimes/errors.ts'
 import {
   OrbiterClosedBeforeWelcomeError,
   OrbiterExecError,
@@ -19,7 +20,8 @@ function startFailureCodeOf(error: unknown): LaunchErrorCode {
   if (error instanceof OrbiterPeerGoneError) return 'session_link_lost'
   if (isMissingProgram(error)) return 'binary_missing'
   if (error instanceof OrbiterHostError && error.code === 'orbiter-identity-unknown') return 'orbiter_identity_unknown'
-  return orbiterErrors.some((kind) => error instanceof kind) ? 'orbiter_start_failed' : 'spawn_failed'
+  const isOurs = isDiskFull(error) || orbiterErrors.some((kind) => error instanceof kind)
+  return isOurs ? 'orbiter_start_failed' : 'spawn_failed'
 }
 
 /** The errors by which an Orbiter says that it could not start a program. */

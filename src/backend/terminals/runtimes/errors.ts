@@ -1,4 +1,4 @@
-import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { isOutOfSpace } from '#backend/storage/storage-failures.ts'
 
 /** A published runtime isn't what its name and manifest say, so nothing is started from it. */
 export class RuntimeVerificationError extends Error {
@@ -31,5 +31,4 @@ export function failureChain(error: unknown): unknown[] {
   return chain
 }
 
-export const isDiskFull = (error: unknown) =>
-  failureChain(error).some((each) => ['ENOSPC', 'EDQUOT'].includes(codeOf(each) ?? ''))
+export const isDiskFull = (error: unknown) => failureChain(error).some(isOutOfSpace)
