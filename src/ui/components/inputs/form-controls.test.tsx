@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '#ui/shell/theme/base.css'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { SimpleDropdownPicker } from '../menus/simple-dropdown-picker.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../primitives/dialog/dialog.tsx'
 import { Field } from './field.tsx'
@@ -159,8 +160,11 @@ test('a name that is being written when its page goes away is committed', async 
   const screen = await render(<InlineEditableText label="name" value="Fix" onCommit={commit} />)
   await userEvent.dblClick(screen.getByText('Fix'))
   await userEvent.keyboard('Mend')
+  // A reload would take it away without a word.
+  expect(isPageNeeded()).toBe(true)
   await screen.rerender(<p>Another page</p>)
   await expect.poll(() => commit.mock.calls).toEqual([['Mend']])
+  expect(isPageNeeded()).toBe(false)
 })
 
 test('a picker says why an item is disabled, in place of its description', async () => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { SettingText, useDraftField } from './setting-text.tsx'
 
@@ -12,8 +13,11 @@ test('what was typed is committed when the page goes while the field has the foc
   const commit = vi.fn<(text: string) => void>()
   const screen = await render(<NameField commit={commit} />)
   await screen.getByLabelText('Name').fill('Corner shop')
+  // A reload would take it away without a word.
+  expect(isPageNeeded()).toBe(true)
   await screen.rerender(<p>Another page</p>)
   await expect.poll(() => commit.mock.calls).toEqual([['Corner shop']])
+  expect(isPageNeeded()).toBe(false)
 })
 
 test('a text that was not taken stays in its field, and goes once more when the person leaves it again', async () => {
