@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { dictationController, registerDictation, type StopReason } from './registration.ts'
 import { readSpokenCommand } from './spoken-commands.ts'
 
@@ -24,6 +25,7 @@ test('a second dictation ends the first, whose text stays where it is', () => {
   const [first, second] = [register('first'), register('second')]
   first.setPhase('transcribing')
   first.release()
+  expect(isPageNeeded()).toBe(true)
   expect(dictationController.read()).toMatchObject({ phase: 'recording', target: 'second' })
   let changes = 0
   const unsubscribe = dictationController.subscribe(() => changes++)
@@ -38,6 +40,6 @@ test('a second dictation ends the first, whose text stays where it is', () => {
     ],
   ])
   second.release()
-  expect([changes, dictationController.stop()]).toEqual([1, false])
+  expect([changes, dictationController.stop(), isPageNeeded()]).toEqual([1, false, false])
   unsubscribe()
 })

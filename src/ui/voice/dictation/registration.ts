@@ -1,4 +1,5 @@
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 
 export type DictationPhase = 'recording' | 'transcribing'
 
@@ -29,6 +30,8 @@ let activeToken: object | undefined
 /** Makes it the page's dictation. The one before it is stopped, and leaves its text where it went. */
 export function registerDictation(registration: DictationRegistration): DictationHandle {
   const token = {}
+  // Until it is written, speech exists only in this page.
+  const releasePage = holdUnsavedWork()
   const previous = active.read()
   activeToken = token
   active.set({ ...registration })
@@ -48,6 +51,7 @@ export function registerDictation(registration: DictationRegistration): Dictatio
       if (activeToken === token) partialText.set(text)
     },
     release() {
+      releasePage()
       if (activeToken !== token) return
       activeToken = undefined
       active.set(undefined)
