@@ -1,6 +1,5 @@
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
-import { presentAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import { isRecord } from '#common/json/read.ts'
 import {
   isInlineAttachment,
@@ -64,7 +63,7 @@ export function readQueuedPrompt(
   }
 }
 
-/** Undefined when they make no sense. Those whose files have gone are left out, as when a prompt is sent. */
+/** Undefined when they make no sense. A file that is away may be back when the prompt is sent, which tells of those that aren't. */
 function readAttachments(
   room: PromptsRoom,
   sessionId: string,
@@ -86,7 +85,7 @@ function readAttachments(
       }
     }
   }
-  return { attachments: presentAttachments(attachments), isConverted }
+  return { attachments, isConverted }
 }
 
 const rootOf = ({ attachmentRootOf, db }: PromptsRoom, id: string) =>

@@ -1,5 +1,6 @@
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { heldPromptsOf } from '#backend/agents/sessions/chat/queue/restored-queue.ts'
+import { presentAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import { sameOrigin } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import type { OutgoingPrompt } from './outgoing-prompt.ts'
 import type { PromptsRoom } from './prompts-room.ts'
@@ -17,7 +18,11 @@ export interface TerminalStart {
  * rest stays for the person to decide, among the prompts that didn't reach the terminal.
  */
 export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: OutgoingPrompt): TerminalStart {
-  const { hasRows, prompts } = restoreQueuedPrompts(room, id)
+  const { hasRows, prompts: queued } = restoreQueuedPrompts(room, id)
+  // In a terminal, nothing can be sent together with a file that is gone.
+  const prompts = queued.map((prompt) =>
+    prompt.attachments ? { ...prompt, attachments: presentAttachments(prompt.attachments) } : prompt,
+  )
   if (!hasRows) return { firstPrompt, leaveQueue: () => {} }
   const notSent = heldPromptsOf(room.db.getSessionUpdates(id))
   // Sub-agents end with the agent that has started them.

@@ -152,7 +152,7 @@ test('a session whose worktree is missing goes on once it is back', async () => 
   expect(transcript({ db }, sessionId)).toContain('agent: two')
 })
 
-test('queued prompts come back with the attachments that are still there', () => {
+test('queued prompts come back with their attachments, also with one whose disk is away', () => {
   const { context, db, folder, lines } = openTestManager()
   const file = { name: 'a.txt', mimeType: 'text/plain', path: `${folder}/a.txt` }
   writeFileSync(file.path, 'a')
@@ -179,7 +179,7 @@ test('queued prompts come back with the attachments that are still there', () =>
   const rest = { afterTurn: true }
   const made = { name: 'old.txt', mimeType: 'text/plain', path: expect.stringContaining('old.txt') as string }
   expect(prompts).toEqual([
-    { promptId: 'vanished', text: 'vanished', attachments: [file], ...rest },
+    { promptId: 'vanished', text: 'vanished', attachments: attachments.vanished, ...rest },
     { promptId: 'older', text: 'older', attachments: [file, made], ...rest },
     { promptId: 'odd', text: 'odd', ...rest },
     { promptId: 'many', text: 'many', ...rest },
