@@ -185,6 +185,20 @@ for (const mode of ['light', 'dark']) {
   )
 }
 
+test('the reason of a failure that the agent has said itself stands there once', async () => {
+  const message = 'Out of memory'
+  const said = { type: 'text', text: `Error: ${message}` } as const
+  const log: SessionUpdate[] = [
+    { type: 'user_prompt', text: 'Go on', promptId: 'p' },
+    { type: 'session_update', update: { sessionUpdate: 'agent_message_chunk', content: said } },
+    { type: 'error', message },
+  ]
+  const lastError = { code: 'program_error', message }
+  await renderView({ session: sessionOf({ state: 'errored', process: { pid: 1 }, lastError }), log, draw })
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  await expect.poll(() => page.getByText(message).elements()).toHaveLength(1)
+})
+
 test('an agent in a terminal that may have no hooks says why it is followed by its output alone', async () => {
   const hookRefusal = 'Orvane follows Agent One by its output alone: its managed settings allow no further hooks.'
   await renderView({ session: sessionOf({ strategy: 'terminal', terminalId: 'gone', hookRefusal }), log: talk, draw })

@@ -19,8 +19,14 @@ const limitCodes = new Set(['quota_exhausted', 'rate_limited'])
 /** So the program in a terminal tells that the plan is used up. */
 const usedUpHostCode = 'session_limit'
 
+interface FailedTurnCardProps {
+  session: SessionRecord
+  /** The conversation ends on the same words, as the agent said them. */
+  isReasonSaid?: boolean
+}
+
 /** Why the agent gave no answer. Retries and agents that are gone have cards of their own. */
-export function FailedTurnCard({ session }: { session: SessionRecord }) {
+export function FailedTurnCard({ session, isReasonSaid = false }: FailedTurnCardProps) {
   const t = useTranslation()
   const { isPending, mutate } = useRetryTurnNow()
   const { state: retry } = useTurnRetryState(session)
@@ -49,7 +55,7 @@ export function FailedTurnCard({ session }: { session: SessionRecord }) {
         }
       >
         {body && <p>{body}</p>}
-        {card.message && <p>{card.message}</p>}
+        {card.message && !isReasonSaid && <p>{card.message}</p>}
       </NoticeCard>
     </div>
   )

@@ -12,6 +12,7 @@ import { SessionApprovals } from '#ui/session/transcript/requests/approvals/sess
 import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-replies.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
+import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { isAtRest } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '../cards/paused-reports-card.tsx'
@@ -65,6 +66,7 @@ export const ChatFoot = memo(function ChatFoot({
 }: ChatFootProps) {
   const { id } = session
   const turnActive = isTurnActive(session)
+  const { data: isReasonSaid } = useSessionStream(id, ({ lastTurnError }) => lastTurnError?.echoRowId !== undefined)
   const writes = useTakesPrompts(session)
   // A resting session has its accounts and its way to run beside the button that resumes it.
   const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
@@ -77,7 +79,7 @@ export const ChatFoot = memo(function ChatFoot({
       <SessionApprovals sessionId={id} />
       <RetryingCard session={session} />
       <TurnRetryCard session={session} />
-      <FailedTurnCard session={session} />
+      <FailedTurnCard session={session} isReasonSaid={isReasonSaid} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />
       <StopReasonLine session={session} onOpenSession={onOpenSession} />
       {isAtRest(session) && <RestingSession {...{ session, active, controls, onAuthRecoveryRequired }} />}

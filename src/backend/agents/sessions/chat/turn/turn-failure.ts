@@ -30,7 +30,8 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
   if (authError) return { code: 'auth_failed', message: authError.message }
   const given = recordOf(error)?.data
   const data = recordOf(given)
-  const message = textOf(data?.details) ?? textOf(data?.message) ?? textOf(given) ?? messageOf(error)
+  const message =
+    textOf(data?.details) ?? textOf(data?.message) ?? textOf(given) ?? messageOf(error).replace(/^Internal error: /, '')
   const named = textOf(data?.errorKind)
   if (named === 'model_not_found') return modelUnavailable(session, message)
   const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)
