@@ -45,7 +45,7 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
     const { stdout } = await runGit(lib, repo.path, [args[0]!, ...options, ...args.slice(1)])
     return stdout.split('\0').filter(Boolean)
   }
-  const { type, commit, incoming } = operation
+  const { type, commit, incoming, start = 'HEAD' } = operation
   const brought = new Set(
     type === 'merge'
       ? // Histories may have no common beginning.
@@ -54,13 +54,16 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
   )
   const inIndex = new Set(await list('diff', '--cached', '--diff-filter=u'))
   const staged = [...inIndex.difference(brought)]
-  const changed = await list('diff', '--diff-filter=u')
-  // All others leave alone what is not staged, but refuse where a staged file was changed again.
-  const changedAgain = type === 'rebase' ? [] : changed.filter((path) => inIndex.has(path))
+  const conflicted = await list('diff', '--diff-filter=U')
+  // Git lists a conflicted file a second time, as a changed one.
+  const changed = (await list('diff', '--diff-filter=u')).filter((path) => !conflicted.includes(path))
+  const reset = start === 'HEAD' ? inIndex : new Set(await list('diff', '--cached', '--diff-filter=u', start))
+  // All others leave alone what they don't reset, but refuse where such a file was changed again.
+  const changedAgain = type === 'rebase' ? [] : changed.filter((path) => reset.has(path))
   const unstaged = type === 'rebase' ? changed : changedAgain
 
-  const missing = await list('diff', '--diff-filter=D', (type === 'rebase' && incoming.sha) || 'HEAD')
-  const returning = type === 'rebase' ? missing : missing.filter((path) => inIndex.has(path))
+  const missing = await list('diff', '--diff-filter=D', (type === 'rebase' && incoming.sha) || start)
+  const returning = type === 'rebase' ? missing : missing.filter((path) => reset.has(path))
   const port = createGitExecPort(lib, repo.path)
   const inTheWay = await findUntrackedInTheWay((args) => port.exec(args), returning)
   if (inTheWay !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(inTheWay))
@@ -76,7 +79,7 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
     run(['commit-tree', await run(['write-tree']), ...parents.flatMap((parent) => ['-p', parent]), '-m', message])
 
   // Git writes no tree with conflicts. As both commits have them, they are no part of the stash.
-  await update(await list('diff', '--diff-filter=U'))
+  await update(conflicted)
   await repo.staging.unstageFiles(staged, { index: temporary })
   const before = await save('HEAD')
   // A stash has a second parent, for the index.

@@ -67,7 +67,9 @@ export async function readMarkedOperation(gitDir: string): Promise<MarkedOperati
   }
   for (const [file, type] of markerFiles) {
     const sha = markers.has(type) && (await read(file))
-    if (sha) return { type, incoming: { name: sha, sha }, commit: { sha } }
+    if (!sha) continue
+    const start = markers.has('sequencer') && (await read('sequencer', 'head'))
+    return { type, incoming: { name: sha, sha }, commit: { sha }, ...(start && { start }) }
   }
   // Between two picks of a series, after the person committed by hand.
   const [, verb, sha] =

@@ -8,6 +8,8 @@ export interface GitPausedOperationStatus {
    * Otherwise what is brought in: a branch's name where git recorded one, else the commit.
    */
   incoming: { name: string; sha?: string }
+  /** Where a series of picks or reverts began, and an abort leads back to. */
+  start?: string
   /** The commit that a rebase builds on. */
   onto?: string
   /** The commit that was being applied. */

@@ -457,6 +457,26 @@ test.each(['merge', 'rebase'] as const)(
   },
 )
 
+test('an aborted series of picks overwrites no file that git has no copy of, and keeps later edits', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n', b: '1\n2\n3\n4\n', settings: 'shared\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.git('rm', '--quiet', 'settings')
+  await repository.commit({ b: 'picked\n2\n3\n4\n', '.gitignore': 'settings\n' })
+  await repository.commit({ a: 'topic\n' })
+  await repository.git('switch', '--quiet', 'main')
+  const head = await repository.commit({ a: 'main\n' })
+  await expect(repository.git('cherry-pick', 'topic~2..topic')).rejects.toThrow('conflict')
+  writeFiles(path, { settings: 'written meanwhile\n', b: 'picked\n2\n3\nlater\n' })
+  await expect(git.abortOperation(path)).rejects.toThrow(`'settings' would be overwritten`)
+  expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('written meanwhile\n')
+  rmSync(join(path, 'settings'))
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  expect([await repository.git('rev-parse', 'HEAD'), readFileSync(join(path, 'b'), 'utf8')]).toEqual([
+    head,
+    '1\n2\n3\nlater\n',
+  ])
+})
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')
