@@ -117,14 +117,25 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   expect(await message.inputValue()).toBe('Prices go up')
   rmSync(hook)
 
+  const lost = join(repository.path, '.git/lost')
   const lock = join(await git('rev-parse', '--absolute-git-dir'), 'index.lock')
   writeFileSync(lock, '')
   await message.press('Control+Enter')
   await page.getByRole('alert').getByText('Another Git process is busy').waitFor({ timeout: 60_000 })
   rmSync(lock)
   expect(await message.inputValue()).toBe('Prices go up')
+  // Git finishes a commit of which the page hears nothing more.
+  writeFileSync(hook, `#!/bin/sh\nuntil [ -e '${lost}' ]; do sleep 0.1; done\n`)
+  chmodSync(hook, 0o755)
+  await page.route('**/git/commit', (route) => {
+    void route.fetch().catch(() => {})
+    return route.abort('connectionreset')
+  })
   await message.press('Control+Enter')
+  await page.getByRole('alert').getByText('Orvane did not answer').waitFor()
+  writeFileSync(lost, '')
   await message.waitFor({ state: 'detached' })
+  rmSync(hook)
   expect(await git('show', '--format=%s', '--name-only')).toBe('Prices go up\n\n*\nboth.txt')
   await row('both.txt').waitFor({ state: 'detached' })
 

@@ -12,9 +12,19 @@ export interface CommitDraft {
   amend: LastCommit | null
   /** Of the last attempt. */
   failure: CommitFailure | null
+  unanswered: UnansweredCommit | null
 }
 
-const closed: CommitDraft = { isOpen: false, amend: null, failure: null }
+/** A commit that git may still finish: the connection or the back end was lost while it ran. */
+export interface UnansweredCommit {
+  message: string
+  /** The last commit before it. */
+  after: string | undefined
+  /** Does what follows a commit. */
+  finish: () => void
+}
+
+const closed: CommitDraft = { isOpen: false, amend: null, failure: null, unanswered: null }
 const drafts = new Map<string, PageValue<CommitDraft>>()
 
 /** The commit that is being written for a worktree, by its resource id. Its views share it. */
@@ -24,6 +34,15 @@ export const commitDraftOf = (resourceId: string): PageValue<CommitDraft> =>
 export function changeCommitDraft(resourceId: string, change: Partial<CommitDraft>): void {
   const draft = commitDraftOf(resourceId)
   draft.set({ ...draft.read(), ...change })
+}
+
+/** To be called with each last commit that git tells of. */
+export function finishUnansweredCommit(resourceId: string, { sha, message }: LastCommit): void {
+  const { unanswered } = commitDraftOf(resourceId).read()
+  if (!unanswered || sha === unanswered.after) return
+  // Hooks may add to a message.
+  const [subject = ''] = unanswered.message.trim().split(/\s*\n/, 1)
+  if (message.includes(subject)) unanswered.finish()
 }
 
 /** Has the worktree's panels show the form, now or when one comes. */

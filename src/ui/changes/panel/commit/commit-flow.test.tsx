@@ -14,6 +14,7 @@ test.each([
     t: translate as CommitPorts['t'],
     worktree: { resourceId: 'worktree', path: '/shop' },
     message,
+    lastSha: undefined,
     staging: { stagedCount: 1, byPath: new Map() } as unknown as CommitPorts['staging'],
     isHeadPushed: async () => false,
     confirmAmendPushed: async () => false,

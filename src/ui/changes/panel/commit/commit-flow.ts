@@ -1,6 +1,7 @@
 import type { CommitOptions } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
 import { changeCommitDraft, commitDraftOf, commitMessages, writeCommitMessage } from './commit-drafts.ts'
@@ -10,6 +11,8 @@ export interface CommitPorts {
   t: Translator
   worktree: { resourceId: string; path: string }
   message: string
+  /** Undefined before the first commit. */
+  lastSha: string | undefined
   /** As it is on screen. */
   staging: StagingModel
   /** Undefined when git doesn't say. */
@@ -37,20 +40,29 @@ export async function commitChanges(ports: CommitPorts): Promise<void> {
   }
   if (amend && (await ports.isHeadPushed()) !== false && !(await ports.confirmAmendPushed())) return
 
+  const finish = () => {
+    // Another window may have begun the next one meanwhile, or the person, if they were told that this one failed.
+    const isNextBegun = commitMessages.read()[resourceId] !== message
+    if (!isNextBegun) writeCommitMessage(resourceId, '')
+    changeCommitDraft(resourceId, { amend: null, failure: null, unanswered: null })
+    if (!isNextBegun) ports.onCommitted(stagedCount)
+    say(amend ? t('changesOverlay.amended') : t('changesOverlay.committed', { count: stagedCount }))
+  }
+
   setCommitInFlight(true)
   changeCommitDraft(resourceId, { failure: null })
   try {
     await git.commit(path, message.trim(), options)
-    // Another window may have begun the next one meanwhile.
-    if (commitMessages.read()[resourceId] === message) writeCommitMessage(resourceId, '')
-    changeCommitDraft(resourceId, { amend: null, failure: null })
-    ports.onCommitted(stagedCount)
-    say(amend ? t('changesOverlay.amended') : t('changesOverlay.committed', { count: stagedCount }))
+    finish()
   } catch (error) {
     if (isDismissedPrompt(error)) return
     const failure = readCommitFailure(t, error)
     if (failure.kind === 'cancelled') return say(t('changesOverlay.commitCancelled'))
-    changeCommitDraft(resourceId, { failure, ...(failure.kind === 'head-changed' && { amend: null }) })
+    changeCommitDraft(resourceId, {
+      failure,
+      ...(failure.kind === 'head-changed' && { amend: null }),
+      ...(!isDefiniteRefusal(error) && { unanswered: { message, after: ports.lastSha, finish } }),
+    })
     const reason = commitFailureText(t, failure)
     say(failure.kind === 'hook-failed' ? reason : t('changesOverlay.commitFailed', { reason }))
     ports.onFailed(failure)

@@ -21,7 +21,13 @@ import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
 import { useLastCommit } from '#ui/changes/data/git-reads.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import styles from './commit.module.css'
-import { changeCommitDraft, commitDraftOf, commitMessages, writeCommitMessage } from './commit-drafts.ts'
+import {
+  changeCommitDraft,
+  commitDraftOf,
+  commitMessages,
+  finishUnansweredCommit,
+  writeCommitMessage,
+} from './commit-drafts.ts'
 import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
 import { commitChanges } from './commit-flow.ts'
 import { noteShownForm, raiseFailureNotice } from './failure-notice.ts'
@@ -48,11 +54,14 @@ export function CommitForm(props: CommitFormProps) {
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
   const router = useRouter()
-  const { amend, failure } = usePageValue(commitDraftOf(resourceId))
+  const { amend, failure, unanswered } = usePageValue(commitDraftOf(resourceId))
   const message = usePageValue(commitMessages)[resourceId] ?? ''
   const { data: lastCommit } = useLastCommit(path)
   const { staging, stagingBusy, commitInFlight } = actions
   useEffect(() => noteShownForm(resourceId), [resourceId])
+  useEffect(() => {
+    if (unanswered && lastCommit) finishUnansweredCommit(resourceId, lastCommit)
+  }, [resourceId, unanswered, lastCommit])
   const area = useRef<HTMLTextAreaElement>(null)
   useEffect(() => area.current?.focus(), [])
   // The button that cancelled a commit is gone with it.
@@ -94,6 +103,7 @@ export function CommitForm(props: CommitFormProps) {
       t,
       worktree,
       message,
+      lastSha: lastCommit?.sha,
       staging,
       isHeadPushed: () =>
         queryClient
