@@ -265,6 +265,12 @@ export class TaskDraftSync {
     const { taskId, draftId } = entry.ref
     const wasDeleted = !record && entry.rev !== null
     if (wasDeleted && draftId) return this.#drop(entry)
+    // Revisions only rise, but for a backup that was restored: what was written since is here alone.
+    if (record && entry.rev !== null && record.rev < entry.rev) {
+      this.#learn(entry, record)
+      entry.pendingUpload = true
+      this.#mark(entry)
+    }
     if (entry.pendingUpload || (!record && draftId && !this.local.isIndexSynced(taskId))) {
       if (!record) this.#learn(entry, null)
       entry.wanted = 'put'

@@ -72,6 +72,25 @@ test('a list that is older than a write does not take the draft away', async () 
   expect(text()).toBe('new')
 })
 
+test('what was written since a backup outlives its restoring', async () => {
+  let stored = recordOf('', 0)
+  const { sync, type, text } = await openPage(
+    async (_taskId, _draftId, draft, baseRev) => {
+      if (stored.rev !== (baseRev ?? 0)) return { status: 'stale', current: stored }
+      stored = recordOf(draft.text, stored.rev + 10)
+      return { status: 'saved', rev: stored.rev }
+    },
+    async () => [stored],
+  )
+  await type('half')
+  const backup = stored
+  await type('whole text')
+  stored = backup
+  await sync.ensure(ref)
+  await vi.runAllTimersAsync()
+  expect([text(), stored.text]).toEqual(['whole text', 'whole text'])
+})
+
 test('the drafts of a deleted task go', async () => {
   const { type, text } = await openPage(async () => ({ status: 'task-gone' }))
   await type('late')
