@@ -15,6 +15,12 @@ export function refuseOptionLike(...values: (string | null | undefined)[]): void
   if (option) throw invalidRequest(`"${option}" is not a name that git can take: it begins with a dash.`)
 }
 
+/**
+ * So git's output reads where a name is no UTF-8. No file can be opened by it, and git doesn't know it again. Somebody's
+ * file may really be called that, too.
+ */
+export const isUnreadableName = (path: string): boolean => path.includes('\uFFFD')
+
 /** As a pattern, `app/[x].ts` would also mean `app/x.ts`. Unlike `--literal-pathspecs`, this does not reach hooks. */
 export const literalPathspec = (path: string): string => `:(literal)${path}`
 

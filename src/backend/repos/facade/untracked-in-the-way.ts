@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { chunkByStringLength } from '#common/collections/iterators.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
-import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import type { GitLibrary } from '../library/git-library.ts'
@@ -9,6 +10,10 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { createGitExecPort } from './run-git.ts'
 
 export const splitNul = (output: string) => output.split('\0').filter(Boolean)
+
+/** For a name that git's output doesn't tell in full. Other names fit it too. */
+const toPattern = (path: string) => `:(glob)${path.replace(/[\\*?[]/g, String.raw`\$&`).replace(/\uFFFD+/g, '*')}`
+const patternsLength = 20_000
 
 /**
  * Git overwrites an ignored file, such as one with local settings, where a commit brings a file of its name. Answers the
@@ -30,9 +35,15 @@ export async function findUntrackedInTheWay(
   ])
   // Of a repository within this one, git lists the folder, and only where no file of it is asked for beside.
   const repositories = await Promise.all([...above].map(async (path) => ((await statsOf(path, '.git')) ? [path] : [])))
-  for (const paths of [found, repositories].flatMap((each) => pathspecBatches(each.flat()))) {
-    const others = splitNul(await exec(['ls-files', '--others', '-z', '--', ...paths]))
-    const inTheWay = others.find((path) => !given.has(path))
+  const listOthers = async (pathspecs: readonly string[]) =>
+    splitNul(await exec(['ls-files', '--others', '-z', '--', ...pathspecs]))
+  for (const pathspecs of [found, repositories].flatMap((each) => pathspecBatches(each.flat()))) {
+    const inTheWay = (await listOthers(pathspecs)).find((path) => !given.has(path))
+    if (inTheWay !== undefined) return inTheWay
+  }
+  const unreadable = new Set(added.filter((path) => isUnreadableName(path) && !given.has(path)))
+  for (const pathspecs of chunkByStringLength([...unreadable].map(toPattern), patternsLength)) {
+    const inTheWay = (await listOthers(pathspecs)).find((path) => unreadable.has(path))
     if (inTheWay !== undefined) return inTheWay
   }
   return undefined

@@ -3,7 +3,7 @@ import { join, relative } from 'node:path'
 import type { DiscardOptions } from '#common/git/status.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
-import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
+import { isUnreadableName, literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import type { GitStatusFile } from '#backend/git/records/status.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -112,6 +112,12 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         if (step) steps.push(step)
       }
     }
+    const unreadable = [...names, ...steps.flatMap(({ remove }) => remove)].filter(isUnreadableName)
+    const [nameless] = await onlyFree(root, unreadable)
+    if (nameless !== undefined)
+      throw commandFailed(
+        `Unable to discard ${nameless}: its name is not UTF-8. Rename the file, or delete it yourself`,
+      )
     // Repositories within this one stay as they are. Alone, they would make a discard that does nothing look done.
     if (
       steps.length > 0 &&

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
@@ -435,6 +435,25 @@ test('an ignored file is never overwritten, and only what would do so is refused
   expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
   expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
   expect(readFileSync(join(path, 'local/settings'), 'utf8')).toBe('mine')
+})
+
+test('a file whose name is not UTF-8 is not overwritten, and no discard of it looks done', async () => {
+  const { git, repository, path } = await openGitPage({ 'README.md': 'base' })
+  const file = Buffer.from(`${path}/caf\xe9 [1]`, 'latin1')
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  writeFileSync(file, 'theirs')
+  await repository.commit({})
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ '.gitignore': 'caf*' })
+  writeFiles(path, { 'cafe [1]': '' })
+  writeFileSync(file, 'mine')
+  await expect(git.merge(path, 'topic')).rejects.toThrow("'caf\uFFFD [1]' would be overwritten")
+  expect(readFileSync(file, 'utf8')).toBe('mine')
+
+  writeFiles(path, { '.gitignore': '' })
+  await expect(git.discard(path, ['caf\uFFFD [1]'])).rejects.toThrow('its name is not UTF-8')
+  rmSync(file)
+  expect(await git.merge(path, 'topic')).toEqual({ conflicted: false })
 })
 
 test.each(['merge', 'rebase'] as const)(
