@@ -13,7 +13,10 @@ const maxAttempts = 20
 
 export async function listenForForward(server: Server, key: string, ports: ForwardPorts): Promise<number> {
   const known = ports.read()
-  const others = new Set(Object.entries(known).flatMap(([other, port]) => (other === key ? [] : [port])))
+  // While another program has the first port. It stays the machine's own: what its pages could not send waits there.
+  const spareKey = `${key}|spare`
+  const ownKeys = [key, spareKey]
+  const others = new Set(Object.entries(known).flatMap(([other, port]) => (ownKeys.includes(other) ? [] : [port])))
   let lastFailure: NodeJS.ErrnoException | undefined
   const tryPort = (port: number) =>
     listen(server, port).catch((err: NodeJS.ErrnoException) => {
@@ -21,13 +24,15 @@ export async function listenForForward(server: Server, key: string, ports: Forwa
       return undefined
     })
 
-  const own = Object.hasOwn(known, key) ? await tryPort(known[key]!) : undefined
-  if (own !== undefined) return own
+  for (const each of ownKeys) {
+    const own = Object.hasOwn(known, each) ? await tryPort(known[each]!) : undefined
+    if (own !== undefined) return own
+  }
   for (let attempt = 0; attempt < maxAttempts; attempt++) {
     const port = await tryPort(0)
     if (port === undefined) break
     if (!others.has(port)) {
-      ports.write({ ...ports.read(), [key]: port })
+      ports.write({ ...ports.read(), [Object.hasOwn(known, key) ? spareKey : key]: port })
       return port
     }
     await new Promise((resolve) => server.close(resolve))

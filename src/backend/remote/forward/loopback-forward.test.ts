@@ -133,6 +133,23 @@ test('a machine keeps its port, also in the next run, and no other gets it', asy
   expect((await next.acquireLoopbackForward('a', daemon.port)).localPort).toBe(lease.localPort)
 })
 
+test('a machine returns to its port once another program has left that', async () => {
+  const [daemon, stranger] = [await startDaemon('daemon'), await startDaemon('another program')]
+  let known: Record<string, number> = { a: stranger.port }
+  const open = async () => {
+    const forwards = openForwards({ known })
+    const { localPort } = await forwards.acquireLoopbackForward('a', daemon.port)
+    await forwards.dispose()
+    known = forwards.state.known
+    return localPort
+  }
+  const spare = await open()
+  expect(spare).not.toBe(stranger.port)
+  expect(await open()).toBe(spare)
+  stranger.close()
+  expect(await open()).toBe(stranger.port)
+})
+
 test('the version of a server is read, or why not', async () => {
   const answers: Record<string, Handle> = {
     version: (_, response) => response.end('{"version":"1.2.0"}'),
