@@ -97,3 +97,10 @@ test("a resolved comment on a note's first line is hidden until somebody is led 
   await expect.element(page.getByText('Yes, round')).toBeVisible()
   await expect.poll(() => document.activeElement?.getAttribute('data-review-comment')).toBe('c')
 })
+
+test('a click on the button begins a comment on the first lines when the pointer was over none before', async () => {
+  await openNote(answered)
+  // It shows only under the pointer.
+  await page.getByRole('button', { name: 'Add comment' }).click({ force: true })
+  await expect.element(page.getByRole('textbox', { name: 'Comment on line 1' })).toHaveFocus()
+})

@@ -135,10 +135,15 @@ function BeginButton({ body, onBegin }: BeginButtonProps) {
   const t = useTranslation()
   const [block, setBlock] = useState<HTMLElement | null>(null)
 
+  /** Until the pointer was over another one, the button stands beside the first. */
+  const blockAtHand = () =>
+    block?.isConnected ? block : (body.current?.querySelector<HTMLElement>('[data-source-start]') ?? null)
+
   /** What is selected in the note, or else the block. */
   function begin() {
+    const at = blockAtHand()
     const range = body.current && selectedLines(body.current)
-    const own = range ?? (block && body.current && sourceLinesOfNode(block, body.current))
+    const own = range ?? (at && body.current && sourceLinesOfNode(at, body.current))
     if (own) onBegin(own)
   }
   const beginOnSelection = useEffectEvent((event: globalThis.KeyboardEvent) => {
@@ -178,9 +183,7 @@ function BeginButton({ body, onBegin }: BeginButtonProps) {
         size="xs"
         variant="outline"
         label={t('changesOverlay.addComment')}
-        onFocus={() => {
-          setBlock((before) => before ?? body.current?.querySelector<HTMLElement>('[data-source-start]') ?? null)
-        }}
+        onFocus={() => setBlock(blockAtHand())}
         onPointerDown={(event) => event.preventDefault()}
         onKeyDown={move}
         onClick={begin}
