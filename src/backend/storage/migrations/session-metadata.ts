@@ -65,4 +65,9 @@ export const sessionMetadataMigrations: SqliteMigration[] = [
     CREATE INDEX session_metadata_by_repo ON session_metadata (repo_id);
     CREATE INDEX session_metadata_by_conversation ON session_metadata (adapter_id, resume_handle);`,
   },
+  {
+    // Codex calls a conversation by the beginning of its first prompt, where the context that Orvane adds once stood.
+    name: 'session-metadata-drop-context-labels',
+    sql: `UPDATE session_metadata SET label = '' WHERE label GLOB '<orvane-*'`,
+  },
 ]

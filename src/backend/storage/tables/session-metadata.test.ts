@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LimitCutoff } from './session-facts.ts'
+import { sessionMetadataMigrations } from '../migrations/session-metadata.ts'
 import { openTestDatabase } from './testing/test-database.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
@@ -18,6 +19,17 @@ test('a save writes the members it has and leaves the others as they are', () =>
   expect('terminalId' in session).toBe(false)
   expect(database.updateSessionMetadata('other', { label: 'x' })).toBe(false)
   expect(database.getAllSessionMetadata()).toHaveLength(1)
+})
+
+test('a label that is no title but context of Orvane is dropped from older data', () => {
+  using fixture = openTestDatabase()
+  fixture.addSessions('<orvane-context> The <orvane-task-resources> block', 'Mend <orvane-context>')
+  const [, dropLabels] = sessionMetadataMigrations
+  fixture.sql(dropLabels!.sql)
+  expect(fixture.sql('SELECT label FROM session_metadata ORDER BY label')).toEqual([
+    { label: '' },
+    { label: 'Mend <orvane-context>' },
+  ])
 })
 
 test('a value that cannot be read is passed over, and said so once', () => {
