@@ -22,6 +22,8 @@ export interface ChatMembers {
   additionalMcpServers?: (worktreePath: string, env: Environment) => McpServer[]
   /** Whether an internal error of a resume means that the chosen copy of the history cannot be continued. */
   classifyResumeErrorData?: (data: unknown) => boolean
+  /** Whether the agent's bridge, and not the agent, says this in a message of its own. */
+  isBridgeMessage?: (text: string) => boolean
   /** What the user should know of a line on the agent's error output. */
   parseStderrNotice?: (line: string) => string | null
   /**
@@ -33,6 +35,8 @@ export interface ChatMembers {
     acpSessionId: string
     since: number
   }) => string | null | Promise<string | null>
+  /** The HTTP status behind the failure of a prompt since then, for an agent that doesn't tell it. */
+  readFailureStatus?: (prompt: { env: Environment; acpSessionId: string; since: number }) => number | undefined
   /** Why a prompt since then has failed, for an agent that ends such a turn like any other. */
   readTurnFailure?: (turn: {
     env: Environment

@@ -130,12 +130,16 @@ export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = asyn
 
 /** What the provider said when it refused the session's last turn, if that ended at `sinceMs` or later. */
 export function readSignInFailure(path: string, sessionId: string, sinceMs: number): string | null {
-  const refusal = readStore(path, (store) => {
-    const found = readIdleFailure(store, sessionId, sinceMs) ?? readMessageFailure(store, sessionId, sinceMs)
-    return found?.status === refusalStatus && ownProviders.includes(found.provider) ? textOf(found.message) : undefined
-  })
-  return refusal?.trim() ? refusal : null
+  const found = readFailure(path, sessionId, sinceMs)
+  const refusal = found?.status === refusalStatus && ownProviders.includes(found.provider) && textOf(found.message)
+  return refusal && refusal.trim() ? refusal : null
 }
+
+export const readFailure = (path: string, sessionId: string, sinceMs: number) =>
+  readStore(
+    path,
+    (store) => readIdleFailure(store, sessionId, sinceMs) ?? readMessageFailure(store, sessionId, sinceMs),
+  )
 
 function readIdleFailure(store: Store, sessionId: string, sinceMs: number) {
   if (!store.has('session_message', 'session_id', 'seq', 'type', 'time_created', 'data')) return undefined
@@ -146,9 +150,9 @@ function readIdleFailure(store: Store, sessionId: string, sinceMs: number) {
     return undefined
   const { outcome, error } = dataOf(idle)
   const { type, status, message } = recordOf(error) ?? {}
-  if (outcome !== 'failed' || type !== 'provider.auth') return undefined
+  if (outcome !== 'failed') return undefined
   const { model } = dataOf(store.all(newest, sessionId, 'assistant', idle.seq)[0])
-  return { status, message, provider: recordOf(model)?.providerID }
+  return { status, message, provider: type === 'provider.auth' ? recordOf(model)?.providerID : undefined }
 }
 
 function readMessageFailure(store: Store, sessionId: string, sinceMs: number) {

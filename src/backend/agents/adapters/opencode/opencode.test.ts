@@ -170,12 +170,16 @@ test('a refusal by one of OpenCode’s own providers is told in its words, when 
     })
   }
   opencode.addMessage('unnamed', { providerID: 'opencode', error: { data: { statusCode: 401, message: 'No card' } } })
+  opencode.addMessage('old', { providerID: 'other', error: { data: { statusCode: 429, message: 'Sorry' } } })
   expect([refusal('s1'), refusal('s1', 9999), refusal('silent'), refusal('unnamed')]).toEqual([
     'No balance',
     null,
     null,
     'No card',
   ])
+  const statusOf = (acpSessionId: string) =>
+    opencode.adapter.readFailureStatus!({ env: opencode.env, acpSessionId, since: 0 })
+  expect([statusOf('silent'), statusOf('old'), statusOf('nobody')]).toEqual([401, 429, undefined])
 })
 
 test('the updates of a child session are marked, unless they are already', () => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { finiteNumberOf } from '#common/json/read.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
@@ -9,7 +10,7 @@ import { dataDir, forgetListings, openCodeId as id } from './home.ts'
 import { hooks } from './hooks.ts'
 import { launchConfigEnv } from './launch-config.ts'
 import { mcp } from './mcp.ts'
-import { readSignInFailure, replayTranscript } from './messages.ts'
+import { readFailure, readSignInFailure, replayTranscript } from './messages.ts'
 import { lookUpCost } from './session-rows.ts'
 import { closeStores } from './store.ts'
 import {
@@ -42,6 +43,10 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     promptAuthRefusal({ env, acpSessionId, since }) {
       const path = locateSession(acpSessionId, env)
       return path ? readSignInFailure(path, acpSessionId, since) : null
+    },
+    readFailureStatus({ env, acpSessionId, since }) {
+      const path = locateSession(acpSessionId, env)
+      return path ? finiteNumberOf(readFailure(path, acpSessionId, since)?.status) : undefined
     },
     // Its modes are agents. What `build` may do without asking, the person's configuration says: by default, everything.
     modeLevels: {

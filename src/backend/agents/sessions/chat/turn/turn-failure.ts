@@ -34,12 +34,19 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
     textOf(data?.details) ?? textOf(data?.message) ?? textOf(given) ?? messageOf(error).replace(/^Internal error: /, '')
   const named = textOf(data?.errorKind)
   if (named === 'model_not_found') return modelUnavailable(session, message)
-  const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)
+  const status =
+    finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode) ?? readFailureStatus(session, sentAt)
   const kind =
     named && retryKinds.has(named)
       ? named
       : ((status && retryKindOfStatus(status)) ?? kindOf(message) ?? kindOf(named ?? ''))
   return { code: kind || 'program_error', message }
+}
+
+function readFailureStatus(session: ChatSession, since: number): number | undefined {
+  const { initializedAdapter: adapter, acpSessionId } = session
+  if (acpSessionId === undefined) return undefined
+  return adapter.readFailureStatus?.({ env: rebuildLaunchEnv(session), acpSessionId, since })
 }
 
 /** A gateway or a cloud may lack a model that the agent offers, and the user may not know that one is in between. */
