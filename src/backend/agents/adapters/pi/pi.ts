@@ -53,6 +53,8 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
     },
     acpSleepHostProcesses: [{ name: 'pi' }],
     readTurnFailure,
+    // What Pi's own screen shows as it starts.
+    isBridgeMessage: (text) => /^(pi v\d\S*\n---\n|New version available: v\d)/.test(text),
 
     // No preflight: asking takes as long as starting, and the bridge itself refuses a conversation without a model.
     isAuthenticated: hasModels,

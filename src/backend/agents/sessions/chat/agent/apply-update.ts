@@ -24,6 +24,7 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
     if (session.historyEpochPending) emitUpdate(session, { type: 'session_update', update }, at)
     return
   }
+  if (isOfBridge(session, update)) return
   followRetries(session, update)
   if (takeFailure(session, update)) return
   if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
@@ -34,6 +35,11 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
   session.planProposals.observe(update)
   emitAgentOutput(session, { type: 'session_update', update }, at)
   followToolCalls(session, update)
+}
+
+function isOfBridge({ initializedAdapter }: ChatSession, update: AcpSessionUpdate): boolean {
+  if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return false
+  return initializedAdapter.isBridgeMessage?.(update.content.text) ?? false
 }
 
 /** What the agent tells of itself, beside the conversation. */

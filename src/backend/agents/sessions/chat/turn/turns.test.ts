@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { forwardedMessageMethod, readHostNotification } from '#backend/agents/adapters/claude-code/host-messages.ts'
+import { createPiAdapter } from '#backend/agents/adapters/pi/pi.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
@@ -136,6 +138,17 @@ test('while Claude Code asks its model again, the session tells why it waits', a
   session.sendPrompt(promptOf({ do: 'hang' }))
   await settled(session, 'running')
   expect(session.toRecord().retrying).toBeUndefined()
+})
+
+test('what the bridge of Pi says as it starts is not told as the words of the agent', async () => {
+  const { isBridgeMessage } = createPiAdapter({} as AdapterHost)
+  const { start, log } = openBackEnd({ adapter: { isBridgeMessage } })
+  const session = await start()
+  const text = 'pi v1.10.0\n---\n\n## Context\n- /a/AGENTS.md\n'
+  const greeting = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } }
+  session.sendPrompt(promptOf({ do: 'update', update: greeting }, { do: 'say', text: 'pi v1.10.0 is what I am.' }))
+  await settled(session, 'unread')
+  expect(transcriptOf(log()).slice(-2)).toEqual(['agent: pi v1.10.0 is what I am.', 'ended: end_turn'])
 })
 
 test('a turn has failed when the agent has only written that down', async () => {
