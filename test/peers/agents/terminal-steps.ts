@@ -126,7 +126,9 @@ export async function workInTerminal(peer: TerminalPeer): Promise<void> {
   if (!peer.hidesFailures) {
     await ask(refuseWord)
     await until('the reason of the failure', ({ lastError }) => lastError?.message.includes(refusal))
-    assert.equal((await ask('Last question')).lastError, undefined)
+    await ask('Last question')
+    // Some programs say once more that the failed turn is over, which looks like the answer.
+    await until('the end of the failure', ({ lastError }) => !lastError)
     console.log('  tells why a turn failed')
   }
   if (!peer.alwaysAnswered) await stopTurn(peer, sessionId)
