@@ -1,19 +1,35 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AiTrigger } from '#common/automations/automation.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { TriggerEditor } from './trigger-editor.tsx'
+
+const lists = {
+  app: { getRepos: async () => [], listTaskGroups: async () => [] },
+  agent: { listAdapters: async () => [], listClaudeAccounts: async () => [] },
+  provider: { listProviders: async () => [] },
+}
+
+test('saving a new name leaves the prompt that another window has saved meanwhile', async () => {
+  const saved = { id: 'a', name: 'Nightly', provider: 'github', query: 'is:open', prompt: 'Tidy' } as AiTrigger
+  const current = { ...saved, prompt: 'Tidy all carts', rootFolder: '/shop' }
+  const updateTrigger = vi.fn<BackendClient['aiTriggers']['updateTrigger']>(async () => current)
+  await openTestWindow({
+    pages: { dashboard: () => <TriggerEditor saved={{ ...saved, rootFolder: '/shop' }} onClose={() => {}} /> },
+    client: { ...lists, aiTriggers: { listTriggers: async () => [current], updateTrigger } },
+  })
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Weekly')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => updateTrigger.mock.calls[0]?.[1]).toMatchObject({ name: 'Weekly', prompt: 'Tidy all carts' })
+})
 
 test('what was written of an automation is given up only knowingly', async () => {
   const onClose = vi.fn<() => void>()
   const saved = { id: 'a', name: 'Nightly', provider: 'github', query: 'repo:acme/app', prompt: 'Tidy' } as AiTrigger
   const { router } = await openTestWindow({
     pages: { dashboard: () => <TriggerEditor saved={saved} onClose={onClose} /> },
-    client: {
-      app: { getRepos: async () => [], listTaskGroups: async () => [] },
-      agent: { listAdapters: async () => [], listClaudeAccounts: async () => [] },
-      provider: { listProviders: async () => [] },
-    },
+    client: lists,
   })
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const question = page.getByRole('alertdialog', { name: 'Discard what you wrote?' })

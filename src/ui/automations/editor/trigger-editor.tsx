@@ -28,7 +28,7 @@ import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import styles from '../automations.module.css'
 import { overridesOfAgentConfig } from './agent-choice.ts'
 import { finishedForm, isOpenToAnyone, problemsOf, stateOfTrigger, type EditorState } from './editor-state.ts'
-import { buildTriggerInput } from './trigger-input.ts'
+import { buildTriggerInput, withChangesSince } from './trigger-input.ts'
 import { WhatFields } from './what-fields.tsx'
 import { WhenFields } from './when-fields.tsx'
 import { WhereFields } from './where-fields.tsx'
@@ -96,7 +96,7 @@ function EditorForm({ saved, initial, onEdited, onCancel, onClose }: EditorFormP
   useLayoutEffect(() => onEdited(isEdited), [isEdited, onEdited])
   const [showsProblems, setShowsProblems] = useState(false)
   const [asksAboutAnyone, setAsksAboutAnyone] = useState(false)
-  const { saveTrigger, isSaving, error } = useTriggerSave(saved)
+  const { saveTrigger, isSaving, error } = useTriggerSave(saved, first)
   const found = problemsOf(state)
   const problems = showsProblems ? found : {}
   const { form, joinsGroup } = state
@@ -202,7 +202,7 @@ const FormSection = ({ title, children }: { title: string; children: ReactNode }
   </fieldset>
 )
 
-function useTriggerSave(saved: AiTrigger | undefined) {
+function useTriggerSave(saved: AiTrigger | undefined, first: EditorState) {
   const t = useTranslation()
   const { aiTriggers, app } = useBackendClient()
   const queryClient = useQueryClient()
@@ -214,8 +214,11 @@ function useTriggerSave(saved: AiTrigger | undefined) {
     setError(undefined)
     setSaving(true)
     try {
-      const input = buildTriggerInput(form, saved)
-      await (saved ? aiTriggers.updateTrigger(saved.id, input) : aiTriggers.createTrigger({ ...input, enabled: true }))
+      if (saved) {
+        const current = (await aiTriggers.listTriggers()).find(({ id }) => id === saved.id) ?? saved
+        const merged = withChangesSince(form, finishedForm(first), current)
+        await aiTriggers.updateTrigger(saved.id, buildTriggerInput(merged, current))
+      } else await aiTriggers.createTrigger({ ...buildTriggerInput(form), enabled: true })
       // It is saved by now: a group that could not be made must not lead to a second automation.
       const name = form.taskGroup.trim()
       const color = taskGroupColors.find((each) => groups.every((group) => group.color !== each)) ?? taskGroupColors[0]
