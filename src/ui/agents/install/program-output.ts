@@ -12,6 +12,14 @@ export const clearProgramOutput = (adapterId: string): void => write(adapterId, 
 export const addProgramOutput = (adapterId: string, chunk: string): void =>
   write(adapterId, ((outputs.read()[adapterId] ?? '') + chunk).slice(-maxLength))
 
+/** Why the last install of an agent has failed, by agent: the page that began it may have been loaded anew since. */
+const failures = createPageValue<Readonly<Record<string, string | undefined>>>({})
+
+export const setInstallFailure = (adapterId: string, message: string | undefined): void =>
+  failures.set({ ...failures.read(), [adapterId]: message })
+
+export const useInstallFailure = (adapterId: string): string | undefined => usePageValue(failures)[adapterId]
+
 export const useProgramOutput = (adapterId: string): { text: string; dismiss: () => void } => ({
   text: usePageValue(outputs)[adapterId] ?? '',
   dismiss: () => clearProgramOutput(adapterId),

@@ -6,6 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useInstallAdapter } from '#ui/session/data/adapter-queries.ts'
+import { useInstallFailure } from './program-output.ts'
 
 /** Looks anew which agents are on this machine, for programs that were installed by hand. */
 export function useLookForAgents() {
@@ -35,9 +36,11 @@ export function useAgentInstall(
   const t = useTranslation()
   const { agent } = useBackendClient()
   const { last, install } = useInstallAdapter(adapterId)
+  const failure = useInstallFailure(adapterId)
   const [installer] = installers ?? []
   const hasEndedBadly = last?.status === 'success' && last.data?.exitCode !== 0 && last.data?.stopped !== 'cancelled'
-  const hasFailed = last?.status === 'error' || hasEndedBadly
+  const hasFailed = last?.status === 'error' || hasEndedBadly || failure !== undefined
+  const isInstalling = last?.status === 'pending' || installing === true
   async function run(methodId: string) {
     // `last` has the error. What offered the agent may be gone by now, because the agent is there.
     const result = await install(methodId).catch(() => undefined)
@@ -47,10 +50,12 @@ export function useAgentInstall(
   }
   return {
     command: installer?.command,
-    // The page that began it may have been loaded anew since.
-    isInstalling: last?.status === 'pending' || installing === true,
+    isInstalling,
     cancel: () => logFailure('cancelling the install of an agent', agent.cancelAdapterMutation(adapterId)),
-    problem: hasFailed ? [t('agentInstall.failed'), last?.error?.message].filter(Boolean).join(' ') : undefined,
+    problem:
+      hasFailed && !isInstalling
+        ? [t('agentInstall.failed'), last?.error?.message ?? failure].filter(Boolean).join(' ')
+        : undefined,
     install: installer && (() => void run(installer.id)),
   }
 }

@@ -216,6 +216,8 @@ test('whoever starts a task on a machine without agents is led to them', async (
   const events = programOutput()
   events['agent-install-output']({ adapterId: 'pi', chunk: 'npm error code E401' })
   await expect.element(list.getByText('npm error code E401')).toBeVisible()
+  events['agent-install-failed']({ adapterId: 'pi', methodId: 'npm', message: 'Install timed out after 10 minutes' })
+  await expect.element(list.getByRole('alert')).toHaveTextContent('Install timed out after 10 minutes')
   await list.getByRole('button', { name: 'Install Pi' }).click()
   await expect.element(page.getByText('Pi is installed')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Agent: Pi' })).toBeVisible()
