@@ -24,7 +24,8 @@ import type { StartingRoom } from './starting-room.ts'
 
 /**
  * A start whose agent failed answers too, and the session's record tells why. Only a missing sign-in fails the request:
- * nothing of the session is left then, and whoever asked starts it again once the agent is signed in.
+ * nothing of the session is left then, and whoever asked starts it again once the agent is signed in. A session to which
+ * more was written meanwhile stays.
  */
 export async function startSession(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionResult> {
   const { operations } = room
@@ -72,7 +73,10 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
     const launch = () => (strategy === 'terminal' ? startInTerminal : startChat)(room, id, request, prompt)
     return await (prompt ? whileNoted(room, { sessionId: id, prompt }, launch) : launch())
   } catch (err) {
-    if (err instanceof AdapterAuthRequiredError) {
+    const hasFirstPrompt = initialPrompt !== '' || attachments.length > 0
+    const countWaiting = () => db.getSessionPendingPrompts(id).length
+    // Whoever asked has only the first prompt, and not what was written to the session since.
+    if (err instanceof AdapterAuthRequiredError && countWaiting() <= (hasFirstPrompt ? 1 : 0)) {
       await discardStart(room, id)
       // A task whose only session never came to be is still one that was not started.
       if (task && !task.hasHadSession && db.getSessionsForTask(task.id).length === 0) {
@@ -84,8 +88,8 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
     if (!row || err instanceof SessionClosedError) return { sessionId: id }
     records.rememberLaunchFailure(id, normalizeLaunchFailure(err, row), { wasUnseen: false })
     records.broadcastSession(id)
-    const isRetained = db.getSessionPendingPrompts(id).length > 0 || room.terminals.firstTurnHold(id) === 'held'
-    return { sessionId: id, ...((initialPrompt || attachments.length > 0) && isRetained && { promptRetained: true }) }
+    const isRetained = countWaiting() > 0 || room.terminals.firstTurnHold(id) === 'held'
+    return { sessionId: id, ...(hasFirstPrompt && isRetained && { promptRetained: true }) }
   }
 }
 

@@ -48,6 +48,22 @@ describe('a start', () => {
     expect([manager.listSessions(), db.getAllSessionMetadata()]).toEqual([[], []])
   })
 
+  test('without a sign-in keeps what was written to the session meanwhile', async () => {
+    const { manager, context, agent, folder, db, settled } = openTestManager({ script: { needsSignIn: true } })
+    const sessionId = crypto.randomUUID()
+    const request = { adapterId: scripted, worktreePath: folder, sessionId, initialPrompt: 'say hello' }
+    const started = manager.startSession(request)
+    await waitUntil(() => context.live.acp.has(sessionId), { what: 'the chat' })
+    await manager.sendPrompt(sessionId, { text: 'say the moon is full' })
+    expect(await started).toEqual({ sessionId, promptRetained: true })
+    expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'errored', lastError: { code: 'auth_failed' } })
+
+    writeFileSync(`${agent.folder}/signed-in`, '')
+    manager.noteSignInRecovered(scripted, null)
+    await settled(sessionId, 'unread')
+    expect(db.getSessionPendingPrompts(sessionId)).toEqual([])
+  })
+
   test('whose agent is broken keeps the prompt until there is one that works', async () => {
     const adapter: Partial<AgentAdapter> = {}
     const setup = openTestManager({ adapter })
