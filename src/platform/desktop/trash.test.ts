@@ -1,7 +1,8 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { moveToTrashFolder } from './trash.ts'
 
@@ -27,6 +28,14 @@ test('a thing in the trash can be put back: its name, place and time are noted',
   expect(note).toBe(
     `[Trash Info]\nPath=${encodeURI(home)}/a%20%231%20%C3%B6%25.txt\nDeletionDate=2026-01-02T03:04:05\n`,
   )
+})
+
+test('what lies in the trash without a note is not replaced', async () => {
+  const trash = join(home, '.local/share/Trash')
+  writeFiles(home, { 'notes.txt': 'new', '.local/share/Trash/files/notes.txt': 'old' })
+  expect(await moveToTrashFolder([join(home, 'notes.txt')], { home, env: {} })).toEqual({ moved: 1 })
+  expect(readFileSync(join(trash, 'files/notes.txt'), 'utf8')).toBe('old')
+  expect(readFileSync(join(trash, 'files/notes.2.txt'), 'utf8')).toBe('new')
 })
 
 test('a folder goes as a whole, and a missing file leaves no note behind', async () => {
@@ -74,3 +83,30 @@ test.runIf(hasOtherDisk)('another disk has a trash of its own, with places as se
     if (!hadTrash) rmSync(trash, { recursive: true, force: true })
   }
 })
+
+test.runIf(hasOtherDisk)(
+  'a folder that can’t be copied to the trash of another disk leaves nothing there',
+  async () => {
+    const folder = mkdtempSync(join(otherDisk, 'orvane-'))
+    const stranger = 4_000_000 + process.pid
+    onTestFinished(() => {
+      vi.restoreAllMocks()
+      rmSync(folder, { recursive: true })
+      rmSync(join(otherDisk, `.Trash-${stranger}`), { recursive: true, force: true })
+    })
+    // Whose disk this isn't has no trash on it.
+    vi.spyOn(process, 'getuid').mockReturnValue(stranger)
+    const [project, pipe] = [join(folder, 'project'), join(folder, 'project/pipe')]
+    writeFiles(project, { 'a.txt': 'a', 'z.txt': 'z' })
+    execFileSync('mkfifo', [pipe])
+    const move = () => moveToTrashFolder([project], { home, env: {} })
+    expect(await move()).toMatchObject({ moved: 0 })
+    expect(readdirSync(project)).toEqual(['a.txt', 'pipe', 'z.txt'])
+    const trash = join(home, '.local/share/Trash')
+    expect([readdirSync(join(trash, 'files')), readdirSync(join(trash, 'info'))]).toEqual([[], []])
+
+    rmSync(pipe)
+    expect(await move()).toEqual({ moved: 1 })
+    expect(readdirSync(join(trash, 'files/project'))).toEqual(['a.txt', 'z.txt'])
+  },
+)

@@ -88,7 +88,7 @@ export async function moveToTrashFolder(paths: readonly string[], place: TrashPl
       }
     } catch (err) {
       const unused = reservations.slice(moved % notesAtOnce).filter((one) => one.status === 'fulfilled')
-      await Promise.all(unused.map(({ value }) => rm(value.note, { force: true })))
+      await Promise.all(unused.map(({ value }) => removeUnusedNote(value)))
       return { moved, failure: errorMessage(err) }
     }
   }
@@ -114,7 +114,7 @@ function createReserver({ home = homedir(), env = process.env, now = new Date() 
     const { top, folder } = await trashes.getOrInsertComputed(`${dev} ${dirname(path)}`, () => findTrash(path, dev))
     const origin = top === null ? path : relative(top, path)
     const info = `[Trash Info]\nPath=${encodeURI(origin).replaceAll('#', '%23').replaceAll('?', '%3F')}\nDeletionDate=${localTime(now)}\n`
-    const name = await reserveName(join(folder, 'info'), basename(path), info, copies)
+    const name = await reserveName(folder, basename(path), info, copies)
     return { path, target: join(folder, 'files', name), note: join(folder, 'info', `${name}.trashinfo`) }
   }
 }
@@ -134,18 +134,27 @@ async function openDiskTrash(path: string, dev: number): Promise<{ top: string; 
   return null
 }
 
+const isThere = async (path: string) => (await lstat(path).catch(() => null)) !== null
+
+/** Without its note, nobody finds a thing in the trash. */
+async function removeUnusedNote({ note, target }: Reservation): Promise<void> {
+  if (!(await isThere(target))) await rm(note, { force: true })
+}
+
 /**
  * Writing the note first, and only if there is none, keeps a name from being given twice. `copies` has the last number
  * that was tried for each name: a project has thousands of files called `index.ts`.
  */
-async function reserveName(folder: string, wanted: string, info: string, copies: Map<string, number>): Promise<string> {
+async function reserveName(trash: string, wanted: string, info: string, copies: Map<string, number>): Promise<string> {
   const ending = extname(wanted)
   for (;;) {
     const copy = (copies.get(wanted) ?? 0) + 1
     copies.set(wanted, copy)
     const name = copy === 1 ? wanted : `${basename(wanted, ending)}.${copy}${ending}`
+    // Another program may have lost the note of what lies there, and a move would take its place.
+    if (await isThere(join(trash, 'files', name))) continue
     try {
-      await writeFile(join(folder, `${name}.trashinfo`), info, { flag: 'wx', mode: 0o600 })
+      await writeFile(join(trash, 'info', `${name}.trashinfo`), info, { flag: 'wx', mode: 0o600 })
       return name
     } catch (err) {
       if ((err as NodeJS.ErrnoException).code !== 'EEXIST') throw err
@@ -158,13 +167,12 @@ async function move(from: string, to: string): Promise<void> {
     await rename(from, to)
   } catch (err) {
     if ((err as NodeJS.ErrnoException).code !== 'EXDEV') throw err
-    await cp(from, to, {
-      recursive: true,
-      preserveTimestamps: true,
-      verbatimSymlinks: true,
-      errorOnExist: true,
-      force: false,
-    })
+    try {
+      await cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
+    } catch (failure) {
+      await rm(to, { recursive: true, force: true })
+      throw failure
+    }
     await rm(from, { recursive: true })
   }
 }
