@@ -34,7 +34,7 @@ const exchanges = [
   },
 ]
 const chatHistory = [
-  ...exchanges.map((exchange) => ({ exchange })),
+  ...exchanges.map((exchange, minute) => ({ exchange, finishedAt: `2026-01-01T00:0${minute}:00Z` })),
   { isHistorySummary: true, exchange: { response_text: 'Summary' } },
 ]
 const legacy = (more: object = {}) =>
@@ -87,6 +87,14 @@ test.each([
 ])('an unsound document is refused, case %#', (text) => {
   const validator = new AuggieLegacyDocumentValidator('old')
   expect(() => (validator.push(text), validator.finish())).toThrow('Invalid')
+})
+
+test('what is replayed has the time at which its exchange ended', async () => {
+  using folder = temporaryFolder(files)
+  const times = new Set<string | undefined>()
+  const path = join(folder.path, 'sessions/old.json')
+  await replayHistory(path, 'old', createRecordingLogger().logger, (_update, at) => times.add(at))
+  expect([...times]).toEqual(['2026-01-01T00:00:00Z', '2026-01-01T00:01:00Z'])
 })
 
 test('both forms are replayed, and a damaged file gives nothing', async () => {

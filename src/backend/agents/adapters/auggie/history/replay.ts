@@ -16,8 +16,8 @@ export const replayHistory: NonNullable<ExternalTranscripts['replay']> = async (
   { onFacts } = {},
 ) => {
   let count = 0
-  const emitAll = (updates: SessionUpdate[]) => {
-    for (const update of updates) emit(update)
+  const emitAll = (updates: SessionUpdate[], at?: string) => {
+    for (const update of updates) emit(update, at)
     count += updates.length
   }
   try {
@@ -26,10 +26,11 @@ export const replayHistory: NonNullable<ExternalTranscripts['replay']> = async (
     const state: LegacyState = { calls: new Map(), open: new Set() }
     if (path.endsWith('.json')) {
       await readLegacyEntries(file, size, sessionId, (entry) => {
-        emitAll(translateLegacyEntry(entry, state))
+        const finishedAt = textOf(recordOf(entry)?.finishedAt)
+        emitAll(translateLegacyEntry(entry, state), finishedAt)
         // An entry also holds the prompt that it answers, which begins the turn.
         const facts = onFacts && legacyTurnFactsOf(entry)
-        if (facts) onFacts(facts, textOf(recordOf(entry)?.finishedAt) ?? null)
+        if (facts) onFacts(facts, finishedAt ?? null)
       })
     } else emitAll((await readV2File(file, size, 'preview')).branch.flatMap(translateV2Entry))
     return { status: 'ok', count, truncated: false }
