@@ -12,6 +12,7 @@ import type { SubProviderContext } from '../context.ts'
 import { worktreeMovedKinds } from './announcements.ts'
 import { leftAutostashConflicts } from './history.ts'
 import {
+  fetchesOnlyCopies,
   getMovedRefsSince,
   refspecDestination,
   takeFetchSnapshot,
@@ -44,7 +45,9 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
     if (refspecs.length > 0 && !remote) throw invalidRequest('A fetch of refspecs needs the remote to fetch them from.')
     git.assertPathTrusted(repoPath)
     const args = ['fetch']
-    if (prune) args.push('--prune')
+    // Also where the person's settings ask for it: this may be a fetch that nobody asked for.
+    if (!(await fetchesOnlyCopies(context, repoPath))) args.push('--no-prune')
+    else if (prune) args.push('--prune')
     if (preserveFetchHead && (await git.supports('git:fetch:no-write-fetch-head'))) args.push('--no-write-fetch-head')
     args.push(...(remote ? [remote, ...refspecs] : all ? ['--all'] : []))
 

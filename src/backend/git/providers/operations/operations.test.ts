@@ -256,6 +256,19 @@ test('a fetch announces only what moved, and follows the remote head once', asyn
   await expect(operations.fetch({ refspecs: ['main'] })).rejects.toThrow('needs the remote')
 })
 
+test('pruning takes no branch that was made in a clone that mirrors its remote', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  await repository.addRemote()
+  await repository.git('config', 'remote.origin.fetch', '+refs/heads/*:refs/heads/*')
+  await repository.git('config', 'fetch.prune', 'true')
+  const worktree = await repository.addWorktree('task')
+  await repository.git('switch', '--quiet', '--detach')
+  const { operations } = kit.library.forRepo(repository.path)
+  await operations.fetch({ all: true, prune: true })
+  expect(await repository.git('-C', worktree, 'rev-parse', 'task')).toBe(await repository.git('rev-parse', 'HEAD'))
+})
+
 test.each([{ isCheckedOut: true }, { isCheckedOut: false }])(
   'fetching into a branch never moves it under its worktree: %j',
   async ({ isCheckedOut }) => {

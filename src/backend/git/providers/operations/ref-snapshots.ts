@@ -1,4 +1,5 @@
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
+import { remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 
 /** The refs that a fetch can write, as they were before it. */
@@ -27,16 +28,27 @@ export function refspecDestination(refspec: string): string | undefined {
   return full.replace(/\/[^/]*\*.*$/, '')
 }
 
+const readFetchRefspecs = ({ provider }: SubProviderContext, repoPath: string) =>
+  provider.config.getConfigRegexAll(repoPath, String.raw`^remote\..+\.fetch$`).catch(() => undefined)
+
+/**
+ * Whether fetches write nothing but copies of the remotes' refs. In a clone that mirrors its remote, a prune would take the
+ * branches that were made here, also those that are checked out.
+ */
+export async function fetchesOnlyCopies(context: SubProviderContext, repoPath: string): Promise<boolean> {
+  const refspecs = await readFetchRefspecs(context, repoPath)
+  const destinations = [...(refspecs?.values() ?? [])].flat().flatMap((refspec) => refspecDestination(refspec) ?? [])
+  return refspecs !== undefined && destinations.every((folder) => `${folder}/`.startsWith(remotesPrefix))
+}
+
 async function getFetchSnapshotPatterns(
-  { provider }: SubProviderContext,
+  context: SubProviderContext,
   repoPath: string,
   remote: string | undefined,
   refspecs: readonly string[],
   extra: readonly string[],
 ) {
-  const configured = await provider.config
-    .getConfigRegexAll(repoPath, String.raw`^remote\..+\.fetch$`)
-    .catch(() => undefined)
+  const configured = await readFetchRefspecs(context, repoPath)
   const values = configured?.get(`remote.${remote}.fetch`) ?? [...(configured?.values() ?? [])].flat()
   const patterns = new Set([
     ...(configured ? [] : defaultPatterns),
