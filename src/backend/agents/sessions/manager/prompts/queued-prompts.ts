@@ -1,12 +1,7 @@
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
 import { isRecord } from '#common/json/read.ts'
-import {
-  isInlineAttachment,
-  isPromptAttachment,
-  maxPromptAttachments,
-  type PromptAttachment,
-} from '#common/session/attachments.ts'
+import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { PromptsRoom } from './prompts-room.ts'
 
@@ -63,13 +58,15 @@ export function readQueuedPrompt(
   }
 }
 
-/** Undefined when they make no sense. A file that is away may be back when the prompt is sent, which tells of those that aren't. */
+/**
+ * Undefined when they make no sense. A file that is away may be back when the prompt is sent, which tells of those that
+ * aren't. Prompts that went to an agent together come back as one, with more files than a person can add to one.
+ */
 function readAttachments(
   room: PromptsRoom,
   sessionId: string,
   stored: readonly unknown[],
 ): { attachments: PromptAttachment[]; isConverted: boolean } | undefined {
-  if (stored.length > maxPromptAttachments) return undefined
   let isConverted = false
   const attachments: PromptAttachment[] = []
   for (const attachment of stored) {

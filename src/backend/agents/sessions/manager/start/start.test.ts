@@ -198,10 +198,10 @@ test('queued prompts come back with their attachments, also with one whose disk 
     { promptId: 'vanished', text: 'vanished', attachments: attachments.vanished, ...rest },
     { promptId: 'older', text: 'older', attachments: [file, made], ...rest },
     { promptId: 'odd', text: 'odd', ...rest },
-    { promptId: 'many', text: 'many', ...rest },
+    { promptId: 'many', text: 'many', attachments: attachments.many, ...rest },
   ])
   expect(existsSync(prompts[1]!.attachments![1]!.path)).toBe(true)
-  expect(lines.filter(({ message }) => message.startsWith('discarding'))).toHaveLength(2)
+  expect(lines.filter(({ message }) => message.startsWith('discarding'))).toHaveLength(1)
   expect(db.getSessionPendingPrompts('s')[1]).toMatchObject({ attachments: [file, made] })
 
   context.prompts.dropQueuedPrompts('s', 'removed', ['odd', 'gone'])
