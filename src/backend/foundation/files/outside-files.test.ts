@@ -11,8 +11,21 @@ test('a file is read up to its limit, and replaced whole', async () => {
   const path = join(folder.path, 'note.txt')
   expect(String(await readOutsideFile(path, { maxBytes: 12 }))).toBe('twelve bytes')
   await expect(readOutsideFile(path, { maxBytes: 11 })).rejects.toMatchObject({ code: 'file_too_large' })
-  await writeOutsideFile(path, 'short')
-  expect(readFileSync(path, 'utf8')).toBe('short')
+  for (const text of ['short', 'longer than before', '', 'ö']) {
+    await writeOutsideFile(path, text)
+    expect(readFileSync(path, 'utf8')).toBe(text)
+  }
+})
+
+test.skipIf(process.platform === 'win32')('a file stays as it is when the disk has no room for its new content', () => {
+  using folder = temporaryFolder({ 'work.txt': 'old' })
+  const path = join(folder.path, 'work.txt')
+  const module = join(import.meta.dirname, 'outside-files.ts')
+  const script = `import(${JSON.stringify(module)}).then((files) => files.writeOutsideFile(process.argv[1], 'x'.repeat(1e6)))`
+  // No file may grow beyond a few kilobytes there.
+  const limited = ['-c', 'ulimit -f 8; exec "$0" "$@"', process.execPath, '-e', script, path]
+  expect(() => execFileSync('sh', limited, { stdio: 'pipe' })).toThrow('EFBIG')
+  expect(readFileSync(path, 'utf8')).toBe('old')
 })
 
 test.skipIf(process.platform === 'win32')('pipes, devices and folders are refused at once', async () => {

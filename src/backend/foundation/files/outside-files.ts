@@ -86,11 +86,23 @@ export function readOutsideTextSync(path: string, maxBytes = maxTextBytes): stri
   }
 }
 
-/** Replaces the content in place, by the rules of `openOutsideFile`. */
+/** Replaces the content in place, by the rules of `openOutsideFile`. On a full disk the old content stays. */
 export async function writeOutsideFile(path: string, content: string | Uint8Array): Promise<void> {
   await using file = await openOutsideFile(path, 'write')
-  await file.truncate()
-  await file.writeFile(content)
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content
+  const { size } = await file.stat()
+  const write = async (from: number, end: number) => {
+    for (let at = from; at < end;) at += (await file.write(bytes, at, end - at, at)).bytesWritten
+  }
+  try {
+    // First what needs new room: the rest only takes the place of the old.
+    await write(size, bytes.length)
+  } catch (err) {
+    await file.truncate(size)
+    throw err
+  }
+  await write(0, Math.min(size, bytes.length))
+  await file.truncate(bytes.length)
 }
 
 /** For a path that is renamed over, removed or copied without being opened here. */
