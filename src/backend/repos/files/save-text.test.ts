@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chownSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -18,4 +18,12 @@ test('what an agent writes while a save is being flushed stays', async () => {
   const save = saveText(target, { path: 'file', text: 'edited', expectedHash: editHash('old') })
   await expect(save).rejects.toMatchObject({ code: 'STALE_EDIT' })
   expect([readdirSync(folder.path), readFileSync(target, 'utf8')]).toEqual([['file'], 'of the agent'])
+})
+
+test.runIf(process.getuid?.() === 0)('a file that is saved as root still belongs to its owner', async () => {
+  using folder = temporaryFolder({ file: 'old' })
+  const target = join(folder.path, 'file')
+  chownSync(target, 1000, 1001)
+  await saveText(target, { path: 'file', text: 'new', expectedHash: editHash('old') })
+  expect(statSync(target)).toMatchObject({ uid: 1000, gid: 1001 })
 })

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import type { Stats } from 'node:fs'
 // oxlint-disable-next-line no-restricted-imports -- only files that it creates are opened
 import { open, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -12,7 +13,7 @@ const byteOrderMark = '\uFEFF'
 
 /** Replaces a file's text, unless it changed since the edit began. Saves of one target must not overlap. */
 export async function saveText(target: string, { path, text, expectedHash }: WriteFileRequest): Promise<void> {
-  const [bytes, { mode }] = await Promise.all([readOutsideFile(target, { maxBytes: maxEditedBytes }), stat(target)])
+  const [bytes, before] = await Promise.all([readOutsideFile(target, { maxBytes: maxEditedBytes }), stat(target)])
   let stored: string
   try {
     stored = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
@@ -24,7 +25,7 @@ export async function saveText(target: string, { path, text, expectedHash }: Wri
   const stale = () => new GitCommandError('STALE_EDIT', `${path} changed on disk since it was read`)
   if (editHash(oldText) !== expectedHash) throw stale()
   // Flushing the new text can take long, and an agent may write the file meanwhile.
-  await replaceFile(target, mark + withLineEndsOf(oldText, text), mode & 0o7777, async () => {
+  await replaceFile(target, mark + withLineEndsOf(oldText, text), before, async () => {
     if (!bytes.equals(await readOutsideFile(target, { maxBytes: maxEditedBytes }))) throw stale()
   })
 }
@@ -45,7 +46,7 @@ export function withLineEndsOf(oldText: string, text: string): string {
 async function replaceFile(
   target: string,
   content: string,
-  mode: number,
+  { mode, uid, gid }: Stats,
   lastCheck: () => Promise<void>,
 ): Promise<void> {
   // Exclusively: what has that name already, a link perhaps, is neither written through nor removed.
@@ -61,7 +62,10 @@ async function replaceFile(
     {
       await using file = temporary.file
       await file.writeFile(content)
-      await file.chmod(mode)
+      // Where a server works as root, the person's own programs must still be able to write the file. Others may only keep
+      // its group, if that.
+      await file.chown(uid, gid).catch(() => file.chown(-1, gid).catch(() => {}))
+      await file.chmod(mode & 0o7777)
       await file.sync()
     }
     await lastCheck()
