@@ -53,6 +53,7 @@ export function createAgentAccountServices(context: ServiceContext, neighbours: 
     events,
     logger: logger.child('agent-accounts'),
     cancelSignIns: signInPrograms.cancelForAccount,
+    trash: context.trash,
     sessions: {
       hasRunningSessions: (accountId) => sessions().hasRunningSessions(accountId),
       accountRemovalImpact: (accountId) => sessions().accountRemovalImpact(accountId),

@@ -1,13 +1,15 @@
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ConfigDrift, HistoryMode } from '#common/agents/accounts.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { HomeLayout } from '#backend/agents/adapters/members/account-homes.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Trash } from '#backend/repos/files/trash.ts'
 import { applyHistoryMode } from './history-links.ts'
 import { writeLoginPointer } from './login-pointer.ts'
-import { backupPathOf, entryAt, hasDrifted, linkSharedEntry, type HomePair } from './shared-entries.ts'
+import { backupPathOf, entryAt, hasDrifted, isBackupOf, linkSharedEntry, type HomePair } from './shared-entries.ts'
 
 /** The homes of one agent's named accounts. */
 export interface AccountHomes {
@@ -23,7 +25,8 @@ export interface AccountHomes {
   relinkSharedConfig(accountId: string, name: string): Promise<void>
   sharedConfigDrift(accountId: string): Promise<ConfigDrift[]>
   historyFolders(accountId: string): string[]
-  removeHome(accountId: string): Promise<void>
+  /** The configuration that the account had of its own, and its backups, go to the trash where there is one. */
+  removeHome(accountId: string, trash: Trash | undefined): Promise<void>
 }
 
 export interface AccountHomesOptions {
@@ -100,7 +103,17 @@ export function createAccountHomes({ layout, root, chosenHome, envOf, logger }: 
       return (await Promise.all(drift)).flat()
     },
     historyFolders: (accountId) => layout.historyEntries.map((name) => join(homesOf(accountId).own, name)),
-    // Links are removed, never followed: the shared history and configuration stay.
-    removeHome: (accountId) => rm(accountConfigDirFor(accountId), { recursive: true, force: true, maxRetries: 3 }),
+    async removeHome(accountId, trash) {
+      const { own } = homesOf(accountId)
+      const shared = layout.sharedEntries.map(({ name }) => name)
+      const isOfPerson = (name: string) =>
+        shared.includes(name) || [...shared, ...layout.historyEntries].some((entry) => isBackupOf(entry, name))
+      const entries = (await unlessMissing(readdir(own, { withFileTypes: true }))) ?? []
+      const kept = entries.filter((entry) => !entry.isSymbolicLink() && isOfPerson(entry.name))
+      const refusal = kept.length > 0 && (await trash?.(kept.map(({ name }) => join(own, name))))?.failure
+      if (refusal) throw new Error(`The trash refused what an account had of its own: ${refusal}`)
+      // Links are removed, never followed: the shared history and configuration stay.
+      await rm(accountConfigDirFor(accountId), { recursive: true, force: true, maxRetries: 3 })
+    },
   }
 }

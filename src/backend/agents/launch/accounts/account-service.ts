@@ -4,6 +4,7 @@ import type { AccountRemovalImpact } from '#common/session/session-requests.ts'
 import type { AgentAdapterId, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Trash } from '#backend/repos/files/trash.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
 import type { AgentAuthEnvStore } from '../auth-environment.ts'
@@ -48,12 +49,13 @@ export interface ClaudeAccountServiceOptions {
   signIns: AdapterAuthService
   sessions: AccountSessions
   cancelSignIns: (adapterId: AgentAdapterId, accountId: string) => Promise<void>
+  trash: Trash | undefined
 }
 
 const conflict = (code: string, message: string) => new CodedError(code, message, { kind: 'conflict' })
 
 export function createClaudeAccountService(options: ClaudeAccountServiceOptions): ClaudeAccountService {
-  const { db, events, logger, getAdapterMap, accounts, authEnv, signIns, sessions, cancelSignIns } = options
+  const { db, events, logger, getAdapterMap, accounts, authEnv, signIns, sessions, cancelSignIns, trash } = options
   const { scopes } = accounts
   const drifts = new Map<string, ConfigDrift[]>()
   const announce = () => void events.emit('claude-accounts-changed', listRows().map(describe))
@@ -251,7 +253,7 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
         announce()
         const warn = (err: unknown) => logger.warn('account removal: a leftover stays', { accountId: id, err })
         await signOut().catch(warn)
-        await accounts.accountHomesFor(baseAdapterId)?.removeHome(id).catch(warn)
+        await accounts.accountHomesFor(baseAdapterId)?.removeHome(id, trash).catch(warn)
       } finally {
         endRemoval()
       }

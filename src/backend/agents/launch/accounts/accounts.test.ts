@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { AccountRemovalImpact } from '#common/session/session-requests.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
@@ -22,9 +22,17 @@ function openAccounts(files: Files = {}, more: Partial<AgentAdapter> = {}) {
   const adapter = { homeLayout, supportsMultiAccount: true, supportsSharedHistory: true, ...more }
   const t = openTestLaunching([adapter, { id: 'b', supportsMultiAccount: true }], files, { AGENT_KEY: 'inherited' })
   const sessions = { isRunning: false, impact: { keep: [], purge: [] } as AccountRemovalImpact }
+  const trashed = new Map<string, string>()
   const service = createClaudeAccountService({
     ...t,
     cancelSignIns: async () => {},
+    async trash(paths) {
+      for (const path of paths) {
+        trashed.set(basename(path).replace(/\d.*$/, ''), read(path))
+        rmSync(path)
+      }
+      return { moved: paths.length }
+    },
     sessions: {
       hasRunningSessions: () => sessions.isRunning,
       accountRemovalImpact: async () => sessions.impact,
@@ -36,6 +44,7 @@ function openAccounts(files: Files = {}, more: Partial<AgentAdapter> = {}) {
     ...t,
     ...service,
     sessions,
+    trashed,
     normal: join(t.home, '.agent'),
     homeOf: (id: string) => t.accounts.configDirOf('a', id)!,
   }
@@ -146,6 +155,19 @@ test('an account goes only with what the user agreed to, and leaves what it shar
   ])
   expect([signedOut, t.authEnv.get('a', id)]).toEqual([[own], {}])
   await expect(t.accounts.awaitReady('a', id)).rejects.toThrow('This account is being removed. Pick another account.')
+})
+
+test('what an account had of its own goes to the trash with it, and nothing that it shared', async () => {
+  const t = openAccounts({ '.agent/settings.json': 'shared' })
+  const { id } = await t.createClaudeAccount('a', 'Work', 'isolated')
+  await t.accounts.awaitReady('a', id)
+  const own = t.homeOf(id)
+  rmSync(join(own, 'settings.json'))
+  writeFiles(own, { 'settings.json': 'first', login: 'secret' })
+  await t.relinkClaudeAccountSharedConfig(id, 'settings.json')
+  await t.deleteClaudeAccount(id, [])
+  expect([existsSync(own), Object.fromEntries(t.trashed)]).toEqual([false, { 'settings.json.backup-': 'first' }])
+  expect(read(t.normal, 'settings.json')).toBe('shared')
 })
 
 test('a login pointer is carried past comments, but not over a login of the account itself', async () => {

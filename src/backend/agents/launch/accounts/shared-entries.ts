@@ -16,6 +16,7 @@ export interface HomePair {
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
 export const backupPathOf = (path: string) => `${path}.backup-${new Date().toISOString().replaceAll(':', '-')}`
+export const isBackupOf = (path: string, backup: string) => backup.startsWith(`${path}.backup-`)
 
 /** `own-copy`: the account has a real file or folder of the name, which is never touched. */
 export async function linkSharedEntry(
