@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { open, rename, rm, writeFile, type FileHandle } from 'node:fs/promises'
+import { open, rename, rm, type FileHandle } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { SaveOutcome } from '#contract/desktop-channels/host-bridge.ts'
 import type { Page } from '#platform/page.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -48,7 +49,7 @@ export function createFileSaves({ dialog, app }: Pick<Shell, 'dialog' | 'app'>):
       if (typeof name !== 'string' || !(bytes instanceof Uint8Array)) throw new TypeError('Invalid file save request')
       const path = await askForPath(page, name)
       if (!path) return 'canceled'
-      await writeFile(path, bytes)
+      await writeOutsideFile(path, bytes)
       return 'saved'
     },
 

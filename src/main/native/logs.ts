@@ -1,9 +1,9 @@
-import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { AsyncUnzipOptions, Unzipped } from 'fflate'
 import type { SaveOutcome } from '#contract/desktop-channels/host-bridge.ts'
 import { recordOf } from '#common/json/read.ts'
+import { writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { maxLogFileBytes } from '#backend/foundation/logging/log-file.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { buildLogBundle, formatDiagnosticsHeader } from '#backend/server/host/log-bundle.ts'
@@ -50,7 +50,10 @@ export function createLogChannels({ shell, logger, program, machineNameOf }: Log
           await logger.flush()
           const getShellVersion = () => app.runtimeVersion
           const about = formatDiagnosticsHeader({ appVersion, channel, role: 'desktop app', getShellVersion })
-          await writeFile(path, await buildLogBundle(about, { logPath: logger.getLogPath(), others: remoteEntries }))
+          await writeOutsideFile(
+            path,
+            await buildLogBundle(about, { logPath: logger.getLogPath(), others: remoteEntries }),
+          )
           logger.child('logs').info('saved log bundle', { remote: remoteEntries !== undefined })
           return 'saved'
         }

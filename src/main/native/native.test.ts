@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { elementBoxFromBoxModel } from '#platform/chromium/element-box.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
@@ -96,6 +97,8 @@ test('a download takes its place when all of it is there, and leaves nothing beh
 
   expect(await call('native:files:save-file', '../../a.txt', Buffer.from('whole'))).toBe('saved')
   expect(save.mock.lastCall![1].defaultPath).toBe(join(folder.path, 'a.txt'))
+  onTestFinished(protectOwnFiles([join(folder.path, 'a.txt')]))
+  await expect(call('native:files:save-file', 'a.txt', Buffer.from('x'))).rejects.toThrow('own data files')
 
   const id = await call('native:files:save-begin', 'b.txt')
   await Promise.all([

@@ -3,7 +3,12 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 /** Whoever reads the file meanwhile gets the old one or the new one, whole. */
-export async function replaceFile(path: string, content: string, mode?: number, { flush = false } = {}): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  mode?: number,
+  { flush = false } = {},
+): Promise<void> {
   const partial = `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
   await mkdir(dirname(path), { recursive: true })
   try {

@@ -88,9 +88,16 @@ const includeNote = '# Orvane: lets editors reach SSH environments Orvane manage
 export function ensureEditorSshInclude(home: string, includePath: string): Promise<'present' | 'added'> {
   const path = join(home, '.ssh', 'config')
   return writes.run(path, async () => {
-    const before = await unlessMissing(readFile(path, 'utf8'))
+    // As bytes: comments of an old configuration may be in another encoding.
+    const before = await unlessMissing(readFile(path))
     const include = `Include "${includePath}"`
-    if (before?.split(/\r?\n/).some((line) => line.trim() === include)) return 'present'
+    if (
+      before
+        ?.toString()
+        .split(/\r?\n/)
+        .some((line) => line.trim() === include)
+    )
+      return 'present'
     await mkdir(dirname(path), { recursive: true, mode: 0o700 })
     // A linked configuration stays linked.
     const target = await realpath(path).catch((err: unknown) => {
@@ -98,7 +105,8 @@ export function ensureEditorSshInclude(home: string, includePath: string): Promi
       throw err
     })
     const mode = before === undefined ? 0o600 : (await stat(target)).mode & 0o777
-    await replaceFile(target, `${includeNote}\n${include}\n\n${before ?? ''}`, mode)
+    const added = Buffer.from(`${includeNote}\n${include}\n\n`)
+    await replaceFile(target, Buffer.concat([added, before ?? Buffer.of()]), mode)
     // The file was made under the process's own mask.
     await chmod(target, mode).catch(() => {})
     return 'added'

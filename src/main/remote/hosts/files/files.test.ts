@@ -1,4 +1,4 @@
-import { chmodSync, lstatSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, lstatSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
@@ -91,16 +91,17 @@ test("the person's own name for a host comes first", async () => {
   expect(readFileSync(join(folder.path, '.ssh/config'), 'utf8')).not.toContain('Include')
 })
 
-test('a linked configuration stays linked, with the rights it had', async () => {
-  using folder = temporaryFolder({ 'dotfiles/ssh': 'Host a\n', '.ssh/known_hosts': '' })
+test('a linked configuration stays linked, with the rights it had, byte for byte', async () => {
+  using folder = temporaryFolder({ 'dotfiles/ssh': '', '.ssh/known_hosts': '' })
   const [config, target] = [join(folder.path, '.ssh/config'), join(folder.path, 'dotfiles/ssh')]
+  writeFileSync(target, '# Büro\nHost a\n', 'latin1')
   chmodSync(target, 0o640)
   symlinkSync(target, config)
   expect(await ensureEditorSshInclude(folder.path, '/a file')).toBe('added')
   expect(await ensureEditorSshInclude(folder.path, '/a file')).toBe('present')
   expect(lstatSync(config).isSymbolicLink()).toBe(true)
   expect(statSync(target).mode & 0o777).toBe(0o640)
-  expect(readFileSync(target, 'utf8')).toMatch(/^# Orvane: .*\nInclude "\/a file"\n\nHost a\n$/)
+  expect(readFileSync(target, 'latin1')).toMatch(/^# Orvane: .*\nInclude "\/a file"\n\n# Büro\nHost a\n$/)
 })
 
 test('Windows opens the files of a distribution, and no other system does', () => {
