@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import { BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
+import { isolatedTasksRoot } from '#backend/tasks/service/task-folders.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
 import { readWorktreeHolders, releaseWorktrees } from './held-worktrees.ts'
 import { planRemovals, runRemovals } from './hosts/pending-removals.ts'
@@ -47,7 +48,12 @@ export async function deleteProfile(
   const noteHeld = (err: unknown) =>
     logger.warn('the worktrees of a deleted profile stay locked', { id: profileId, err })
   const holders = await readWorktreeHolders(databaseOf(dataFolder)).catch(noteHeld)
-  const folders = deleteFolders ? listProfileFolders(home, entry) : []
+  // Tasks whose root could not be used, such as on a disk that was away, have their folders among the data.
+  const isolated = isolatedTasksRoot(dataFolder)
+  const folders = [
+    ...(deleteFolders ? listProfileFolders(home, entry) : []),
+    ...(existsSync(isolated) ? [isolated] : []),
+  ]
   const removedFolders = folders.map(realPathSoFar)
   // First, so that a refusal leaves the profile as it was.
   const { moved, failure } = folders.length > 0 ? await trash(folders) : { moved: 0 }

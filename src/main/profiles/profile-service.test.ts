@@ -5,6 +5,8 @@ import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import { parseProfileSeed } from '#common/settings/profile-seed.ts'
 import { parseWorktreeList } from '#backend/git/providers/worktrees/worktree-list.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
+import { isolatedTasksRoot } from '#backend/tasks/service/task-folders.ts'
+import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { createTestProfiles, testProfile } from './testing/test-profiles.ts'
 import { createProfileService } from './profile-service.ts'
@@ -129,6 +131,13 @@ test('the worktrees of a deleted profile are free again, and so are the branches
     ['kept', false],
   ])
   expect(readFileSync(join(rig.trashed, 'orvane-ada/gone/unsaved.txt'), 'utf8')).toBe('Work')
+})
+
+test('what agents wrote for tasks among the data of a deleted profile goes to the trash', async () => {
+  using rig = createTestProfiles(three)
+  writeFiles(isolatedTasksRoot(join(rig.dataDir, 'profiles', a)), { 'task/report.md': 'Work' })
+  await rig.service.delete(a)
+  expect(readFileSync(join(rig.trashed, 'tasks/task/report.md'), 'utf8')).toBe('Work')
 })
 
 test('a profile stays when the trash refuses its folders', async () => {

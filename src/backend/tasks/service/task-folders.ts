@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { requireTask } from './task-errors.ts'
@@ -8,9 +8,13 @@ import type { TaskParts } from './task-parts.ts'
 
 const manifest = `${JSON.stringify({ name: 'orvane-tasks', private: true }, null, 2)}\n`
 
+/** Holds the folders of tasks for which the person's tasks root could not be used. */
+export const isolatedTasksRoot = (base: string): string => join(resolve(base), 'orvane', 'tasks')
+
 /** Package tools that run in a task's folder stop at the manifest, and don't find a project in a folder above it. */
 export function prepareIsolatedTasksRoot(base: string, logger: ScopedLogger): string {
-  const folder = resolve(base, 'orvane')
+  const root = isolatedTasksRoot(base)
+  const folder = dirname(root)
   const path = join(folder, 'package.json')
   try {
     mkdirSync(folder, { recursive: true })
@@ -19,7 +23,7 @@ export function prepareIsolatedTasksRoot(base: string, logger: ScopedLogger): st
     const isMarked = codeOf(err) === 'EEXIST' && (err as NodeJS.ErrnoException).syscall === 'open'
     if (!isMarked) logger.warn('failed to mark the isolated tasks folder as its own package project', { path, err })
   }
-  return join(folder, 'tasks')
+  return root
 }
 
 /** Under the person's tasks root, or where that can't be used, in the data folder. */
