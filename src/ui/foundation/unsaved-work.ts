@@ -33,6 +33,18 @@ const underWay = createHolds()
  */
 export const holdUnsavedWork = unsaved.hold
 
+/** The same for a store: to be told after each change whether it has any such work. */
+export function createUnsavedHold(): (hasWork: boolean) => void {
+  let release: (() => void) | undefined
+  return (hasWork) => {
+    if (hasWork) release ??= holdUnsavedWork()
+    else {
+      release?.()
+      release = undefined
+    }
+  }
+}
+
 /** For what is stored, but would have to be done again by the person: only the page itself waits for it. */
 export const holdWorkUnderWay = underWay.hold
 

@@ -2,7 +2,7 @@ import type { FileContents, FileDiffMetadata } from '@pierre/diffs'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import { createEditorAdapter, type InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { EditorAdapter } from '../code/selection-surface.ts'
 import type { ViewerItem } from '../code/viewer-item.ts'
@@ -120,18 +120,14 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   const changes = new ListenerSet<void>()
   let version = 0
   let listed: readonly UnsavedEdit[] = []
-  let releaseHold: (() => void) | undefined
+  const holdPage = createUnsavedHold()
 
   function announce() {
     version++
     listed = [...edits]
       .filter(([, edit]) => isUnsaved(edit))
       .map(([itemId, { path, saves }]) => ({ itemId, path, isSaving: saves > 0 }))
-    if (listed.length > 0) releaseHold ??= holdUnsavedWork()
-    else {
-      releaseHold?.()
-      releaseHold = undefined
-    }
+    holdPage(listed.length > 0)
     changes.call()
   }
 

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
 /** What somebody typed into a file, and didn't save before the file left its view. */
 export interface KeptEdit {
@@ -27,16 +27,12 @@ export interface KeptEdits {
 
 export function createKeptEdits(): KeptEdits {
   let edits: readonly KeptEdit[] = []
-  let release: (() => void) | undefined
+  const holdPage = createUnsavedHold()
   const changes = new ListenerSet<void>()
   const find = (path: string) => edits.find((edit) => edit.path === path)
   function set(next: readonly KeptEdit[]) {
     edits = next
-    if (edits.length > 0) release ??= holdUnsavedWork()
-    else {
-      release?.()
-      release = undefined
-    }
+    holdPage(edits.length > 0)
     changes.call()
   }
   return {

@@ -3,6 +3,7 @@ import { useQuery } from '@tanstack/react-query'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import type { CommentDraft } from '../comment-placement.ts'
 import { commentTexts } from './comment-texts.ts'
@@ -15,7 +16,11 @@ interface PageComments {
 }
 
 const page = createPageValue<PageComments>({ drafts: new Map(), unsaved: [] })
-const change = (part: Partial<PageComments>) => page.set({ ...page.read(), ...part })
+const holdPage = createUnsavedHold()
+function change(part: Partial<PageComments>): void {
+  page.set({ ...page.read(), ...part })
+  holdPage(page.read().unsaved.length > 0)
+}
 
 /** What this page knows of comments ahead of the back end. */
 export const commentHomes = {

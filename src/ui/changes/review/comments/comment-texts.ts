@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { createPageValue } from '#ui/foundation/page-value.ts'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
 /** What is being written: a home's new comment, a reply, or a comment's new words. */
 export type TextKey = `${'draft' | 'reply' | 'edit'}:${string}`
@@ -13,7 +13,7 @@ interface WrittenText {
 
 /** Outside of the views: what stands between lines of code goes away with them, and comes back with its text. */
 const texts = createPageValue<ReadonlyMap<TextKey, WrittenText>>(new Map())
-let release: (() => void) | undefined
+const holdPage = createUnsavedHold()
 
 let awaitingFocus: TextKey | undefined
 
@@ -34,12 +34,7 @@ export const commentTexts = {
     if (text === undefined) next.delete(key)
     else next.set(key, { text, initial: next.get(key)?.initial ?? text })
     texts.set(next)
-    const isWorthKeeping = next.values().some((each) => each.text.trim() !== '')
-    if (isWorthKeeping) release ??= holdUnsavedWork()
-    else {
-      release?.()
-      release = undefined
-    }
+    holdPage(next.values().some((each) => each.text.trim() !== ''))
   },
 }
 

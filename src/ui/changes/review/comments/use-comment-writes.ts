@@ -138,7 +138,13 @@ export function useCommentWrites(home: CommentHome, delivery: CommentDelivery): 
         const ids = new Set(items.map(({ id }) => id))
         if (items[0]) await changeSaved(items[0].taskId, (all) => all.filter(({ id }) => !ids.has(id)))
         const isDone = await run(items, (taskId, itemIds) => app.deleteReviewItems(taskId, itemIds))
-        if (isDone) announceText(translate('changesOverlay.commentDeletedAnnounce'))
+        if (!isDone) return
+        // Nothing shows them any more, and the page would ask about them when it closes.
+        for (const id of ids) {
+          commentTexts.set(`reply:${id}`, undefined)
+          commentTexts.set(`edit:${id}`, undefined)
+        }
+        announceText(translate('changesOverlay.commentDeletedAnnounce'))
       },
       async resolve(items) {
         const isDone = await run(items, (taskId, ids) => app.resolveReviewItems(taskId, ids))

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
-import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { page, userEvent } from 'vitest/browser'
+import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { sessionOf } from '#ui/session/view/testing/test-view.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { Note } from '#ui/tasks/resources/notes/note-edits.ts'
@@ -60,17 +61,37 @@ const openNote = (comment: ReviewItem, agent: object = {}, app: object = {}) => 
   })
 }
 
-test('comments that are sent again after a lost answer reach the agent once', async () => {
-  const sendPrompt = vi.fn<BackendClient['agent']['sendPrompt']>().mockRejectedValueOnce(new ConnectionLostError())
-  const open = { ...answered, replies: [], resolvedAt: null, resolvedBySessionId: null }
-  await openNote(open, { listTaskSessions: async () => [sessionOf({ taskId: 't' })], sendPrompt })
-  await expect
-    .poll(async () => {
-      await page.getByRole('button', { name: 'Send now' }).click()
-      return sendPrompt.mock.calls.length
-    })
-    .toBe(2)
-  expect(sendPrompt.mock.calls[1]).toEqual(sendPrompt.mock.calls[0])
+test('the page is kept for the words of a comment until they are stored, or go with the comment', async () => {
+  const storing = Promise.withResolvers<void>()
+  const comment = { ...answered, replies: [], resolvedAt: null, resolvedBySessionId: null }
+  await openNote(
+    comment,
+    {},
+    {
+      createReviewItem: async (item: NewReviewItem) => {
+        await storing.promise
+        return { ...comment, ...item }
+      },
+      deleteReviewItems: async () => {},
+    },
+  )
+  await page.getByRole('button', { name: 'Add comment' }).click({ force: true })
+  const field = page.getByRole('textbox', { name: 'Comment on line 1' })
+  await field.fill('Which wheel?')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.element(field).not.toBeInTheDocument()
+  expect(isPageNeeded()).toBe(true)
+  storing.resolve()
+  await expect.poll(isPageNeeded).toBe(false)
+
+  const more = page.getByRole('button', { name: 'More' }).first()
+  await more.click()
+  await page.getByRole('menuitem', { name: 'Edit comment' }).click()
+  await page.getByRole('textbox', { name: 'Edit comment' }).fill('Is it round?')
+  expect(isPageNeeded()).toBe(true)
+  await more.click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(isPageNeeded).toBe(false)
 })
 
 test('a comment that two windows change at once keeps the words of both', async () => {
@@ -103,4 +124,18 @@ test('a click on the button begins a comment on the first lines when the pointer
   // It shows only under the pointer.
   await page.getByRole('button', { name: 'Add comment' }).click({ force: true })
   await expect.element(page.getByRole('textbox', { name: 'Comment on line 1' })).toHaveFocus()
+})
+
+// Last: its notice stays for a while, and lies over the note.
+test('comments that are sent again after a lost answer reach the agent once', async () => {
+  const sendPrompt = vi.fn<BackendClient['agent']['sendPrompt']>().mockRejectedValueOnce(new ConnectionLostError())
+  const open = { ...answered, replies: [], resolvedAt: null, resolvedBySessionId: null }
+  await openNote(open, { listTaskSessions: async () => [sessionOf({ taskId: 't' })], sendPrompt })
+  await expect
+    .poll(async () => {
+      await page.getByRole('article').getByRole('button', { name: 'Send now' }).click()
+      return sendPrompt.mock.calls.length
+    })
+    .toBe(2)
+  expect(sendPrompt.mock.calls[1]).toEqual(sendPrompt.mock.calls[0])
 })

@@ -21,13 +21,15 @@ test('a note that could not be saved comes back before what was written since, a
   await note.fill('The till is slow')
   const add = page.getByRole('button', { name: 'Add note' })
   await add.click()
+  await expect.element(note).toHaveValue('')
+  expect(isPageNeeded()).toBe(true)
   await note.fill('It beeps')
   saving.reject(new Error('The disk is full'))
   await expect.element(note).toHaveValue('The till is slow\n\nIt beeps')
   expect(isPageNeeded()).toBe(true)
   await add.click()
   await expect.element(note).toHaveValue('')
-  expect(isPageNeeded()).toBe(false)
+  await expect.poll(isPageNeeded).toBe(false)
 })
 
 test('a note that is added again after a lost answer is the same one, unless its words changed', async () => {

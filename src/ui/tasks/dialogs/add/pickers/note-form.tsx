@@ -5,7 +5,7 @@ import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { createUnsavedHold, holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { useRegisterPickChanges } from '#ui/providers/add-dialog/pick-changes.tsx'
 import { useAddTaskNote } from '#ui/tasks/data/notes.ts'
 import type { ResourceWriteAnnouncer } from '#ui/tasks/dialogs/list/write-announcer.ts'
@@ -24,17 +24,13 @@ type NoteDraft = typeof emptyDraft
 /** By task, the note that got no answer. It may have arrived: added again with the same words, it is the same one. */
 const unanswered = new Map<string, NewNote>()
 
-let releasePage: (() => void) | undefined
+const holdPage = createUnsavedHold()
 
 /** They go with the page, which is therefore asked about first. */
 function keepDraft(taskId: string, draft: NoteDraft): void {
   if (draft.title || draft.content) noteDrafts.set(taskId, draft)
   else noteDrafts.delete(taskId)
-  if (noteDrafts.size > 0) releasePage ??= holdUnsavedWork()
-  else {
-    releasePage?.()
-    releasePage = undefined
-  }
+  holdPage(noteDrafts.size > 0)
 }
 
 /** Writes a note that all agents of the task can read. */
@@ -63,15 +59,18 @@ export function NoteForm({ taskId, announcer }: NoteFormProps) {
     const isAgain = earlier?.content === words.content && earlier.title === words.title
     const note = { ...words, id: isAgain ? earlier.id : crypto.randomUUID() }
     unanswered.delete(taskId)
+    const release = holdUnsavedWork()
     clear()
     // The dialog may be gone before the answer comes. The mutation itself tells of a failure.
-    void mutateAsync({ taskId, note }).then(
-      () => announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote')),
-      (err) => {
-        if (!isDefiniteRefusal(err)) unanswered.set(taskId, note)
-        bringBack({ title, content })
-      },
-    )
+    void mutateAsync({ taskId, note })
+      .then(
+        () => announcer.landed('added', note.title ?? t('taskDetail.resource.untitledNote')),
+        (err) => {
+          if (!isDefiniteRefusal(err)) unanswered.set(taskId, note)
+          bringBack({ title, content })
+        },
+      )
+      .finally(release)
   }
   useRegisterPickChanges('note', { adds: isWritten ? 1 : 0, removes: 0 }, add, clear)
   return (
