@@ -2,10 +2,11 @@ import { expect, test, vi } from 'vitest'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { BrowserHostReport, BrowserOperation, PageOperationResult } from '#common/browser/operations.ts'
 import type { PageState } from '#common/browser/pages.ts'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import agentBrowser from './agent-browser.host.tsx'
-import { browserTabStore, writeBrowserComment, type BrowserComment } from './tabs.ts'
+import { browserTabStore, closeSessionBrowserTabs, writeBrowserComment, type BrowserComment } from './tabs.ts'
 
 const blank: PageState = {
   url: 'about:blank',
@@ -127,15 +128,22 @@ test('an agent opens, reuses, lists and closes the tabs of its own session', asy
   expect(reports.at(-1)).toEqual({ focusedAt: null, tabs: [] })
 })
 
-test('an agent that closes a tab leaves what the person was writing about it in the composer', async () => {
-  const { ask } = await openWindow()
-  const sessionId = crypto.randomUUID()
-  await ask(open('http://a.test/'), { sessionId })
-  const { tabId } = browserTabStore.read().tabs.find((tab) => tab.sessionId === sessionId)!
-  writeBrowserComment(sessionId, { tabId, text: 'The button is too small' } as BrowserComment)
-  await ask({ kind: 'close' }, { sessionId })
-  expect(sessionDrafts.draftOf(sessionId).read().text).toBe('The button is too small')
-})
+test.each(['tab', 'session'])(
+  'what the person writes about a page keeps theirs, and goes to the composer when an agent closes its %s',
+  async (closed) => {
+    const { ask } = await openWindow()
+    const sessionId = crypto.randomUUID()
+    await ask(open('http://a.test/'), { sessionId })
+    const { tabId } = browserTabStore.read().tabs.find((tab) => tab.sessionId === sessionId)!
+    writeBrowserComment(sessionId, { tabId, text: 'The button is too small' } as BrowserComment)
+    // Nothing of it is in sight.
+    expect(isPageNeeded()).toBe(true)
+    if (closed === 'tab') await ask({ kind: 'close' }, { sessionId })
+    else closeSessionBrowserTabs(sessionId)
+    expect(sessionDrafts.draftOf(sessionId).read().text).toBe('The button is too small')
+    await expect.poll(isPageNeeded).toBe(false)
+  },
+)
 
 test.each([
   {

@@ -2,6 +2,7 @@ import type { BrowserOperation, BrowserTab, Viewport } from '#common/browser/ope
 import type { PageState, PickedElement } from '#common/browser/pages.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import { addToDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 
 export interface AgentBrowserTab extends PageState {
@@ -48,7 +49,15 @@ const noTabs: BrowserTabs = {
 /** One per window, and only in its memory. Replaced as a whole by each change. */
 export const browserTabStore = createPageValue(noTabs)
 
-const change = (fields: Partial<BrowserTabs>) => browserTabStore.set({ ...browserTabStore.read(), ...fields })
+const isWritten = ({ text }: BrowserComment) => text.trim() !== ''
+
+const holdPage = createUnsavedHold()
+function change(fields: Partial<BrowserTabs>): void {
+  const next = { ...browserTabStore.read(), ...fields }
+  browserTabStore.set(next)
+  // Also while another tab or session is in sight.
+  holdPage(next.comments.values().some(isWritten))
+}
 
 function without<Key, Value>(map: ReadonlyMap<Key, Value>, keys: Iterable<Key>): ReadonlyMap<Key, Value> {
   const rest = new Map(map)
@@ -147,13 +156,17 @@ export function closeBrowserTab(tabId: string): boolean {
         : without(currentBySession, [sessionId]),
     }),
   })
-  // What it was about can't be seen any more, but an agent may have closed the tab while the person wrote.
-  if (comment?.tabId === tabId && comment.text.trim() !== '') addToDraft(sessionId, comment.text)
+  if (comment?.tabId === tabId) keepWords(sessionId, comment)
   detachPage(closed)
   return true
 }
 
-/** For a session that goes away. */
+/** What it was about can't be seen any more, but an agent may have closed that while the person wrote. */
+function keepWords(sessionId: string, comment: BrowserComment): void {
+  if (isWritten(comment)) addToDraft(sessionId, comment.text)
+}
+
+/** For a session that goes away. It may come back, with what is written in its composer. */
 export function closeSessionBrowserTabs(sessionId: string): void {
   const { tabs, currentBySession, busy, picking, paneOpen, comments } = browserTabStore.read()
   const closed = tabs.filter((tab) => tab.sessionId === sessionId)
@@ -167,6 +180,8 @@ export function closeSessionBrowserTabs(sessionId: string): void {
     paneOpen: withMember(paneOpen, sessionId, false),
     comments: without(comments, [sessionId]),
   })
+  const comment = comments.get(sessionId)
+  if (comment) keepWords(sessionId, comment)
   closed.forEach(detachPage)
 }
 
