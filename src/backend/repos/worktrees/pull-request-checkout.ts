@@ -231,6 +231,8 @@ export function createPullRequestCheckout(
         const ref = `refs/remotes/${remote}/${headBranch}`
         await assertSparesUnseen(lib, worktree, ref)
         await stashAll(lib, worktree, `Changes before ${headBranch} of ${remote} replaced them`)
+        // What came while many files were stashed is in no stash.
+        await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
         await worktree.operations.clean({ directories: true })
         // With its submodules git would drop their work too, or fail halfway where one lacks the new commit.

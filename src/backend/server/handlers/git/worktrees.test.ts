@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -316,6 +316,14 @@ test("a pull request's head replaces no work that the person wasn't shown", asyn
   await inWorktree('update-index', '--assume-unchanged', 'README.md')
   expect([await replace(), contentOf('README.md')]).toEqual(['LOCAL_CHANGES', 'mine, and more'])
   await inWorktree('update-index', '--no-assume-unchanged', 'README.md')
+
+  const hook = join(path, '.git/hooks/reference-transaction')
+  writeFiles(path, {
+    '.git/hooks/reference-transaction': `#!/bin/sh\ngrep -q refs/stash && echo late >'${at}/late'\n:`,
+  })
+  chmodSync(hook, 0o700)
+  expect([await replace(), contentOf('late')]).toEqual(['STATE_CHANGED_SINCE_SNAPSHOT', 'late\n'])
+  rmSync(hook)
   expect([await replace(), contentOf('README.md')]).toEqual(['ok', 'theirs'])
 })
 
