@@ -1,9 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { mkdir, stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { parseJson } from '#common/json/read.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import { resolveSymbolicLinks } from '#backend/agents/adapters/shared/symbolic-links.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 /** Some file systems keep times in steps of two seconds. */
 const allowedSkewMs = 2000
@@ -21,13 +22,5 @@ export async function writePushedLogin(path: string, json: string, expectedMtime
     })
   }
   await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-  const partial = join(dirname(path), `.${basename(path)}.${process.pid}.${randomUUID()}.tmp`)
-  try {
-    await writeFile(partial, json, { mode: 0o600, flag: 'wx' })
-    // Over the old login: if that were removed first, a failure here would leave none.
-    await rename(partial, path)
-  } catch (err) {
-    await rm(partial, { force: true })
-    throw err
-  }
+  await replaceFile(resolveSymbolicLinks(path), json, 0o600)
 }

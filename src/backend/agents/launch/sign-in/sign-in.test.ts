@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -225,6 +225,9 @@ test('a pushed login replaces the old one, unless that is newer than the sender 
   })
   await expect(signIns.pushAdapterAuthCache('a', '{', mtime, null)).rejects.toThrow('not valid JSON')
   expect(readFileSync(file, 'utf8')).toBe('{"n":1}')
+  renameSync(file, join(home, 'elsewhere.json'))
+  symlinkSync(join(home, 'elsewhere.json'), file)
   await signIns.pushAdapterAuthCache('a', '{"n":3}', mtime, null)
   expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['{"n":3}', 0o600])
+  expect(readFileSync(join(home, 'elsewhere.json'), 'utf8')).toBe('{"n":3}')
 })
