@@ -110,6 +110,18 @@ test('a comment that two windows change at once keeps the words of both', async 
   expect(stored.body).toBe('Is it really round? And deep red?')
 })
 
+test('a comment goes with its replies only when the person has confirmed it', async () => {
+  const deleteReviewItems = vi.fn<BackendClient['app']['deleteReviewItems']>(async () => {})
+  await openNote({ ...answered, resolvedAt: null, resolvedBySessionId: null }, {}, { deleteReviewItems })
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Delete comment' }).click()
+  const dialog = page.getByRole('alertdialog', { name: 'Delete comment' })
+  await expect.element(dialog).toHaveTextContent(answered.body)
+  expect(deleteReviewItems).not.toHaveBeenCalled()
+  await dialog.getByRole('button', { name: 'Delete comment' }).click()
+  await vi.waitFor(() => expect(deleteReviewItems).toHaveBeenCalledWith('t', ['c']))
+})
+
 test("a resolved comment on a note's first line is hidden until somebody is led to it", async () => {
   await openNote(answered)
   await expect.element(page.getByRole('button', { name: 'Add comment' })).toBeInTheDocument()

@@ -1,6 +1,7 @@
 import { Check, ChevronDown, ChevronUp, Ellipsis, Pencil, RotateCcw, Trash2 } from 'lucide-react'
-import { useEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
+import { clipText } from '#common/text/clip-text.ts'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import {
   DropdownMenu,
@@ -12,6 +13,7 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
@@ -38,6 +40,9 @@ import { ReplyField, ReplyRow } from './replies.tsx'
 import { StatusIcon } from './status-icon.tsx'
 import styles from './thread.module.css'
 import { useReadMarking } from './use-read-marking.ts'
+
+/** Enough to know which comment is meant. */
+const longestShownBody = 200
 
 interface CommentCardProps {
   threads: CommentThreads
@@ -210,67 +215,76 @@ function CommentMenu({
   const unread = unreadReply(item)
   const newest = newestAgentReply(item)
   const session = status.kind === 'unsent' ? null : status.session
+  const [isAsking, setAsking] = useState(false)
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button
-          variant="ghost"
-          size="xs"
-          iconOnly
-          aria-label={t('changesOverlay.moreActions')}
-          disabled={!savedIds.has(id)}
-        >
-          <Ellipsis aria-hidden />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        {mayEdit && (
-          <DropdownMenuItem
-            handsOffFocus
-            onSelect={() => {
-              setCardOpen(id, true)
-              commentTexts.set(`edit:${id}`, item.body)
-              commentTexts.focusNext(`edit:${id}`)
-            }}
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button
+            variant="ghost"
+            size="xs"
+            iconOnly
+            aria-label={t('changesOverlay.moreActions')}
+            disabled={!savedIds.has(id)}
           >
-            <Pencil aria-hidden className={iconClass()} />
-            {t('changesOverlay.commentEdit')}
+            <Ellipsis aria-hidden />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          {mayEdit && (
+            <DropdownMenuItem
+              handsOffFocus
+              onSelect={() => {
+                setCardOpen(id, true)
+                commentTexts.set(`edit:${id}`, item.body)
+                commentTexts.focusNext(`edit:${id}`)
+              }}
+            >
+              <Pencil aria-hidden className={iconClass()} />
+              {t('changesOverlay.commentEdit')}
+            </DropdownMenuItem>
+          )}
+          {session && (
+            <DropdownMenuItem handsOffFocus onSelect={() => delivery.openSession(taskId, session.id)}>
+              {t('changesOverlay.openSession')}
+            </DropdownMenuItem>
+          )}
+          {newest && unread && (
+            <DropdownMenuItem
+              onSelect={() =>
+                void writes
+                  .markRead([item], newest.createdAt)
+                  .then(() => announceText(t('changesOverlay.commentMarkedReadAnnounce')))
+              }
+            >
+              {t('changesOverlay.commentMarkRead')}
+            </DropdownMenuItem>
+          )}
+          {newest && !unread && (
+            <DropdownMenuItem onSelect={() => void writes.markUnread(item)}>
+              {t('changesOverlay.commentMarkUnread')}
+            </DropdownMenuItem>
+          )}
+          <DropdownMenuItem variant="destructive" handsOffFocus onSelect={() => setAsking(true)}>
+            <Trash2 aria-hidden className={iconClass()} />
+            {t('changesOverlay.commentDelete')}
           </DropdownMenuItem>
-        )}
-        {session && (
-          <DropdownMenuItem handsOffFocus onSelect={() => delivery.openSession(taskId, session.id)}>
-            {t('changesOverlay.openSession')}
-          </DropdownMenuItem>
-        )}
-        {newest && unread && (
-          <DropdownMenuItem
-            onSelect={() =>
-              void writes
-                .markRead([item], newest.createdAt)
-                .then(() => announceText(t('changesOverlay.commentMarkedReadAnnounce')))
-            }
-          >
-            {t('changesOverlay.commentMarkRead')}
-          </DropdownMenuItem>
-        )}
-        {newest && !unread && (
-          <DropdownMenuItem onSelect={() => void writes.markUnread(item)}>
-            {t('changesOverlay.commentMarkUnread')}
-          </DropdownMenuItem>
-        )}
-        <DropdownMenuItem
-          variant="destructive"
-          handsOffFocus
-          onSelect={() => {
-            void writes.remove([item])
-            leave()
-          }}
-        >
-          <Trash2 aria-hidden className={iconClass()} />
-          {t('changesOverlay.commentDelete')}
-        </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <ConfirmDialog
+        open={isAsking}
+        destructive
+        title={t('changesOverlay.commentDelete')}
+        description={clipText(item.body, longestShownBody)}
+        confirmLabel={t('changesOverlay.commentDelete')}
+        onClose={() => setAsking(false)}
+        onConfirm={() => {
+          setAsking(false)
+          void writes.remove([item])
+          leave()
+        }}
+      />
+    </>
   )
 }
 
