@@ -123,7 +123,7 @@ test('a piece of work from adding the repository to deleting its worktree', { ti
   await announced(path, () => git.pull(path))
   expect(onDisk('rev-parse', 'HEAD')).toBe(theirs)
 
-  await announced(path, () => git.fetch(path))
+  await git.fetch(path)
   expect(await announced(path, () => git.rebase(path, 'origin/main'))).toMatchObject({ conflicted: true })
   expect(await git.status(path)).toMatchObject({ operation: 'rebase', conflicted: [{ path: 'notes.txt' }] })
   await announced(path, () => git.resolveConflicts(path, ['notes.txt'], 'incoming'))
