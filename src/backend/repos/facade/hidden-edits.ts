@@ -1,5 +1,3 @@
-import { MergeError } from '#backend/git/errors/commit-errors.ts'
-import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -25,12 +23,4 @@ export async function listHiddenEdits(
   } catch (err) {
     return degradeTo(undefined, 'listHiddenEdits')(err)
   }
-}
-
-/** Git refuses a merge that would overwrite such an edit, and then resets the file all the same. */
-export async function assertSparesHiddenEdits(lib: GitLibrary, repo: RepositoryHandle, ref: string): Promise<void> {
-  const edits = (await listHiddenEdits(lib, repo)) ?? []
-  if (edits.length === 0) return
-  const args = ['diff', '--name-only', '--no-renames', `HEAD...${ref}`, '--', ...edits.map(literalPathspec)]
-  if ((await runGit(lib, repo.path, args)).stdout) throw new MergeError({ reason: 'wouldOverwriteChanges', ref })
 }

@@ -5,7 +5,7 @@ import { PausedOperationContinueError } from '#backend/git/errors/paused-operati
 import type { OperationResult } from '#backend/git/providers/operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
-import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
+import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -43,7 +43,7 @@ export function createMergeOperations({
     merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'merge', caller, async () => {
         const revision = await branchRevision(repo, branch)
-        await assertSparesHiddenEdits(lib, repo, revision)
+        await assertMergeSparesChanges(lib, repo, revision)
         await assertSparesUntracked(lib, repo, revision, 'merge')
         return toOutcome(await repo.operations.merge(revision, {}, await running()))
       }),
@@ -52,6 +52,7 @@ export function createMergeOperations({
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'rebase', caller, async () => {
         await refusePaused(repo)
+        await assertStashable(lib, repo)
         const revision = await branchRevision(repo, upstream)
         await assertSparesUntracked(lib, repo, revision, 'rebase')
         return toOutcome(await repo.operations.rebase(revision, {}, await running()))

@@ -4,7 +4,7 @@ import { FetchError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
-import { assertSparesHiddenEdits } from '../facade/hidden-edits.ts'
+import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
@@ -77,10 +77,11 @@ export function createRemoteOperations({
         // Git looks at what it has fetched only after it has begun to write files.
         if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
         if (await repo.commits.isAncestorOf(ref, 'HEAD')) return
-        await assertSparesHiddenEdits(lib, repo, ref)
         const readMode = (key: string) => repo.config.getConfig(key)
         const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
-        await assertSparesUntracked(lib, repo, ref, /^(?:false|no|off|0)$/i.test(rebase) ? 'merge' : 'rebase')
+        const merges = /^(?:false|no|off|0)$/i.test(rebase)
+        await (merges ? assertMergeSparesChanges(lib, repo, ref) : assertStashable(lib, repo))
+        await assertSparesUntracked(lib, repo, ref, merges ? 'merge' : 'rebase')
       }
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) => repo.operations.pull({}, run))

@@ -405,6 +405,24 @@ test('a merge that is refused keeps the edits that git was told to overlook', as
   expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
 })
 
+test("a merge or rebase that is refused loses nothing that git can't stash", async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base', page: 'base', settings: 'base' })
+  await repository.addBranch('topic', { b: 'theirs' })
+  await repository.commit({ own: '' })
+  await repository.git('update-index', '--assume-unchanged', 'settings')
+  rmSync(join(path, 'page'))
+  writeFiles(path, { a: 'staged', 'page/index': 'new', settings: 'mine' })
+  await repository.git('add', 'a')
+  const readAll = () => ['a', 'page/index', 'settings'].map((name) => readFileSync(join(path, name), 'utf8'))
+
+  await expect(git.merge(path, 'topic')).rejects.toThrow('some local changes would be overwritten')
+  await expect(git.rebase(path, 'topic')).rejects.toThrow("'page' would be overwritten")
+  expect(readAll()).toEqual(['staged', 'new', 'mine'])
+  await git.unstage(path)
+  expect(await git.merge(path, 'topic')).toEqual({ conflicted: false })
+  expect(readAll()).toEqual(['staged', 'new', 'mine'])
+})
+
 test('an ignored file is never overwritten, and only what would do so is refused', async () => {
   const { git, root, repository, path, repoId } = await openGitPage({ 'local/settings': 'shared', 'README.md': 'base' })
   const { git: operations } = root
