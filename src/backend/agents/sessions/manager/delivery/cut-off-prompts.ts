@@ -11,10 +11,11 @@ import { holdUnattendedTerminalSend, reportDropToSender } from './terminal-deliv
 export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
   const { db, logger, operations } = room
   const launches = new Set(db.listBegunWork('launch').map(({ id }) => id))
-  const resume = async ({ sessionId, prompt }: BegunPrompt) => {
+  const resume = async (begun: BegunPrompt) => {
+    const { sessionId, prompt } = begun
     try {
       // A launch that was cut off, too, brings its own prompt.
-      if (!launches.has(sessionId) && isWaiting(room, sessionId, prompt.promptId)) {
+      if (!launches.has(sessionId) && isWaiting(room, begun)) {
         await sendPrompt(room, sessionId, prompt)
       }
     } catch (err) {
@@ -38,10 +39,13 @@ function holdAgain(room: DeliveryRoom, { sessionId, prompt }: BegunPrompt): void
 }
 
 /** One that was not stored yet is still with its sender, and one that an agent may have had is not sent again. */
-function isWaiting(room: DeliveryRoom, sessionId: string, promptId: string): boolean {
+function isWaiting(room: DeliveryRoom, { sessionId, prompt: { promptId }, isUnqueued }: BegunPrompt): boolean {
   const { db, live, terminals } = room
   const row = db.getSessionMetadata(sessionId)
   if (!row || row.archived || live.terminal.has(sessionId)) return false
   if (runsInTerminal(room, row)) return terminals.keepsUnsentPrompt(sessionId, promptId)
-  return db.getSessionPendingPrompts(sessionId).some((waiting) => waiting.promptId === promptId)
+  if (db.getSessionPendingPrompts(sessionId).some((waiting) => waiting.promptId === promptId)) return true
+  const wasSent = () =>
+    db.getSessionUpdates(sessionId).some(({ update }) => 'promptId' in update && update.promptId === promptId)
+  return isUnqueued === true && !wasSent()
 }

@@ -170,6 +170,20 @@ describe('a rewind', () => {
     expect(transcript(opened, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])
   })
 
+  test('that ends with the back end before its agent starts goes on with the next one', async () => {
+    const opened = await openConversation()
+    const { manager, id, request, context, restart } = opened
+    const readLog = vi.spyOn(context.db, 'readNamedSessionUpdateLog').mockReturnValue(new Promise(() => {}))
+    manager.rewindSession(id, request).catch(() => {})
+    await waitUntil(() => readLog.mock.calls.length > 0, { what: 'the new start' })
+
+    const next = await restart()
+    await next.manager.resumeCutOffPrompts()
+    await next.settled(id, 'unread')
+    expect(transcript(next, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])
+    expect(next.db.listBegunWork('prompt')).toEqual([])
+  })
+
   test.each([
     { what: 'the same file twice', changes: { keepAttachments: [1, 1] }, error: 'Invalid rewind request' },
     { what: 'nothing to say', changes: { text: ' ', keepAttachments: [] }, error: 'Invalid rewind request' },

@@ -12,6 +12,8 @@ import type { SequencedUpdate } from '#common/session/stream.ts'
 import { logOfEpoch } from '../history/closing-entry.ts'
 import { forkCutPoint, type ForkCutPoint } from '../history/fork-cut-point.ts'
 import type { RebuiltAttachment } from '../history/prompt-from-updates.ts'
+import { whileNoted } from '../prompts/begun-prompts.ts'
+import { admitPrompt } from '../prompts/outgoing-prompt.ts'
 import { isResumable, runsInTerminal } from '../records/resumable.ts'
 import { blockingError } from '../records/stored-error.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
@@ -76,13 +78,16 @@ async function rewind(room: ReconnectingRoom, id: string, request: RewindRequest
   if (!conversationId) throw refusal('REWIND_UNSUPPORTED')
 
   if (!(await endAgent(room, id, stops))) throw new SessionClosedError()
+  const { text, promptId } = request
+  const firstPrompt = admitPrompt({ text, promptId, attachments, composer: true })
   storeRewound(room, id, cut.kept, conversationId)
-  search.logRewritten(id)
-  void insights.sessionLogRewritten(id, { rewound: true })
-  // What the agent was told since then, it was never told.
-  stream.handleFreshConversation(id, false)
-  const firstPrompt = { text: request.text, promptId: request.promptId, attachments, composer: true }
-  await reconnectNow(room, id, undefined, { firstPrompt, stops })
+  await whileNoted(room, { sessionId: id, prompt: firstPrompt, isUnqueued: true }, () => {
+    search.logRewritten(id)
+    void insights.sessionLogRewritten(id, { rewound: true })
+    // What the agent was told since then, it was never told.
+    stream.handleFreshConversation(id, false)
+    return reconnectNow(room, id, undefined, { firstPrompt, stops })
+  })
 }
 
 function findCut(
