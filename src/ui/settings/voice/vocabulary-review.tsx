@@ -26,6 +26,11 @@ export function VocabularyReview({ dictating }: Pick<VoiceEngineState, 'dictatin
   const { vocabulary, change, remove } = useVocabulary()
   const [word, setWord] = useState('')
   const edit = (next: (before: Vocabulary) => Vocabulary) => logFailure('changing the vocabulary', change(next))
+  async function add(): Promise<void> {
+    await change((before) => addTerm(before, word, Date.now()))
+    // What was typed meanwhile stays, as does a word that could not be stored.
+    setWord((now) => (now === word ? '' : now))
+  }
   const terms = [...vocabulary]
     .filter(([, { manual, pairs }]) => manual || pairs.some(({ status }) => status !== 'dismissed'))
     .toSorted(
@@ -43,9 +48,7 @@ export function VocabularyReview({ dictating }: Pick<VoiceEngineState, 'dictatin
         className={styles.adding}
         onSubmit={(event) => {
           event.preventDefault()
-          if (word.trim() === '') return
-          edit((before) => addTerm(before, word, Date.now()))
-          setWord('')
+          if (word.trim() !== '') logFailure('adding a word', add())
         }}
       >
         <label htmlFor={fieldId} className={styles.hidden}>
