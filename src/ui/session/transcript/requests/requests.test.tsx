@@ -236,14 +236,15 @@ test.each([
   expect(sessionDrafts.draftOf(question.sessionId).read().text).toBe(kept)
 })
 
-test('a question is talked about instead of answered', async () => {
+test('a question is talked about instead of answered, with the words that were written already', async () => {
   const { answers, agent } = listenForAnswers()
-  const onDiscuss = vi.fn<(question: string) => void>()
+  const onDiscuss = vi.fn<(question: string, words: string) => void>()
   await render(<TestTranscript entries={[form]} agent={agent} onDiscuss={onDiscuss} />)
+  await page.getByRole('textbox', { name: 'Other' }).fill('Blue like the sea')
   await button('Chat about this').click()
   // The agent hears nothing else while it waits for its answer.
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'decline' } }])
-  expect(onDiscuss.mock.calls).toEqual([['Colour?\nSizes?\nName?']])
+  expect(onDiscuss.mock.calls).toEqual([['Colour?\nSizes?\nName?', 'Blue like the sea']])
 })
 
 test('a question that nobody waits for is answered in the next prompt', async () => {

@@ -25,8 +25,8 @@ export interface TranscriptScope {
   onReply?: (entry: AssistantEntry) => void
   /** Takes a passage that the person has selected into the prompt. */
   onQuote?: OnQuote
-  /** Takes a question of the agent into the prompt, to be talked about. Absent where nobody can answer. */
-  onDiscuss?: (question: string) => void
+  /** Takes a question of the agent into the prompt, with what was answered so far. Absent where nobody can answer. */
+  onDiscuss?: (question: string, words: string) => void
   /** The text that "Copy" takes for a message; null for the message's own text. */
   copyTextOf?: (messageId: string) => string | null
 }

@@ -109,6 +109,10 @@ function ChatView({
   )
   const onReply = useCallback((entry: AssistantEntry) => write((written) => quoteReply(entry, written), false), [write])
   const onQuote = useCallback((passage: string) => write((written) => quotePassage(passage, written), false), [write])
+  const onDiscuss = useCallback(
+    (questions: string, words: string) => write((written) => quotePassage(questions, written) + words, false),
+    [write],
+  )
   const conversation = useRef<ConversationHandle>(null)
   const onQuoteClick = useCallback((index: number) => conversation.current?.showQuote(index), [])
   const jumps = useChatJumpTargets(id, { anchorSeq: transcript.anchorSeq, entries: rows.entries })
@@ -170,7 +174,7 @@ function ChatView({
             footer={status}
             onReply={onReply}
             onQuote={onQuote}
-            onDiscuss={onQuote}
+            onDiscuss={onDiscuss}
             draft={draft}
             {...jumps}
             {...(editOfferOf && { editOfferOf })}

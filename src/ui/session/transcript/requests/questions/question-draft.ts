@@ -77,6 +77,12 @@ export function answersAsText(answers: QuestionAnswers): string {
     .join('\n\n')
 }
 
+/** What the person wrote of their own so far. */
+export const ownWords = (draft: QuestionDraft): string =>
+  Object.values(draft)
+    .flatMap(({ other, usesOther }) => (usesOther && other.trim()) || [])
+    .join('\n\n')
+
 /** For a prompt: what the person wrote of their own while another answer reached the agent. */
 function unsentWords(draft: QuestionDraft, answers: Record<string, unknown> = {}): string {
   const words = Object.entries(draft).flatMap(([question, { other, usesOther }]): [string, string][] => {

@@ -8,7 +8,7 @@ import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
 import { requestAttribute } from '../request-attribute.ts'
-import { moveWordsToComposer, storedDrafts } from './question-draft.ts'
+import { moveWordsToComposer, ownWords, storedDrafts } from './question-draft.ts'
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
 import styles from './question-row.module.css'
 
@@ -32,8 +32,8 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
   }, [isDecidedElsewhere, sessionId, requestId, answers])
   /** The agent hears nothing else while it waits for its answer. */
   function discuss(write: NonNullable<typeof onDiscuss>): void {
+    write(questions.map(({ question }) => question).join('\n'), ownWords(storedDrafts.read(requestId)))
     decline()
-    write(questions.map(({ question }) => question).join('\n'))
   }
   const isRepeated = questions.some(({ question }) => question === message)
   return (

@@ -63,7 +63,7 @@ interface TestTranscriptProps {
   entries: readonly TranscriptEntry[]
   agent?: FakeRequests['agent']
   stream?: Partial<SessionStreamState>
-  onDiscuss?: (question: string) => void
+  onDiscuss?: (question: string, words: string) => void
 }
 
 /** A conversation as its view shows it. */
