@@ -65,6 +65,7 @@ export const resourcePanes = {
   'taskDetail.note.copied': 'Copied',
   'taskDetail.note.discard': 'Discard my text',
   'taskDetail.note.edit': 'Edit note',
+  'taskDetail.note.goneKept': 'It was deleted meanwhile. You can copy your text from here.',
   'taskDetail.note.history': 'Earlier versions',
   'taskDetail.note.keepOwn': 'Keep my text',
   'taskDetail.note.open': 'Open note',

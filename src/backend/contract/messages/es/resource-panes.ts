@@ -65,6 +65,7 @@ export const resourcePanes: TranslationOf<typeof english> = {
   'taskDetail.note.copied': 'Copiado',
   'taskDetail.note.discard': 'Descartar mi texto',
   'taskDetail.note.edit': 'Editar nota',
+  'taskDetail.note.goneKept': 'Se eliminó mientras tanto. Puedes copiar tu texto desde aquí.',
   'taskDetail.note.history': 'Versiones anteriores',
   'taskDetail.note.keepOwn': 'Conservar mi texto',
   'taskDetail.note.open': 'Abrir nota',

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { noteEdits, type Note } from './note-edits.ts'
 import { NoteView } from './note-view.tsx'
@@ -58,4 +59,26 @@ test('a note is deleted once the person has agreed, who can try again when that 
   await confirm.click()
   await expect.element(question).not.toBeInTheDocument()
   expect(deleteTaskContextItem).toHaveBeenCalledTimes(2)
+})
+
+test('what somebody was writing into a note that an agent deletes can be copied', async () => {
+  let items = [note as unknown as Note]
+  const { queryClient } = await openTestWindow({
+    pages: { dashboard: () => <NoteView taskId="t" resource={resource} /> },
+    client: {
+      app: {
+        getTaskContext: async () => ({ items }),
+        updateTaskContextItem: async () => {
+          throw new CodedError('task_context_item_not_found', 'The task has no note n.')
+        },
+      } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'Edit note' }).click()
+  await userEvent.keyboard(' and an axle')
+  items = []
+  await queryClient.invalidateQueries()
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  await page.getByRole('button', { name: 'Copy details' }).click()
+  expect(write).toHaveBeenCalledWith('A wheel and an axle')
 })

@@ -11,7 +11,7 @@ import detailStyles from '../detail/detail.module.css'
 import { noteChangeRows } from '../history/change-rows.ts'
 import { NoteChangeRows } from '../history/note-change-rows.tsx'
 import { NoteConflict } from './note-conflict.tsx'
-import { dropNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
+import { dropNoteEdit, noteEdits, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
 import { noteTitleText } from './note-title.ts'
 import styles from './note.module.css'
 import { PlainEditor } from './plain-editor.tsx'
@@ -41,9 +41,15 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
   const saveOnExit = useEffectEvent(async () => {
     const left = await saveNoteEdit(parts, note.id)
     if (!left) return
+    const notice = { id: `note-unsaved:${note.id}`, title: t('taskDetail.note.unsaved', { name: title }) }
+    if (left.kind === 'gone') {
+      const message = t('taskDetail.note.goneKept')
+      // No other place has the text any more.
+      const copyPayload = noteEdits.read()[note.id]?.text
+      return toast.warning({ ...notice, message, showCopy: true, copyPayload, duration: Infinity })
+    }
     toast.warning({
-      id: `note-unsaved:${note.id}`,
-      title: t('taskDetail.note.unsaved', { name: title }),
+      ...notice,
       message: left.kind === 'failed' ? left.message : t('taskDetail.note.conflictKept'),
       actions: [
         {

@@ -24,7 +24,10 @@ type Edits = Readonly<Record<string, NoteEdit>>
 
 export type SaveProblem =
   /** Somebody else has changed the note since. */
-  { kind: 'conflict' } | { kind: 'failed'; message: string }
+  | { kind: 'conflict' }
+  /** Somebody else has deleted the note since. */
+  | { kind: 'gone' }
+  | { kind: 'failed'; message: string }
 
 /** By the note's id. The browser keeps them, so no end of the page loses what was typed. */
 export const noteEdits = createStoredValue<Edits>('note-edits', parseEdits)
@@ -98,10 +101,16 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
       settleEdit(noteId, text, current.version)
       return undefined
     }
-    const problem: SaveProblem = isConflict ? { kind: 'conflict' } : { kind: 'failed', message: errorMessage(err) }
+    const problem = problemOf(err)
     setProblem(noteId, problem)
     return problem
   }
+}
+
+function problemOf(err: unknown): SaveProblem {
+  const code = errorCodeOf(err)
+  if (code === 'version_conflict') return { kind: 'conflict' }
+  return code === 'task_context_item_not_found' ? { kind: 'gone' } : { kind: 'failed', message: errorMessage(err) }
 }
 
 /** The note says `saved` now. What was typed meanwhile stays, over the new version. */
