@@ -10,10 +10,11 @@ import { runGit } from './run-git.ts'
 export async function listHiddenEdits(
   lib: GitLibrary,
   { path, staging }: RepositoryHandle,
+  marks = 'a-zS',
 ): Promise<string[] | undefined> {
   try {
     const { stdout } = await runGit(lib, path, ['ls-files', '-v', '--stage', '-z'])
-    const marked = stdout.match(/(?<=(?:^|\0)[a-zS] )[^\0]+\0/g)
+    const marked = stdout.match(new RegExp(String.raw`(?<=(?:^|\0)[${marks}] )[^\0]+\0`, 'g'))
     if (!marked) return []
     await using index = await staging.createTemporaryIndex('empty')
     const { env } = index
@@ -22,5 +23,26 @@ export async function listHiddenEdits(
     return edits.stdout.split('\0').filter(Boolean)
   } catch (err) {
     return degradeTo(undefined, 'listHiddenEdits')(err)
+  }
+}
+
+/**
+ * For work that resets files. Git then writes a file that is only marked `assume-unchanged` anew, whatever was edited there, and
+ * leaves one alone that is marked `skip-worktree`.
+ */
+export async function sparingHiddenEdits<Result>(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const edits = await listHiddenEdits(lib, repo, 'a-rt-z')
+  if (!edits?.length) return work()
+  const stdin = edits.map((path) => `${path}\0`).join('')
+  const mark = (how: string) => runGit(lib, repo.path, ['update-index', how, '-z', '--stdin'], { stdin })
+  await mark('--skip-worktree')
+  try {
+    return await work()
+  } finally {
+    await mark('--no-skip-worktree').catch(degradeTo(undefined, 'sparingHiddenEdits'))
   }
 }

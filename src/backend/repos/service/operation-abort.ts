@@ -2,6 +2,7 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
+import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { findUntrackedInTheWay } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
@@ -13,7 +14,7 @@ import { backupAuthor } from '../facade/workdir-backup.ts'
 export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<{ stashed: boolean }> {
   const edits = await stashEdits(lib, repo)
   try {
-    await repo.pausedOps.abortPausedOperation()
+    await sparingHiddenEdits(lib, repo, () => repo.pausedOps.abortPausedOperation())
   } catch (err) {
     if (edits !== undefined) await dropStash(repo, edits)
     throw err

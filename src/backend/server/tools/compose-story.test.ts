@@ -69,7 +69,7 @@ test('an agent has its changes composed onto its branch and into a stack, and ta
   await expect(text('compose_run', { planOnly: true })).rejects.toThrow('There is nothing to compose')
 
   const lines = Array.from({ length: 40 }, (_, line) => `${line}\n`)
-  writeFiles(path, { long: lines.join('') })
+  writeFiles(path, { long: lines.join(''), settings: 'shared' })
   await git('add', '--all')
   await git('commit', '--quiet', '-m', 'Ground')
   const before = await git('rev-parse', 'HEAD')
@@ -121,10 +121,16 @@ test('an agent has its changes composed onto its branch and into a stack, and ta
     'Working directory untracked files has changed since the AI analysis',
   )
   writeFiles(path, { new: 'new\n' })
-  await outcomeOf('compose_apply', { applyPayload, commits: ['new'] })
+  const { undoId } = await outcomeOf('compose_apply', { applyPayload, commits: ['new'] })
   expect([await git('log', '--format=%s', `${before}..`), await git('status', '--porcelain')]).toEqual([
     'Change new',
     ' M long\n?? .env',
   ])
   expect([existsSync(join(path, 'new')), readFileSync(join(path, 'long'), 'utf8')]).toEqual([true, lines.join('')])
+
+  // No status shows it, and no stash holds it.
+  await git('update-index', '--assume-unchanged', 'settings')
+  writeFiles(path, { settings: 'mine' })
+  await outcomeOf('compose_undo', { undoId })
+  expect([await git('rev-parse', 'HEAD'), readFileSync(join(path, 'settings'), 'utf8')]).toEqual([before, 'mine'])
 })

@@ -1,5 +1,6 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { sparingHiddenEdits } from '#backend/repos/facade/hidden-edits.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
 import { createSyncGitPort, type SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
@@ -228,7 +229,8 @@ export function createCompositions(parts: ComposeParts): Compositions {
     undo: operation(async (repo, git, _signal, manifestId: string, force: boolean) => {
       await refusePaused(repo)
       try {
-        return await whileAlone(git, await currentBranchOf(git), () => applyUndoManifest({ git, manifestId, force }))
+        const undo = () => applyUndoManifest({ git, manifestId, force })
+        return await whileAlone(git, await currentBranchOf(git), () => sparingHiddenEdits(lib, repo, undo))
       } finally {
         announce(repo.path)
       }

@@ -86,7 +86,9 @@ export function createPausedOperationsSubProvider({
       if (!operation) return
       const args = [operation.type, quit ? '--quit' : '--abort']
       try {
-        await indexRefresher.refreshAfter(repoPath, () => git.run({ cwd: repoPath, timeout: 0 }, ...args))
+        // With its submodules git would reset the work in them, which no operation has touched.
+        const configs = ['-c', 'submodule.recurse=false']
+        await indexRefresher.refreshAfter(repoPath, () => git.run({ cwd: repoPath, timeout: 0, configs }, ...args))
       } catch (err) {
         Logger.error(err, 'abortPausedOperation failed')
         const reason = findFailureReason('paused-operation-abort', err)

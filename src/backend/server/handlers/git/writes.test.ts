@@ -494,6 +494,24 @@ test.each(['merge', 'rebase'] as const)(
   },
 )
 
+test.each(['merge', 'rebase'] as const)(
+  'an aborted %s spares the work in submodules, and edits that git was told to overlook',
+  async (operation) => {
+    const { git, repository, path } = await openGitPage({ a: 'base', settings: 'base' })
+    await repository.addBranch('topic', { a: 'theirs' })
+    await repository.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', path, 'library')
+    await repository.commit({ a: 'ours' })
+    await repository.git('config', 'submodule.recurse', 'true')
+    await repository.git('update-index', '--assume-unchanged', 'settings')
+    const work = { 'library/settings': 'work', settings: 'mine' }
+    writeFiles(path, work)
+    expect(await git[operation](path, 'topic')).toMatchObject({ conflicted: true })
+    await git.abortOperation(path)
+    for (const [name, text] of Object.entries(work)) expect(readFileSync(join(path, name), 'utf8')).toBe(text)
+    expect(await repository.git('ls-files', '-v', 'settings')).toBe('h settings')
+  },
+)
+
 test('an aborted series of picks overwrites no file that git has no copy of, and keeps later edits', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: '1\n2\n3\n4\n', settings: 'shared\n' })
   await repository.git('switch', '--quiet', '--create', 'topic')
