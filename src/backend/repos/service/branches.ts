@@ -6,9 +6,9 @@ import type { _GitRemote } from '#backend/git/records/remote.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { toBranchRecord } from '../facade/records.ts'
-import { refusePaused } from '../facade/refuse-paused.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
+import { switchBranch } from '../facade/switch-branch.ts'
 import type { GitServiceParts } from './parts.ts'
 
 export function toRepoRemote({ name, urls, url: pushUrl, domain, path, provider }: _GitRemote): RepoRemote {
@@ -52,10 +52,7 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
     repo.branches.createBranch(name, startPoint ?? 'HEAD', { noTracking: options?.noTrack }),
   ),
 
-  branchSwitch: repositoryOperation(lib, async (repo, name: string) => {
-    await refusePaused(repo)
-    await repo.operations.checkout(name)
-  }),
+  branchSwitch: repositoryOperation(lib, (repo, name: string) => switchBranch(lib, repo, name)),
 
   /** With `expected`, only while its tip is that commit. Without `force`, only when git finds it merged. */
   branchDelete: repositoryOperation(

@@ -14,7 +14,9 @@ import { commandFailed, GitCommandError, hasGitErrorCode } from '../errors/git-c
 import { repoHasNoCommits } from '../errors/reason-mappings.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
 import { configEnvironment } from '../facade/config-environment.ts'
+import { refusePaused } from '../facade/refuse-paused.ts'
 import { withCodedErrors } from '../facade/repository-operation.ts'
+import { switchBranch } from '../facade/switch-branch.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
@@ -185,7 +187,10 @@ export function createWorktreeCreation(
         origin: { base: baseBranch, ...origin },
         async adopt(existing) {
           if (existing.branch !== null) return false
-          await lib.forRepo(existing.path).operations.checkout('HEAD', { createBranch: branch })
+          const worktree = lib.forRepo(existing.path)
+          // A paused rebase detaches it, too.
+          await refusePaused(worktree)
+          await worktree.operations.checkout('HEAD', { createBranch: branch })
           return true
         },
       }),
@@ -203,7 +208,7 @@ export function createWorktreeCreation(
               `Path exists but a local branch '${branch}' does not; refusing to adopt for create-from-remote: ${path}`,
             )
           if (existing.branch === branch) return false
-          await lib.forRepo(existing.path).operations.checkout(branch)
+          await switchBranch(lib, lib.forRepo(existing.path), branch)
           return true
         },
       })

@@ -200,4 +200,9 @@ test('the plain operations of tasks create, switch and delete branches, and drop
     null,
     ['main', 'release', 'topic'],
   ])
+
+  await repository.commit({ loose: '' })
+  await expect(git.branchSwitch(path, 'topic')).rejects.toThrow('commits that are on no branch')
+  await repository.git('branch', 'kept')
+  await git.branchSwitch(path, 'topic')
 })
