@@ -4,6 +4,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { LaunchTaskInput, TaskLaunchPhaseEvent } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
+import { claimTaskWorktreeLocks } from '../locks/task-locks.ts'
 import { nameFromPrompt, placeholderTaskName } from '../naming/prompt-name.ts'
 import { collectResourceLabels } from '../naming/resource-labels.ts'
 import { checkBranchNames } from '../places/branch-names.ts'
@@ -261,10 +262,18 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     }
     const isStarting = 'request' in details || details.input.adapterId !== undefined
     const unmark = isStarting ? markLaunching(taskId) : () => {}
-    if ('request' in details) return async () => starts.resume(details.request).finally(unmark)
+    // Git may have been stopped before it locked a worktree that the task has already.
+    const claimLocks = () => void claimTaskWorktreeLocks(parts, taskId, 'launchTask')
+    if ('request' in details) {
+      return async () => {
+        claimLocks()
+        await starts.resume(details.request).finally(unmark)
+      }
+    }
 
     const { input, options } = details
     return async () => {
+      claimLocks()
       try {
         const { launchKey = randomUUID() } = options
         const links = resolveLaunchLinks(input)
