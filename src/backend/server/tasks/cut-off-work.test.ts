@@ -25,6 +25,7 @@ async function startAgain({ root, folder }: { root: BackendRoot; folder: string 
 
 test.each([
   { stage: 'while its worktree is made', hang: ({ git }: BackendRoot) => vi.spyOn(git, 'worktreeCreate') },
+  { stage: 'before git locks its worktree', hang: ({ git }: BackendRoot) => vi.spyOn(git, 'worktreeLockState') },
   { stage: 'before its agent starts', hang: ({ launching }: BackendRoot) => vi.spyOn(launching, 'prepareAgent') },
 ])('a launch that ends with the back end $stage goes on with the next start', async ({ hang }) => {
   const page = await openTaskPage()
@@ -44,8 +45,26 @@ test.each([
   const files = next.listTaskResources('cut-off').filter((resource) => resource.kind === 'file')
   expect(files.map(({ path }) => readFileSync(path, 'utf8'))).toEqual(['picture'])
   expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(2)
+  expect(await page.locks()).toEqual([expect.stringContaining('cut-off')])
   expect([await prompts(1), next.db.getSessionsForTask('cut-off')]).toMatchObject([{ length: 1 }, { length: 1 }])
   expect([next.db.listTaskDrafts('cut-off'), next.db.listBegunWork('launch')]).toEqual([[], []])
+})
+
+test('setup commands that end with the back end are run by the next one, from the one that was stopped', async () => {
+  const page = await openTaskPage()
+  const { root, repoId } = page
+  const commands = ['echo >> first', 'echo >> second; while [ ! -f go ]; do sleep 0.1; done', 'touch third']
+  root.db.setRepoCommands(
+    repoId,
+    commands.map((command, at) => ({ id: String(at), name: '', command, trigger: 'copy-created' })),
+  )
+  const { place } = await page.prepare('set up')
+  const at = (name: string) => join(place.worktreePath, name)
+  await until(() => existsSync(at('second')))
+  await startAgain(page)
+  writeFiles(place.worktreePath, { go: '' })
+  await until(() => existsSync(at('third')))
+  expect(['first', 'second'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['\n', '\n\n'])
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import type { TaskLauncher } from '#backend/tasks/launch/task-launcher.ts'
 import type { TaskService } from '#backend/tasks/service/task-service.ts'
@@ -11,21 +12,23 @@ interface Neighbours {
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
+  repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
 }
 
 /**
- * Goes on with what the last back end had begun when it was killed: launches, prompts, deletions and imports at once,
- * clean-ups when it is quiet.
+ * Goes on with what the last back end had begun when it ended: launches, setup commands, prompts, deletions and imports
+ * at once, clean-ups when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
-  { agent, launcher, tasks, taskSharing, discovery, recovered }: Neighbours,
+  { agent, launcher, tasks, taskSharing, discovery, repoCommands, recovered }: Neighbours,
 ): Promise<void> {
   try {
     await Promise.allSettled([recovered])
     if (background.aborted) return
+    repoCommands.resumeSetupCommands()
     // Nobody should go on working in a task that is about to be deleted.
     const atOnce = Promise.all([
       launcher.resumeCutOff(),

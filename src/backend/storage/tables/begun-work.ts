@@ -2,7 +2,7 @@ import type { TableContext } from '../table-context.ts'
 import { createRecordTable, jsonRecord, oneOf, text, type Column } from './record-table.ts'
 
 /** What each kind needs to go on is known to whoever does it. */
-export type BegunWorkKind = 'launch' | 'clean-up' | 'deletion' | 'import' | 'import-run' | 'prompt'
+export type BegunWorkKind = 'launch' | 'clean-up' | 'deletion' | 'import' | 'import-run' | 'prompt' | 'setup'
 
 interface BegunWork<Details extends object = object> {
   id: string
@@ -26,7 +26,7 @@ export function createBegunWorkStore(context: TableContext): BegunWorkStore {
     'begun_work',
     {
       id: text,
-      kind: oneOf('launch', 'clean-up', 'deletion', 'import', 'import-run', 'prompt'),
+      kind: oneOf('launch', 'clean-up', 'deletion', 'import', 'import-run', 'prompt', 'setup'),
       details: jsonRecord as Column<object>,
       begunAt: text,
     },

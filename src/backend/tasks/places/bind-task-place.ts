@@ -59,17 +59,16 @@ export async function bindTaskPlace(
     recordWorktreeInRegistry(db, logger, repoId, place, isMade ? createdBy : null, isMade ? sessionId : null)
   })
   track('taskResourceAdded', { taskId, kind: 'worktree', addedBy })
-  if (repo && !place.isMainWorktree) {
-    await claimWorktreeLock(context, { repoPath: repo.path, worktreePath, worktreeId, taskId })
-  }
-  events.emit('task-resources-changed', { taskId })
-
-  // Beside the agent: a command may be a server that never ends.
+  // Beside the agent: a command may be a server that never ends. At once: the next start knows only of those begun.
   if (repo && setup) {
     context
       .runCreatedWorktreeCommands(repo, setup.sourcePath, worktreePath)
       .catch((err: unknown) => logger.warn('the setup commands of a new worktree failed', { worktreePath, err }))
   }
+  if (repo && !place.isMainWorktree) {
+    await claimWorktreeLock(context, { repoPath: repo.path, worktreePath, worktreeId, taskId })
+  }
+  events.emit('task-resources-changed', { taskId })
   return place
 }
 
