@@ -110,6 +110,29 @@ test('a comment that two windows change at once keeps the words of both', async 
   expect(stored.body).toBe('Is it really round? And deep red?')
 })
 
+test('what is written on while a comment is saved stays in its field', async () => {
+  const comment = { ...answered, replies: [], resolvedAt: null, resolvedBySessionId: null }
+  const saving = Promise.withResolvers<void>()
+  const updateReviewItemBody = vi.fn<BackendClient['app']['updateReviewItemBody']>(async (_taskId, _id, body) => {
+    await saving.promise
+    return Object.assign(comment, { body })
+  })
+  const listReviewItems = vi.fn<BackendClient['app']['listReviewItems']>(async () => [{ ...comment }])
+  const { queryClient } = await openNote(comment, {}, { updateReviewItemBody, listReviewItems })
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Edit comment' }).click()
+  const field = page.getByRole('textbox', { name: 'Edit comment' })
+  await field.fill('Is it round?')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await vi.waitFor(() => expect(updateReviewItemBody).toHaveBeenCalled())
+  await userEvent.keyboard(' And red?')
+  listReviewItems.mockClear()
+  saving.resolve()
+  // They are read again once the comment is saved.
+  await expect.poll(() => listReviewItems.mock.calls.length > 0 && queryClient.isFetching() === 0).toBe(true)
+  await expect.element(field).toHaveValue('Is it round? And red?')
+})
+
 test('a comment goes with its replies only when the person has confirmed it', async () => {
   const deleteReviewItems = vi.fn<BackendClient['app']['deleteReviewItems']>(async () => {})
   await openNote({ ...answered, resolvedAt: null, resolvedBySessionId: null }, {}, { deleteReviewItems })

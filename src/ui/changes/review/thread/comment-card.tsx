@@ -300,7 +300,9 @@ function BodyEditor({ threads, item }: CommentPartProps) {
   const close = () => commentTexts.set(key, undefined)
   async function save() {
     if (isBlank) return
-    if (text.trim() === initial || (await writes.updateBody(item, initial, text.trim()))) close()
+    const isSaved = text.trim() === initial || (await writes.updateBody(item, initial, text.trim()))
+    // What was written on meanwhile stays.
+    if (isSaved && commentTexts.read(key) === text) close()
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === 'Escape') {
