@@ -67,3 +67,20 @@ test('a rebase that is over is not said to wait, though changes that were put as
   await page.getByRole('button', { name: 'Continue' }).click()
   await expect.element(page.getByText('The rebase is done')).toBeVisible()
 })
+
+test('a person learns that a rebase did not go on, though git could not even say how it stands', async () => {
+  function Menu() {
+    const { onContinue } = useOperationActions()
+    return (
+      <button type="button" onClick={() => onContinue('/shop')}>
+        Continue
+      </button>
+    )
+  }
+  const status = async () => {
+    throw new Error('The worktree is gone')
+  }
+  await openTestWindow({ pages: { dashboard: Menu }, client: { git: { status } } })
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect.element(page.getByText('The worktree is gone')).toBeVisible()
+})

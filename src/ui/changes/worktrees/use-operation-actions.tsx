@@ -7,6 +7,7 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { gitErrorText } from '../data/git-error-text.ts'
 import { operationNameKeys, usePausedOperation, type PausedOperation } from '../data/worktree-git-state.ts'
 
 export interface OperationActions {
@@ -43,6 +44,7 @@ export function useOperationActions(): OperationActions {
         toast.error({ title, message: errorMessage(err), cause: err })
       }
     },
+    onError: (error) => toast.error({ title: gitErrorText(t, error), cause: error }),
   })
   return {
     onContinue,
