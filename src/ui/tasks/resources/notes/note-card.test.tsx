@@ -41,26 +41,6 @@ test('whoever saves a note while writing goes on at the same place, and can undo
   await expect.poll(undo).toBe('Soon: A wheel')
 })
 
-test('a note is deleted once the person has agreed, who can try again when that fails', async () => {
-  const deleteTaskContextItem = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('The disk is full'))
-  await openTestWindow({
-    pages: { dashboard: () => <NoteView taskId="t" resource={resource} /> },
-    client: {
-      app: { getTaskContext: async () => ({ items: [note as unknown as Note] }), deleteTaskContextItem } as never,
-    },
-  })
-  await page.getByRole('button', { name: 'Delete' }).click()
-  const question = page.getByRole('alertdialog')
-  const confirm = question.getByRole('button', { name: 'Delete note' })
-  await expect.element(confirm).toBeVisible()
-  expect(deleteTaskContextItem).not.toHaveBeenCalled()
-  await confirm.click()
-  await expect.element(page.getByText('The disk is full')).toBeVisible()
-  await confirm.click()
-  await expect.element(question).not.toBeInTheDocument()
-  expect(deleteTaskContextItem).toHaveBeenCalledTimes(2)
-})
-
 test('what somebody was writing into a note that an agent deletes can be copied', async () => {
   let items = [note as unknown as Note]
   const { queryClient } = await openTestWindow({
@@ -81,4 +61,26 @@ test('what somebody was writing into a note that an agent deletes can be copied'
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   await page.getByRole('button', { name: 'Copy details' }).click()
   expect(write).toHaveBeenCalledWith('A wheel and an axle')
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await expect.poll(() => noteEdits.read()).toEqual({})
+})
+
+test('a note is deleted once the person has agreed, who can try again when that fails', async () => {
+  const deleteTaskContextItem = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('The disk is full'))
+  await openTestWindow({
+    pages: { dashboard: () => <NoteView taskId="t" resource={resource} /> },
+    client: {
+      app: { getTaskContext: async () => ({ items: [note as unknown as Note] }), deleteTaskContextItem } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'Delete' }).click()
+  const question = page.getByRole('alertdialog')
+  const confirm = question.getByRole('button', { name: 'Delete note' })
+  await expect.element(confirm).toBeVisible()
+  expect(deleteTaskContextItem).not.toHaveBeenCalled()
+  await confirm.click()
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  await confirm.click()
+  await expect.element(question).not.toBeInTheDocument()
+  expect(deleteTaskContextItem).toHaveBeenCalledTimes(2)
 })

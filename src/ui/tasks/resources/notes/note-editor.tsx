@@ -46,7 +46,8 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
       const message = t('taskDetail.note.goneKept')
       // No other place has the text any more.
       const copyPayload = noteEdits.read()[note.id]?.text
-      return toast.warning({ ...notice, message, showCopy: true, copyPayload, duration: Infinity })
+      const onUserDismiss = () => dropNoteEdit(note.id)
+      return toast.warning({ ...notice, message, showCopy: true, copyPayload, duration: Infinity, onUserDismiss })
     }
     toast.warning({
       ...notice,
