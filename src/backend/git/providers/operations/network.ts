@@ -111,8 +111,12 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
     ]
     const gitCommand = { repoPath, args }
     try {
+      const { files } = await provider.status.readStatus(repoPath, { untracked: 'no', branch: false })
+      // Where settings ask for it, git would check out the recorded commits of submodules, and leave new ones on no branch.
+      const hasOwnWork = files.some(({ submodule }) => submodule)
+      const configs = [...pullConfigs, ...(hasOwnWork ? ['-c', 'submodule.recurse=false'] : [])]
       const result = await indexRefresher.refreshAfter(repoPath, () =>
-        git.run({ configs: pullConfigs, ...run, cwd: repoPath }, ...args),
+        git.run({ configs, ...run, cwd: repoPath }, ...args),
       )
       if (leftAutostashConflicts(result)) throw new PullError({ reason: 'conflict', gitCommand })
     } catch (err) {

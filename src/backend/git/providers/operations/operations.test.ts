@@ -256,6 +256,25 @@ test('a fetch announces only what moved, and follows the remote head once', asyn
   await expect(operations.fetch({ refspecs: ['main'] })).rejects.toThrow('needs the remote')
 })
 
+test('a pull leaves a submodule at the commit that was made in it', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  await repository.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', repository.path, 'library')
+  await repository.commit({})
+  using colleague = await cloneRepository(await repository.addRemote())
+  await colleague.commit({ theirs: '' })
+  await colleague.git('push', '--quiet')
+  await repository.git('config', 'submodule.recurse', 'true')
+  const inLibrary = (...args: string[]) => repository.git('-C', 'library', ...args)
+  await inLibrary('switch', '--quiet', '--detach')
+  await inLibrary('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--allow-empty', '-m', 'Own')
+  await kit.library.forRepo(repository.path).operations.pull()
+  expect([await inLibrary('log', '-1', '--format=%s'), existsSync(join(repository.path, 'theirs'))]).toEqual([
+    'Own',
+    true,
+  ])
+})
+
 test('pruning takes no branch that was made in a clone that mirrors its remote', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()
