@@ -42,12 +42,22 @@ export async function releaseWorktrees(
   if (repos.length === 0) return
   const { path: program } = await findGitPath()
   const releaseIn = async (cwd: string) => {
-    const git = (...args: string[]) => runExecFile(program, ['worktree', ...args], undefined, { cwd })
-    const { stdout } = await git('list', '--porcelain')
-    for (const { path, locked } of parseWorktreeList(stdout, cwd, [])) {
+    const git = async (...args: string[]) => (await runExecFile(program, args, undefined, { cwd })).stdout
+    for (const { path, locked, type, sha } of parseWorktreeList(
+      await git('worktree', 'list', '--porcelain'),
+      cwd,
+      [],
+    )) {
       if (!taskIds.has(taskIdOfLockReason(locked === true ? null : locked || null) ?? '')) continue
-      const isRemoved = removedFolders.some((folder) => isAtOrBelow(path, folder))
-      await (isRemoved ? git('remove', '--force', '--force', path) : git('unlock', path))
+      if (!removedFolders.some((folder) => isAtOrBelow(path, folder))) {
+        await git('worktree', 'unlock', path)
+        continue
+      }
+      // Git's entry is the last thing that names commits on no branch.
+      const onlyThere = ['rev-list', '-n1', sha ?? '', '--not', '--branches', '--tags', '--remotes', '--']
+      if (type === 'detached' && sha && (await git(...onlyThere)))
+        await git('branch', `detached-${sha.slice(0, 7)}`, sha)
+      await git('worktree', 'remove', '--force', '--force', path)
     }
   }
   for (const repo of repos) await releaseIn(repo).catch(onFailure)

@@ -116,10 +116,14 @@ test('the worktrees of a deleted profile are free again, and so are the branches
   const inside = join(claimProfileTaskFolder(home, three.profiles[0]!, options.logger), 'gone')
   await repo.git('worktree', 'add', '-b', 'gone', inside)
   writeFileSync(join(inside, 'unsaved.txt'), 'Work')
+  const loose = `${inside}-loose`
+  await repo.git('worktree', 'add', '--detach', loose)
+  await repo.git('-C', loose, 'commit', '--allow-empty', '-m', 'On no branch')
   const [kept, foreign] = [await repo.addWorktree('kept'), await repo.addWorktree('foreign')]
   const away = await repo.addWorktree('away')
   rmSync(away, { recursive: true })
-  for (const path of [inside, kept, away]) await repo.git('worktree', 'lock', path, '--reason', taskLockReason(id))
+  for (const path of [inside, loose, kept, away])
+    await repo.git('worktree', 'lock', path, '--reason', taskLockReason(id))
   await repo.git('worktree', 'lock', foreign, '--reason', taskLockReason('another'))
 
   await service.delete(a, { deleteFolders: true })
@@ -131,6 +135,7 @@ test('the worktrees of a deleted profile are free again, and so are the branches
     ['kept', false],
   ])
   expect(readFileSync(join(rig.trashed, 'orvane-ada/gone/unsaved.txt'), 'utf8')).toBe('Work')
+  expect(await repo.git('log', '--branches', '--format=%s')).toContain('On no branch')
 })
 
 test('what agents wrote for tasks among the data of a deleted profile goes to the trash', async () => {
