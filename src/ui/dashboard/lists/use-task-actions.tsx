@@ -1,7 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import { useStopSession } from '#ui/session/view/actions/lifecycle.ts'
-import { useMarkSessionRead } from '#ui/session/view/actions/seen.ts'
-import { useSessionAction } from '#ui/session/view/actions/session-action.ts'
+import { useMarkSessionRead, useMarkSessionUnread } from '#ui/session/view/actions/seen.ts'
 import { confirmStopAgents } from '#ui/shell/hosts/stop-agents.host.tsx'
 import { useSetTaskStarred, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { TaskCleanupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
@@ -45,9 +44,7 @@ export function useTaskActions(onClosed: () => void): TaskActions {
   const { mutate: setStarred } = useSetTaskStarred()
   const { mutate: unarchive } = useUnarchiveTask()
   const { mutate: markSessionRead } = useMarkSessionRead()
-  const { mutate: markSessionUnread } = useSessionAction((agent, { sessionId }: { sessionId: string }) =>
-    agent.markSessionUnread(sessionId),
-  )
+  const { mutate: markSessionUnread } = useMarkSessionUnread()
   const [cleanup, setCleanup] = useState<Cleanup>()
 
   const { mutate: stop } = useStopSession()

@@ -44,6 +44,7 @@ export const sessionActions = {
   'session.import.taskRemoved': 'The task that came with the import was removed too',
   'session.limitBanner.waitFailed': 'Unable to wait for the limit to reset',
   'session.limitBar.cancelWaitFailed': 'Unable to cancel the wait',
+  'session.markUnreadFailed': 'Unable to mark the session as unread',
   'session.restartFailed': 'Unable to restart the session',
   'session.stopFailed': 'Unable to stop the agent',
   'session.strategySwitchFailed': 'Unable to switch the session',

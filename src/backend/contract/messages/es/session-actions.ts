@@ -48,6 +48,7 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.import.taskRemoved': 'También se eliminó la tarea que vino con la importación',
   'session.limitBanner.waitFailed': 'No se pudo esperar a que se restablezca el límite',
   'session.limitBar.cancelWaitFailed': 'No se pudo cancelar la espera',
+  'session.markUnreadFailed': 'No se pudo marcar la sesión como no leída',
   'session.restartFailed': 'No se pudo reiniciar la sesión',
   'session.stopFailed': 'No se pudo detener el agente',
   'session.strategySwitchFailed': 'No se pudo cambiar la sesión',

@@ -5,8 +5,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
-import { useMarkSessionRead } from '#ui/session/view/actions/seen.ts'
-import { useSessionAction } from '#ui/session/view/actions/session-action.ts'
+import { useMarkSessionRead, useMarkSessionUnread } from '#ui/session/view/actions/seen.ts'
 import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
 import { useSetTaskStarred, useUnarchiveTask } from '#ui/tasks/data/tasks.ts'
 import { useSetTaskGroup } from '#ui/dashboard/menus/groups/group-changes.ts'
@@ -72,8 +71,7 @@ export function useDropEffects(options: DropEffectsOptions): DropEffects {
     star: useSetTaskStarred().mutateAsync,
     restore: useUnarchiveTask().mutateAsync,
     markRead: useMarkSessionRead().mutateAsync,
-    markUnread: useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionUnread(sessionId))
-      .mutateAsync,
+    markUnread: useMarkSessionUnread().mutateAsync,
   })
   const [effects] = useState(() =>
     createDropEffects({

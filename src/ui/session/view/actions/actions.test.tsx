@@ -12,6 +12,7 @@ import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useContinueSessionAs, useSwitchSessionStrategy } from './continuation.ts'
 import { useReconnectSession, useRestartSession, useRestoreArchivedSession, useStopSession } from './lifecycle.ts'
+import { useMarkSessionUnread } from './seen.ts'
 import { useSetSessionMode } from './settings.ts'
 import { terminalReplacements } from './terminal-replacement.ts'
 import { useRetryTurnNow, useStopBackgroundTask } from './turns.ts'
@@ -99,6 +100,14 @@ test('a setting that fails twice leaves one notice', async () => {
   await run({ sessionId, modeId: 'm' })
   await expect.poll(() => page.getByText('Unable to change the mode').elements()).toHaveLength(1)
   expect(queryClient.getQueryState(queryKeys.agentSessions())?.isInvalidated).toBe(true)
+})
+
+test('a person learns once that sessions could not be marked as unread', async () => {
+  const markSessionUnread = () => Promise.reject(new Error('The disk is full'))
+  const { run } = await useAction(useMarkSessionUnread, { markSessionUnread })
+  await run({ sessionId })
+  await run({ sessionId: 'other' })
+  await expect.poll(() => page.getByText('Unable to mark the session as unread').elements()).toHaveLength(1)
 })
 
 test('a session that is gone is put away without a failure', async () => {

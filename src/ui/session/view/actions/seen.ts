@@ -23,6 +23,13 @@ function registerView(sessionId: string): () => void {
 export const useMarkSessionRead = () =>
   useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionRead(sessionId))
 
+/** One notice tells of a failure, however many sessions a person marks at once. */
+export const useMarkSessionUnread = () =>
+  useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionUnread(sessionId), {
+    failed: 'session.markUnreadFailed',
+    toastId: () => 'mark-unread-failed',
+  })
+
 /**
  * Takes the unread mark off a session that the person looks at. `onOpened` hears when it comes into sight, or when
  * another session takes its place.
