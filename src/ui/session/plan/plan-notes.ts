@@ -44,4 +44,5 @@ export const writePlanNotes = (sessionId: string, notes: PlanNotes | undefined):
     return Object.fromEntries([...kept, ...(notes ? [[sessionId, notes] as const] : [])])
   })
 
+export const readPlanNotes = (sessionId: string): PlanNotes | undefined => allNotes.read()[sessionId]
 export const usePlanNotes = (sessionId: string): PlanNotes | undefined => usePageValue(allNotes)[sessionId]

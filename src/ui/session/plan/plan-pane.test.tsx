@@ -84,3 +84,16 @@ test('a mark in the plan leads back to its comment, and a refused request keeps 
   await page.getByRole('button', { name: 'Open plan' }).click()
   await expect.element(send).toBeDisabled()
 })
+
+test('a comment that is removed stays away, and what is being written in another one stays', async () => {
+  await openPlan()
+  await userEvent.tripleClick(pane.getByText('Multiply the price'))
+  await pane.getByLabelText('Your comment').fill('How?')
+  await userEvent.keyboard('{Escape}')
+  await userEvent.tripleClick(pane.getByText('Add a test'))
+  await pane.getByLabelText('Your comment').fill('Why two?')
+  const comments = pane.getByRole('list', { name: 'Comments' })
+  await comments.getByRole('button').click()
+  await expect.element(comments).toHaveTextContent('Why two?')
+  expect(comments.element().textContent).not.toContain('How?')
+})

@@ -11,7 +11,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import { takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import { PlanCommentEditor, PlanCommentList } from './plan-comments.tsx'
-import { usePlanNotes, writePlanNotes, type PlanNote } from './plan-notes.ts'
+import { readPlanNotes, usePlanNotes, writePlanNotes, type PlanNote, type PlanNotes } from './plan-notes.ts'
 import styles from './plan-pane.module.css'
 import { formatPlanChangeRequest } from './plan-request.ts'
 import { usePlanComments } from './use-plan-comments.ts'
@@ -28,7 +28,8 @@ interface PlanPaneProps {
 export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const t = useTranslation()
   const { id: sessionId } = session
-  const notes = usePlanNotes(sessionId) ?? { presented: plan, edited: null, comments: [] }
+  const noNotes: PlanNotes = { presented: plan, edited: null, comments: [] }
+  const notes = usePlanNotes(sessionId) ?? noNotes
   const { presented, edited, comments } = notes
   const shown = edited ?? presented
   const [isEditing, setEditing] = useState(false)
@@ -52,8 +53,10 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const locked = send.isPending
   const canSend = takesPrompts(session)
 
-  const change = (next: Partial<typeof notes>) => {
-    const changed = { ...notes, ...next }
+  /** Newer than what is drawn, when a comment's editor goes and saves its last words. */
+  const readNotes = () => readPlanNotes(sessionId) ?? noNotes
+  const change = (next: Partial<PlanNotes>) => {
+    const changed = { ...readNotes(), ...next }
     const isEmpty = changed.comments.length === 0 && (changed.edited ?? changed.presented) === changed.presented
     writePlanNotes(sessionId, isEmpty ? undefined : changed)
   }
@@ -78,9 +81,8 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const saveComment = (body: string) => {
     if (!selection) return
     const saved: PlanNote = { id: commented?.id ?? crypto.randomUUID(), quote: selection.quote, body }
-    change({
-      comments: commented ? comments.map((comment) => (comment === commented ? saved : comment)) : [...comments, saved],
-    })
+    const { comments: now } = readNotes()
+    change({ comments: commented ? now.map((each) => (each.id === saved.id ? saved : each)) : [...now, saved] })
   }
 
   const commentHint = selection ? t('planReview.comment.open') : t('planReview.comment.hint')
