@@ -106,6 +106,7 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
             abortBackground: () => background.abort(),
             endServices: () => Promise.all(ends.splice(0).map((end) => end())),
             sweepChildren: () => sweepChildProcesses(db),
+            finishGitWrites: () => services.lib.provider.git.whenWritten(),
             release,
           },
           shutdownOptions,

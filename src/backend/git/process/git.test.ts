@@ -66,6 +66,18 @@ test('an abort ends git with its sleeping hook, and leaves no lock', async () =>
   expect(late).toMatchObject({ exitCode: undefined, completion: { status: 'cancelled', reason: 'timeout' } })
 })
 
+test('a clone ends with the back end, and leaves nothing', async () => {
+  using repo = await createRepository()
+  using folder = temporaryFolder()
+  using t = createTestLibrary()
+  const uploadPack = `--upload-pack=touch ${folder.path}/began; sleep 600; :`
+  const clone = t.git.run({ cwd: folder.path }, 'clone', uploadPack, `file://${repo.path}`, 'copy')
+  await vi.waitFor(() => expect(existsSync(`${folder.path}/began`)).toBe(true))
+  t.git.dispose()
+  await expect(clone).rejects.toThrow(CancellationError)
+  expect(existsSync(`${folder.path}/copy`)).toBe(false)
+})
+
 test('a hook sees a prepared environment, and what it leaves running does not hold the answer up', async () => {
   using repo = await createRepository()
   using t = createTestLibrary({ getEnvironment: async () => ({ TOOL: 'found' }) })

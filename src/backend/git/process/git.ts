@@ -71,8 +71,9 @@ export class Git {
   readonly #options: GitOptions
   readonly #queues = new Map<QueueName, CommandQueue>()
   readonly #monitor = new EventLoopMonitor()
-  /** What may be ended at shutdown: reads and fetches. A write is left to finish. */
+  /** What may be ended at shutdown. A write is left to finish. */
   readonly #endable = new Set<AbortController>()
+  readonly #writes = new Set<Promise<unknown>>()
   #listener: WriteListener | undefined
   #disposed = false
 
@@ -86,8 +87,13 @@ export class Git {
   async run(options: GitRunOptions, ...args: GitArgument[]): Promise<AnyResult> {
     const command = this.#admit(options, args)
     const announce = options.notify && this.#listener && (await prepareNotify(this.#listener, options, command.args))
+    const running = this.#runCached(command)
+    if (!isEndable(command) && !options.selfMaintenance) {
+      const end = running.catch(() => {}).finally(() => this.#writes.delete(end))
+      this.#writes.add(end)
+    }
     try {
-      const result = await this.#runCached(command)
+      const result = await running
       if (options.errors !== 'ignore') throwUnlessExpected(command, result)
       return result
     } finally {
@@ -183,6 +189,11 @@ export class Git {
     return queryWorkTreeOfGitDir(this, gitDir)
   }
 
+  /** Settles when no write runs. A hook that tells something after the back end has gone is broken off, and the write too. */
+  async whenWritten(): Promise<void> {
+    while (this.#writes.size > 0) await Promise.all(this.#writes)
+  }
+
   dispose(): void {
     this.#disposed = true
     this.#monitor.stop()
@@ -240,7 +251,7 @@ export class Git {
     const timeout = options.timeout ?? (line.readOnly ? readTimeoutMs : 0)
     const ending = new AbortController()
     const cancellation = options.cancellation ? AbortSignal.any([options.cancellation, ending.signal]) : ending.signal
-    if (line.readOnly || line.verb === 'fetch') {
+    if (isEndable(command)) {
       if (this.#disposed) return toResult(command, abortedOutcome)
       this.#endable.add(ending)
     }
@@ -349,6 +360,9 @@ export class Git {
     }
   }
 }
+
+/** A clone that is cut off begins anew. */
+const isEndable = ({ line: { readOnly, verb } }: Command) => readOnly || verb === 'fetch' || verb === 'clone'
 
 interface Streaming {
   onStarted(process: { child: ChildProcess; release: () => void }): void

@@ -29,6 +29,7 @@ function prepare({ survivesBackend = true, isClosed = false, fails = '' } = {}) 
         abortBackground: note('abort'),
         endServices: step('end services'),
         sweepChildren: step('sweep'),
+        finishGitWrites: step('git'),
         release: step('release'),
       },
       options,
@@ -45,6 +46,7 @@ const whole = (...ends: string[]) => [
   ...ends,
   'pool',
   'sweep',
+  'git',
   'release',
 ]
 

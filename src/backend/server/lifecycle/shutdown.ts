@@ -1,7 +1,7 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** How long each step may hold up the end. What is not done by then runs on while the others follow. */
-const limits = { orbiterDrain: 5_000, orbiterEnd: 15_000, orbiterDetach: 5_000, childSweep: 3_000 }
+const limits = { orbiterDrain: 5_000, orbiterEnd: 15_000, orbiterDetach: 5_000, childSweep: 3_000, gitWrites: 20_000 }
 
 /** The services that take part in the end, by their names in the record of services. */
 export interface ShutdownServices {
@@ -33,6 +33,8 @@ export interface ShutdownSteps {
   /** Starts the end of services that take their time; the shutdown settles with it. */
   endServices: () => Promise<unknown>
   sweepChildren: () => Promise<void>
+  /** Such as a commit whose hooks take their time. */
+  finishGitWrites: () => Promise<void>
   release: () => Promise<void>
 }
 
@@ -87,6 +89,7 @@ export async function shutDown(
       ]),
     )
     await waitFor('child sweep', 'childSweep', steps.sweepChildren())
+    await waitFor('git writes', 'gitWrites', steps.finishGitWrites())
   } finally {
     await steps.release()
   }

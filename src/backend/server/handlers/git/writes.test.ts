@@ -52,6 +52,17 @@ test('a rebase is taken through two conflicts, and a merge is continued without 
   })
 })
 
+test('a commit whose hooks take their time is there when the back end has ended', async () => {
+  const { git, root, repository, path } = await openGitPage()
+  installHook(repository, 'pre-commit', 'touch began; sleep 1; echo checked')
+  writeFiles(path, { 'a.txt': 'work' })
+  await repository.git('add', 'a.txt')
+  git.commit(path, 'Finish me').catch(() => {})
+  await vi.waitFor(() => expect(existsSync(join(path, 'began'))).toBe(true))
+  await root.shutdown()
+  expect(await repository.git('log', '-1', '--format=%s')).toBe('Finish me')
+})
+
 test.each([
   { operation: 'rebase', start: ['rebase', 'topic'] },
   { operation: 'merge', start: ['merge', 'topic'] },
