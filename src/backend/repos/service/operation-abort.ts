@@ -3,6 +3,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
+import { assertStashable } from '../facade/local-changes.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { findUntrackedInTheWay } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
@@ -41,6 +42,7 @@ const dropStash = (repo: RepositoryHandle, sha: string): Promise<boolean> =>
 async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<string | undefined> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (!operation) return undefined
+  if (operation.type === 'rebase') await assertStashable(lib, repo)
   const list = async (...args: string[]) => {
     const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
     const { stdout } = await runGit(lib, repo.path, [args[0]!, ...options, ...args.slice(1)])

@@ -523,6 +523,19 @@ test.each(['merge', 'rebase'] as const)(
   },
 )
 
+test('an aborted rebase deletes no repository that was cloned in the place of a file', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base', tool: 'base' })
+  await repository.addBranch('topic', { a: 'theirs' })
+  await repository.commit({ a: 'ours' })
+  await git.rebase(path, 'topic')
+  rmSync(join(path, 'tool'))
+  await repository.git('clone', '--quiet', path, 'tool')
+  await expect(git.abortOperation(path)).rejects.toThrow("'tool' would be overwritten")
+  renameSync(join(path, 'tool'), join(path, 'clone'))
+  await git.abortOperation(path)
+  expect(existsSync(join(path, 'clone/.git'))).toBe(true)
+})
+
 test('an aborted series of picks overwrites no file that git has no copy of, and keeps later edits', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: '1\n2\n3\n4\n', settings: 'shared\n' })
   await repository.git('switch', '--quiet', '--create', 'topic')
