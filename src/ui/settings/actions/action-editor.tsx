@@ -10,6 +10,7 @@ import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { mergeEdits } from '#ui/foundation/drafts/merge-texts.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { storedActionTitle } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -60,7 +61,16 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
   async function save(): Promise<boolean> {
     setTried(true)
     if (titleError || contentError || isPending) return false
-    const edited = { id: actionId, title: storedActionTitle(actionId, title.trim(), t), content, targets, agentConfig }
+    // What another window has saved meanwhile stays.
+    const stored = action ?? before
+    const named = title === before.title ? stored.title : title.trim()
+    const edited = {
+      id: actionId,
+      title: storedActionTitle(actionId, named, t),
+      content: mergeEdits(before.content, stored.content, content),
+      targets: targets.join() === before.targets.join() ? stored.targets : targets,
+      agentConfig,
+    }
     // A toast has told why it has failed.
     return mutateAsync((app) => app.saveAction(edited)).then(
       () => true,
