@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import programOutput from '#ui/agents/install/program-output.events.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { launcherComposition } from '../new-task/composition.ts'
@@ -44,6 +45,27 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   await expect.element(prompt).toHaveTextContent('Delete it all')
   openLauncher()
   await expect.element(prompt).toHaveTextContent(/^My own$/)
+})
+
+test('the page is kept while what was chosen for a task could not be stored', async () => {
+  const { change, clear, content, save } = launcherComposition()
+  await expect.poll(() => content.read()).not.toBeNull()
+  clear()
+  await save()
+  expect(isPageNeeded()).toBe(false)
+  const store = Reflect.get(IDBObjectStore.prototype, 'put') as IDBObjectStore['put']
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...entry) {
+    if (this.name === 'newTasks') throw new DOMException('full', 'QuotaExceededError')
+    return store.apply(this, entry)
+  })
+  const shop = { resourceId: 'shop', path: '/shop', name: 'shop' }
+  change(({ staged, ...others }) => ({ ...others, staged: { ...staged, folders: [shop] } }))
+  await save()
+  expect(isPageNeeded()).toBe(true)
+  put.mockRestore()
+  clear()
+  await save()
+  expect(isPageNeeded()).toBe(false)
 })
 
 test('a task that is started before its agent is known starts with it', async () => {

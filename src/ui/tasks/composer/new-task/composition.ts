@@ -2,6 +2,7 @@ import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/draft
 import { createLatestWrite } from '#ui/foundation/drafts/latest-write.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
+import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
 import { sessionDrafts, type DraftContent, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
@@ -80,6 +81,7 @@ class StoredTaskComposition implements TaskComposition {
   readonly #surface: string
   readonly #table: DraftsTable<StoredComposition>
   readonly #write: () => Promise<void>
+  readonly #holdPage = createUnsavedHold()
   /** As it was read or written last. */
   #stored: StoredComposition | undefined
   readonly loaded: Promise<void>
@@ -92,15 +94,18 @@ class StoredTaskComposition implements TaskComposition {
       const content = this.content.read()
       const next = content && toStored(content)
       // Windows that tell each other of nothing new would go on with that for ever.
-      if (next === null || sameDraftValue(next, this.#stored)) return
+      if (next === null) return
+      if (sameDraftValue(next, this.#stored)) return this.#holdPage(false)
       const before = this.#stored
       // At once: a page that ends compares its last write with one that is still on its way.
       this.#stored = next
       try {
         await this.#table.put(surface, next)
+        this.#holdPage(false)
         channel.postMessage(surface)
       } catch (err) {
         this.#stored = before
+        this.#holdPage(next !== undefined)
         this.#warn('storing')(err)
       }
     })
