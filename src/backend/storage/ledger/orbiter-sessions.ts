@@ -61,6 +61,8 @@ export interface OrbiterSessionStore {
   getOrbiterSession(sessionId: string): OrbiterSessionRecord | undefined
   /** Sessions that are neither archived nor stopped for good, of one installation or of all. */
   listRecoverableOrbiterSessionIds(installId?: string): string[]
+  /** Archived ones that are not stopped. */
+  listArchivedOrbiterSessionIds(installId: string): string[]
   listTerminalOwnedOrbiterSessions(): { terminalId: string; installId: string; stopped: boolean }[]
   listOrbiterSessionOwnerPids(): { sessionId: string; orbiterPid: number; agentPid: number | null; stopped: boolean }[]
   listOrbiterSessionPaths(): { endpoint: string; logDirectory?: string }[]
@@ -129,10 +131,12 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
     RETURNING owner_kind`)
   const deleteSession = db.prepare('DELETE FROM keeper_sessions WHERE session_id = ? AND incarnation_id = ?')
   const selectSession = db.prepare<Columns & OwnerColumns>('SELECT * FROM keeper_sessions WHERE session_id = ?')
-  const selectRecoverable = db.prepare<{ id: string }>(`
+  const selectUnstopped = (archived: 0 | 1) =>
+    db.prepare<{ id: string }>(`
     SELECT session_metadata.id FROM session_metadata
     JOIN keeper_sessions ON keeper_sessions.agent_session_id = session_metadata.id
-    WHERE session_metadata.archived = 0 AND NOT ${isStopped} AND (?1 IS NULL OR install_id = ?1)`)
+    WHERE session_metadata.archived = ${archived} AND NOT ${isStopped} AND (?1 IS NULL OR install_id = ?1)`)
+  const [selectRecoverable, selectArchived] = [selectUnstopped(0), selectUnstopped(1)]
   const selectTerminals = db.prepare<{ terminalId: string; installId: string; stopped: number }>(`
     SELECT session_id AS terminalId, install_id AS installId, ${isStopped} AS stopped
     FROM keeper_sessions WHERE owner_kind = 'terminal' ORDER BY created_at, session_id`)
@@ -187,6 +191,7 @@ export function createOrbiterSessionStore({ db, warn }: TableContext, ledger: Le
       return row && toRecord(row, warn)
     },
     listRecoverableOrbiterSessionIds: (installId) => selectRecoverable.all(installId ?? null).map(({ id }) => id),
+    listArchivedOrbiterSessionIds: (installId) => selectArchived.all(installId).map(({ id }) => id),
     listTerminalOwnedOrbiterSessions: () =>
       selectTerminals.all().map(({ stopped, ...terminal }) => ({ ...terminal, stopped: stopped === 1 })),
     listOrbiterSessionOwnerPids: () =>

@@ -8,6 +8,7 @@ import { endAwaiting, markAwaitingReattach } from './awaiting-reattach.ts'
 import { forgetReattachHistory, noteIdentityFailure } from './identity-failures.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 import { isIdentityUnknown, noteOrbiterFailure, retireChatOrbiter, retireTerminalOrbiter } from './retire-orbiter.ts'
+import { endArchivedOrbiters } from './unattached-orbiters.ts'
 
 /** So many agents are taken up at once. */
 const workers = 4
@@ -18,7 +19,10 @@ export async function recoverOrbiterSessions(room: RecoveryRoom): Promise<boolea
   if (!orbiters || operations.isShuttingDown) return false
   if (!memory.recoveryRun) {
     const candidates = db.listRecoverableOrbiterSessionIds(orbiters.installId)
-    if (!memory.hasLookedForAgents) markAwaitingReattach(room, candidates)
+    if (!memory.hasLookedForAgents) {
+      markAwaitingReattach(room, candidates)
+      void endArchivedOrbiters(room)
+    }
     memory.hasLookedForAgents = true
     memory.recoveryRun = run(room, candidates).finally(() => (memory.recoveryRun = undefined))
   }

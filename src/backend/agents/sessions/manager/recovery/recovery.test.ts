@@ -86,6 +86,18 @@ test('a found session has the name that was stored last, also when its back end 
   expect(next.manager.findSessionRecord(sessionId)).toMatchObject({ label: 'Mend the cart' })
 })
 
+test('the agent of a session that was archived right before the back end ended does not work on', async () => {
+  const { manager, db, agent, folder, settled, restart } = openTestManager({ road: 'Orbiter' })
+  const request = { adapterId: scripted, worktreePath: folder, initialPrompt: promptOf({ do: 'hang' }) }
+  const { sessionId } = await manager.startSession(request)
+  await settled(sessionId, 'running')
+  db.setSessionArchived(sessionId, true)
+  const next = await restart('kill')
+  await next.manager.recoverOrbiterSessions()
+  const { pid } = agent.log()[0]!
+  await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
+})
+
 test('a question whose agent was switched off with the machine waits for no answer', async () => {
   const setup = openTestManager({ road: 'Orbiter' })
   const question = promptOf({ do: 'tool', call: { title: 'Look' }, permission: {} })

@@ -25,6 +25,21 @@ export async function endUnattachedOrbiters(
   )
 }
 
+/** The last back end may have ended after it had archived a session, and before its agent was gone. */
+export async function endArchivedOrbiters(room: RecoveryRoom): Promise<void> {
+  const { db, live, logger, orbiters } = room
+  const ids = orbiters ? db.listArchivedOrbiterSessionIds(orbiters.installId) : []
+  await Promise.all(
+    ids.map(async (id) => {
+      try {
+        if (!live.has(id) && (await orbiters?.retireIfDead(id)) === 'running') await endUnattachedOrbiter(room, id)
+      } catch (err) {
+        logger.warn('the agent of an archived session was not ended', { sessionId: id, err })
+      }
+    }),
+  )
+}
+
 /** Whoever asks for the same while it is under way gets the same end. */
 function endUnattachedOrbiter(room: RecoveryRoom, id: string): Promise<void> {
   const { db, memory, orbiters } = room
