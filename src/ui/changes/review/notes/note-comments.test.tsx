@@ -91,6 +91,7 @@ test('the page is kept for the words of a comment until they are stored, or go w
   expect(isPageNeeded()).toBe(true)
   await more.click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await expect.poll(isPageNeeded).toBe(false)
 })
 
