@@ -96,6 +96,7 @@ test('the agent of a session that was archived right before the back end ended d
   await next.manager.recoverOrbiterSessions()
   const { pid } = agent.log()[0]!
   await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
+  expect(next.context.live.has(sessionId)).toBe(false)
 })
 
 test('a question whose agent was switched off with the machine waits for no answer', async () => {
