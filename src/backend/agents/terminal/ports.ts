@@ -47,7 +47,7 @@ export interface TerminalAgentPorts extends Pick<
     markSent(sessionId: string, itemIds: readonly string[], promptId: string): unknown
     revertSend(sessionId: string, promptId: string): unknown
   }
-  submissions: Pick<TerminalSubmissionRecovery, 'settle'>
+  submissions: Pick<TerminalSubmissionRecovery, 'save' | 'settle'>
   /** Asked at each use: the manager is built after this service. */
   manager: () => TerminalSessionReports
   folders: SessionFolders

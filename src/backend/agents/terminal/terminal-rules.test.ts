@@ -457,6 +457,16 @@ describe('typing', () => {
     expect([typed, service.getStagedPrompt(session.id)]).toEqual([['one two'], null])
   })
 
+  test('what is pasted behind a staged prompt is offered to the person again when the program ends before', async () => {
+    const { launch, service, submissions } = openTerminalAgents()
+    const { session, exit } = await launch({ firstPrompt: { text: 'Go', promptId: 'p' } })
+    expect(await service.prefillTerminalInput(session.id, 'and look')).toBe(true)
+    exit(1)
+    await pass(0)
+    const again = expect.objectContaining({ text: 'and look', outcome: 'rejected' })
+    expect(submissions.save).toHaveBeenCalledExactlyOnceWith(session.id, again)
+  })
+
   test('a wake is typed only when the helper has been missing for a minute, and never over a draft', async () => {
     const terminalWorkspaceMcp = { route: 'env' as const, launch: () => ({}) }
     const { session, typed, type, inbox } = await atRest({

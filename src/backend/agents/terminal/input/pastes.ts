@@ -41,11 +41,8 @@ export async function pasteIntoTerminal(session: TerminalSession, payload: Promp
 
 function stageTerminalPaste(session: TerminalSession, payload: PromptPayload): void {
   const { id: sessionId, retainedPrompt: before, run, services } = session
-  const enqueue = (type: () => Promise<unknown>, tag?: string) =>
-    void run.inputQueue
-      .enqueue(type, tag)
-      .catch((err: unknown) => services.logger.warn('a staged terminal paste was not typed', { sessionId, err }))
-  if (before && !before.pasteOnly) return enqueue(() => paste(session, payload))
+  const warn = (err: unknown) => services.logger.warn('a staged terminal paste was not typed', { sessionId, err })
+  if (before && !before.pasteOnly) return void pasteBehindPrompt(session, payload).catch(warn)
 
   if (before?.writeTag) run.inputQueue.cancelTagged(before.writeTag)
   const retained = retainPrompt(session, {
@@ -59,15 +56,24 @@ function stageTerminalPaste(session: TerminalSession, payload: PromptPayload): v
     reviewItems: [],
     writeTag: `staged-${randomUUID()}`,
   })
-  enqueue(async () => {
+  const type = async () => {
     retained.submitting = true
     const isPasted = await paste(session, retained.payload)
     if (!session.isCurrent || session.retainedPrompt !== retained) return
     if (isPasted) dropRetainedPrompt(session)
     else retainPrompt(session, atRest(retained))
     commitTerminalState(session)
-  }, retained.writeTag)
+  }
+  run.inputQueue.enqueue(type, retained.writeTag).catch(warn)
   commitTerminalState(session)
+}
+
+/** The person was told that it waits. What the program never takes is offered to them again. */
+async function pasteBehindPrompt(session: TerminalSession, payload: PromptPayload): Promise<void> {
+  const { id, run, services } = session
+  if (await run.inputQueue.enqueue(() => paste(session, payload))) return
+  const { prompt: text, ...files } = payload
+  services.submissions.save(id, { attemptId: randomUUID(), text, ...files, outcome: 'rejected' })
 }
 
 export async function pasteStagedInput(session: TerminalSession, payload: PromptPayload): Promise<boolean> {
