@@ -138,7 +138,6 @@ export const unshownTexts: ReadonlySet<string> = new Set(
 export const silentEvents: ReadonlySet<string> = new Set([
   // The back end alone hears them.
   'agent-install-complete',
-  'agent-install-failed',
   'agent-upgrade-started',
   'agent-upgrade-complete',
   'agent-upgrade-failed',
