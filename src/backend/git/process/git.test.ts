@@ -66,6 +66,25 @@ test('an abort ends git with its sleeping hook, and leaves no lock', async () =>
   expect(late).toMatchObject({ exitCode: undefined, completion: { status: 'cancelled', reason: 'timeout' } })
 })
 
+test('whoever waits for writes also waits for what belongs to them', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const ends: string[] = []
+  const [begun, next] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const operation = t.git.asOne(async () => {
+    await t.git.run({ cwd: repo.path }, 'config', 'test.step', 'first')
+    begun.resolve()
+    await next.promise
+    ends.push('operation')
+  })
+  await begun.promise
+  const written = t.git.whenWritten().then(() => ends.push('wait'))
+  await new Promise(setImmediate)
+  next.resolve()
+  await Promise.all([operation, written])
+  expect(ends).toEqual(['operation', 'wait'])
+})
+
 test('a clone ends with the back end, and leaves nothing', async () => {
   using repo = await createRepository()
   using folder = temporaryFolder()

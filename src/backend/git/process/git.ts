@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'
 import { CancellationError, isCancellation, rejectOnAbort } from '#common/async/cancellation.ts'
@@ -74,6 +75,8 @@ export class Git {
   /** What may be ended at shutdown. A write is left to finish. */
   readonly #endable = new Set<AbortController>()
   readonly #writes = new Set<Promise<unknown>>()
+  /** The end of the operation that a command is part of. */
+  readonly #operation = new AsyncLocalStorage<Promise<unknown>>()
   #listener: WriteListener | undefined
   #disposed = false
 
@@ -89,8 +92,8 @@ export class Git {
     const announce = options.notify && this.#listener && (await prepareNotify(this.#listener, options, command.args))
     const running = this.#runCached(command)
     if (!isEndable(command) && !options.selfMaintenance) {
-      const end = running.catch(() => {}).finally(() => this.#writes.delete(end))
-      this.#writes.add(end)
+      this.#letFinish(running)
+      this.#letFinish(this.#operation.getStore())
     }
     try {
       const result = await running
@@ -189,6 +192,13 @@ export class Git {
     return queryWorkTreeOfGitDir(this, gitDir)
   }
 
+  /** Its steps belong together: once one has written, a shutdown waits for the others too. */
+  async asOne<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (this.#operation.getStore()) return work()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    return this.#operation.run(promise, work).finally(resolve)
+  }
+
   /** Settles when no write runs. A hook that tells something after the back end has gone is broken off, and the write too. */
   async whenWritten(): Promise<void> {
     while (this.#writes.size > 0) await Promise.all(this.#writes)
@@ -199,6 +209,11 @@ export class Git {
     this.#monitor.stop()
     for (const controller of this.#endable) controller.abort()
     this.#options.reads?.dispose()
+  }
+
+  #letFinish(work: Promise<unknown> | undefined): void {
+    const end = work?.catch(() => {}).finally(() => this.#writes.delete(end!))
+    if (end) this.#writes.add(end)
   }
 
   #admit(options: GitRunOptions, given: GitArgument[]): Command {

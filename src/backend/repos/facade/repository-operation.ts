@@ -31,6 +31,7 @@ export function repositoryOperation<Args extends unknown[], Result>(
       if (!isAbsolute(repoPath)) throw invalidRequest(`The path of a repository must be absolute: ${repoPath}`)
       lib.provider.git.assertPathTrusted(repoPath)
       await stat(repoPath)
-      return work(await lib.open(repoPath), ...args)
+      const repo = await lib.open(repoPath)
+      return lib.provider.git.asOne(() => work(repo, ...args))
     })
 }
