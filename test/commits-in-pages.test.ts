@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { clientIdHeader } from '#common/server/http.ts'
 import { startBrowser } from './kit/browser.ts'
 import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
@@ -61,7 +62,7 @@ test('a commit of a terminal shows at once, and a page that signs one asks for t
   await other.goto(server.origin)
   // As the page's own form does it: the back end knows the page by its headers.
   const headers = await (await asked).allHeaders()
-  const sent = Object.entries(headers).filter(([name]) => name === 'authorization' || name.startsWith('x-'))
+  const sent = Object.entries(headers).filter(([name]) => name === 'authorization' || name === clientIdHeader)
   const commit = (message: string) =>
     page.evaluate(
       async ({ headers: own, body }) => {
