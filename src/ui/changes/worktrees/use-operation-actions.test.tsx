@@ -81,6 +81,11 @@ test('a person learns that a rebase did not go on, though git could not even say
     throw new Error('The worktree is gone')
   }
   await openTestWindow({ pages: { dashboard: Menu }, client: { git: { status } } })
-  await page.getByRole('button', { name: 'Continue' }).click()
+  // The notice of the test before may lie over it.
+  await expect.element(page.getByRole('button', { name: 'Continue' })).toBeVisible()
+  page
+    .getByRole('button', { name: 'Continue' })
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true }))
   await expect.element(page.getByText('The worktree is gone')).toBeVisible()
 })
