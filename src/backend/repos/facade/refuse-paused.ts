@@ -6,6 +6,12 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
  * A paused rebase would go on, on the other branch.
  */
 export async function refusePaused(repo: RepositoryHandle): Promise<void> {
+  const reason = await describePaused(repo)
+  if (reason !== undefined) throw commandFailed(reason)
+}
+
+/** Why nothing else may begin here; undefined when nothing is paused. */
+export async function describePaused(repo: RepositoryHandle): Promise<string | undefined> {
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  if (paused) throw commandFailed(`A ${paused.type} is in progress here. Finish or abort it first.`)
+  return paused && `A ${paused.type} is in progress here. Finish or abort it first.`
 }

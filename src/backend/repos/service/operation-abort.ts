@@ -5,7 +5,7 @@ import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
 import { assertStashable } from '../facade/local-changes.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
-import { findUntrackedInTheWay } from '../facade/untracked-in-the-way.ts'
+import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 
 /**
@@ -46,7 +46,7 @@ async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<stri
   const list = async (...args: string[]) => {
     const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
     const { stdout } = await runGit(lib, repo.path, [args[0]!, ...options, ...args.slice(1)])
-    return stdout.split('\0').filter(Boolean)
+    return splitNul(stdout)
   }
   const { type, commit, incoming, start = 'HEAD' } = operation
   const brought = new Set(

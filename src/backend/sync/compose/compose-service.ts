@@ -1,6 +1,7 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { sparingHiddenEdits } from '#backend/repos/facade/hidden-edits.ts'
+import { describePaused } from '#backend/repos/facade/refuse-paused.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
 import { createSyncGitPort, type SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
@@ -260,6 +261,6 @@ const isTooLong = (err: unknown) =>
 
 /** New commits would take the place of what a stopped merge or rebase still has to write. */
 async function refusePaused(repo: RepositoryHandle): Promise<void> {
-  const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  if (paused) throw new ComposePreconditionError(`A ${paused.type} is in progress here. Finish or abort it first.`)
+  const reason = await describePaused(repo)
+  if (reason !== undefined) throw new ComposePreconditionError(reason)
 }

@@ -1,6 +1,5 @@
 import { Check, Pencil, X } from 'lucide-react'
 import {
-  useEffect,
   useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
@@ -14,7 +13,7 @@ import { flushSync } from 'react-dom'
 import { decideEditableCommit } from '#ui/foundation/helpers/editable-commit.ts'
 import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { IconButton } from '../primitives/button/icon-button.tsx'
 import { mergeClassNames } from '../primitives/class-names.ts'
 import { TruncationTooltip } from '../primitives/tooltip/truncation-tooltip.tsx'
@@ -104,7 +103,7 @@ export function InlineTextEditor({ before, label, maxLength, finish }: InlineTex
   // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
   useWhenGone(() => end(text, false))
   const isUnsaved = text !== before
-  useEffect(() => (isUnsaved ? holdUnsavedWork() : undefined), [isUnsaved])
+  useUnsavedWork(isUnsaved)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     event.preventDefault()

@@ -4,7 +4,7 @@ import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { searchSkipAttribute } from '#ui/session/transcript/search/walk-text.ts'
 import type { PlanNote } from './plan-notes.ts'
 import styles from './plan-pane.module.css'
@@ -26,7 +26,7 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
   const [text, setText] = useState(body)
   const isReady = text.trim() !== ''
   const isUnsaved = isReady && text !== body
-  useEffect(() => (isUnsaved ? holdUnsavedWork() : undefined), [isUnsaved])
+  useUnsavedWork(isUnsaved)
   /** Nothing is left to save. */
   const isSettled = useRef(false)
   const saveRest = useEffectEvent(() => {

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react'
+import { useId, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react'
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { settings, type SettingId } from '#contract/settings/values.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -7,7 +7,7 @@ import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { SettingAnchor } from './setting-anchor.tsx'
 import { describeAcceptedValues, formatSettingValue, parseSettingDraft } from './setting-draft.ts'
 
@@ -26,7 +26,7 @@ export function useDraftField(text: string, commit: (draft: string) => unknown) 
   // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
   useWhenGone(finish)
   const isUnsaved = draft !== null && draft !== text
-  useEffect(() => (isUnsaved ? holdUnsavedWork() : undefined), [isUnsaved])
+  useUnsavedWork(isUnsaved)
   return {
     value: draft ?? text,
     onChange: (event: { target: { value: string } }) => setDraft(event.target.value),

@@ -1,7 +1,7 @@
 import { useBlocker, type ShouldBlockFn } from '@tanstack/react-router'
 import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { ConfirmDialog } from './confirm-dialog.tsx'
 
 interface DiscardQuestionOptions {
@@ -27,7 +27,7 @@ export function useDiscardQuestion({ edited, goesWithPage, description, onClose 
 } {
   const t = useTranslation()
   const [departure, setDeparture] = useState<Departure | null>(null)
-  useEffect(() => (edited ? holdUnsavedWork() : undefined), [edited])
+  useUnsavedWork(edited)
   // A navigation must not wait for ever, whatever has become of its question. Once answered, it hears no second answer.
   useEffect(() => () => departure?.stay(), [departure])
   return {

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useId, useMemo, useState } from 'react'
+import { useId, useMemo, useState } from 'react'
 import { findHostedRepository } from '#common/providers/addresses/host-pages.ts'
 import type { RepoFacts, RepoPatch, RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -12,7 +12,7 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { catalogRemotesQuery } from '#ui/providers/data/repository-matches.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
@@ -144,7 +144,7 @@ function Description({ repo: { description }, found, save }: DescriptionProps) {
   }
   useWhenGone(finish)
   const isUnsaved = draft !== null && draft !== text
-  useEffect(() => (isUnsaved ? holdUnsavedWork() : undefined), [isUnsaved])
+  useUnsavedWork(isUnsaved)
   return (
     <RepoDescriptionField
       id={id}
