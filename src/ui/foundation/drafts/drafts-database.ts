@@ -16,8 +16,18 @@ const version = 4
 export type DraftsStoreName = (typeof storeNames)[number]
 
 /** What a person has written and not sent, in this browser's own database. */
-export function openDraftsDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open('orvane-drafts', version)
+export async function openDraftsDatabase(): Promise<IDBDatabase> {
+  try {
+    return await open(version)
+  } catch (err) {
+    // A page of a newer Orvane was here, or still is. It has only added stores.
+    if (err instanceof DOMException && err.name === 'VersionError') return open()
+    throw err
+  }
+}
+
+function open(wantedVersion?: number): Promise<IDBDatabase> {
+  const request = indexedDB.open('orvane-drafts', wantedVersion)
   request.onupgradeneeded = () => {
     const { result: database } = request
     for (const name of storeNames) {
@@ -60,8 +70,10 @@ function getDatabase(): Promise<IDBDatabase> {
 
 async function storeLeftWrites(database: IDBDatabase): Promise<void> {
   const storeOne = async ({ store, key, readValue, forget }: LeftWrite) => {
+    // That of a newer Orvane, whose next page will know it.
+    if (!database.objectStoreNames.contains(store)) return
     try {
-      if (database.objectStoreNames.contains(store)) await changeEntry(database, store, key, readValue)
+      await changeEntry(database, store, key, readValue)
       forget()
     } catch (err) {
       pageLog('drafts', 'storing what another page has left failed', { key, err }, 'warn')
