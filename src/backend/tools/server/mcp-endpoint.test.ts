@@ -57,13 +57,29 @@ async function serve(caller: Partial<ToolCaller> = {}) {
     endpoint.close()
     endpoint = open()
   }
-  return { client, call, restart, drain, coordinator, track }
+  return { client, call, restart, drain, coordinator, track, url }
 }
 
 test('a session of the protocol that an earlier back end began goes on', async () => {
   const { call, restart } = await serve()
   restart()
   expect(await Promise.all([call('task_get'), call('task_get')])).toEqual(Array(2).fill('{"callerSessionId":"s"}'))
+})
+
+test('a call that its back end leaves behind breaks off, and does not end like one that was answered', async () => {
+  const { client, restart, coordinator, url } = await serve()
+  const answer = await fetch(url, {
+    method: 'POST',
+    headers: {
+      'content-type': 'application/json',
+      accept: 'application/json, text/event-stream',
+      'mcp-session-id': (client.transport as { sessionId?: string }).sessionId!,
+    },
+    body: JSON.stringify({ jsonrpc: '2.0', id: 'left', method: 'tools/call', params: { name: 'inbox_read' } }),
+  })
+  await vi.waitFor(() => expect(coordinator.activeCount).toBe(1))
+  restart()
+  await expect(answer.text()).rejects.toThrow('terminated')
 })
 
 test('a wrong argument is named by its whole path, and reported without its value', async () => {

@@ -18,6 +18,7 @@ const maxBodyBytes = 32 * 1024 * 1024
 
 export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
   const transports = new Map<string, Promise<Transport>>()
+  const dropped = new WeakSet<Transport>()
 
   async function connect(id: string): Promise<Transport> {
     const transport = new Transport({ sessionIdGenerator: () => id, onsessionclosed: () => void transports.delete(id) })
@@ -47,7 +48,10 @@ export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
   function drop(id: string): void {
     // A transport that never opened has nothing to close.
     transports.get(id)?.then(
-      (transport) => transport.close(),
+      (transport) => {
+        dropped.add(transport)
+        return transport.close()
+      },
       () => {},
     )
     transports.delete(id)
@@ -66,7 +70,10 @@ export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
         new Request('http://127.0.0.1/mcp', { method: request.method ?? 'GET', headers }),
         { parsedBody: parseJson(body) ?? null },
       )
-      await send(answer, response)
+      await pass(answer, response)
+      // The transport ends the stream of an open call like that of an answered one, and its agent would wait for ever.
+      if (request.method === 'POST' && dropped.has(transport)) response.destroy()
+      else response.end()
     },
     close() {
       for (const id of transports.keys()) drop(id)
@@ -85,7 +92,7 @@ async function readBody(request: IncomingMessage): Promise<string | undefined> {
   return Buffer.concat(chunks).toString()
 }
 
-async function send({ status, headers, body }: Response, response: ServerResponse): Promise<void> {
+async function pass({ status, headers, body }: Response, response: ServerResponse): Promise<void> {
   response.writeHead(status, Object.fromEntries(headers))
   if (body) {
     // Most calls end at once, and then the head, the answer and the end leave as one packet.
@@ -98,5 +105,4 @@ async function send({ status, headers, body }: Response, response: ServerRespons
     for (let read = await reader.read(); !read.done; read = await reader.read()) response.write(read.value)
     clearImmediate(flushing)
   }
-  response.end()
 }
