@@ -2,7 +2,6 @@ import type { FetchIntent, PublishTarget, RepoFetchOutcome } from '#common/git/n
 import { errorMessage } from '#common/text/error-message.ts'
 import { FetchError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
-import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -73,7 +72,7 @@ export function createRemoteOperations({
       const branch = await repo.branches.getBranch(undefined, { force: true })
       const upstream = branch?.upstream
       if (upstream && !upstream.missing) {
-        const ref = (upstream.local ? headsPrefix : remotesPrefix) + upstream.name
+        const ref = 'HEAD@{upstream}'
         // Git looks at what it has fetched only after it has begun to write files.
         if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
         if (await repo.commits.isAncestorOf(ref, 'HEAD')) return

@@ -8,12 +8,14 @@ import { GitError } from '#backend/git/process/errors.ts'
 import { readHeadState } from '#backend/git/process/head-state.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { worktreeMovedKinds } from './announcements.ts'
 import { leftAutostashConflicts } from './history.ts'
 import {
   fetchesOnlyCopies,
   getMovedRefsSince,
+  readMirrorRefspecs,
   refspecDestination,
   takeFetchSnapshot,
   type FetchSnapshot,
@@ -44,12 +46,24 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
     refuseOptionLike(remote, ...refspecs)
     if (refspecs.length > 0 && !remote) throw invalidRequest('A fetch of refspecs needs the remote to fetch them from.')
     git.assertPathTrusted(repoPath)
+    const mirrors = await readMirrorRefspecs(context, repoPath)
+    if (mirrors.size > 0 && !remote) {
+      const remotes = await provider.remotes.getRemotes(repoPath)
+      const fetches = remotes.map(({ name }) => fetchCore(repoPath, { ...options, remote: name }, run))
+      const failed = (await Promise.allSettled(fetches)).find((fetched) => fetched.status === 'rejected')
+      if (failed) throw failed.reason
+      return
+    }
+    const mirrored = mirrors.get(remote)
     const args = ['fetch']
     // Also where the person's settings ask for it: this may be a fetch that nobody asked for.
     if (!(await fetchesOnlyCopies(context, repoPath))) args.push('--no-prune')
     else if (prune) args.push('--prune')
     if (preserveFetchHead && (await git.supports('git:fetch:no-write-fetch-head'))) args.push('--no-write-fetch-head')
-    args.push(...(remote ? [remote, ...refspecs] : all ? ['--all'] : []))
+    // Without the check for forced updates, git takes every update for one that moves a branch forward.
+    if (mirrored) args.push('--refmap=', '--show-forced-updates')
+    const isWhole = refspecs.length === 0
+    args.push(...(remote ? [remote, ...(isWhole ? (mirrored ?? []) : refspecs)] : all ? ['--all'] : []))
 
     const snapshot = await takeFetchSnapshot(context, repoPath, { remote, refspecs })
     try {
@@ -57,6 +71,8 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
     } catch (err) {
       if (!(err instanceof GitError)) throw err
       const reason = findFailureReason('fetch', err) ?? 'other'
+      // Branches with commits of their own stay where they are.
+      if (mirrored && isWhole && reason === 'noFastForward') return
       throw new FetchError({ reason, branch: branch?.name, remote, gitCommand: { repoPath, args } }, err)
     } finally {
       await announceFetch(repoPath, snapshot, getFetchChanges(refspecs))
@@ -98,6 +114,14 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
     await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, options, run)
   }
 
+  /** Left to itself, a pull in a clone that mirrors its remote also overwrites branches that are checked out. */
+  async function namePulledBranch(repoPath: string): Promise<string[]> {
+    if ((await readMirrorRefspecs(context, repoPath)).size === 0) return []
+    const upstream = (await provider.branches.getBranch(repoPath, undefined, { force: true }))?.upstream
+    if (!upstream) throw new PullError({ reason: 'noUpstream' })
+    return ['--refmap=', upstream.remote ?? '.', headsPrefix + (upstream.remoteBranch ?? upstream.name)]
+  }
+
   async function pullCore(
     repoPath: string,
     { tags, rebase, fastForward }: PullOptions,
@@ -108,6 +132,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       ...(tags ? ['--tags'] : []),
       ...(rebase ? ['-r'] : []),
       ...(fastForward === 'only' ? ['--ff-only'] : []),
+      ...(await namePulledBranch(repoPath)),
     ]
     const gitCommand = { repoPath, args }
     try {

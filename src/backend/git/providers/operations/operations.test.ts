@@ -288,6 +288,39 @@ test('pruning takes no branch that was made in a clone that mirrors its remote',
   expect(await repository.git('-C', worktree, 'rev-parse', 'task')).toBe(await repository.git('rev-parse', 'HEAD'))
 })
 
+test.each(['+refs/*:refs/*', '+refs/heads/*:refs/heads/*'])(
+  'commits that were never pushed stay on their branch in a clone that mirrors its remote by %s',
+  async (refspec) => {
+    using kit = createTestLibrary()
+    using repository = await createRepository()
+    await repository.git('branch', 'own')
+    await repository.git('branch', 'theirs')
+    using colleague = await cloneRepository(await repository.addRemote())
+    await repository.git('config', 'remote.origin.fetch', refspec)
+    await repository.git('config', 'fetch.showForcedUpdates', 'false')
+    await repository.git('switch', '--quiet', 'own')
+    const own = await repository.commit({ own: '' })
+    await repository.git('switch', '--quiet', '--create', 'task', 'main')
+    await repository.git('branch', '--quiet', '--set-upstream-to=main')
+    await repository.git('config', 'branch.task.remote', 'origin')
+    const tip = await colleague.commit({ theirs: '' })
+    await colleague.git('push', '--quiet', 'origin', 'main', 'main:theirs')
+
+    const { operations } = kit.library.forRepo(repository.path)
+    const readTips = () => repository.git('rev-parse', 'own', 'theirs', 'main', 'task')
+    const before = await repository.git('rev-parse', 'task')
+    await operations.fetch({ all: true, prune: true })
+    expect(await readTips()).toBe([own, tip, tip, before].join('\n'))
+    await operations.fetch({ remote: 'origin', refspecs: ['+refs/heads/own:refs/remotes/origin/own'] })
+    await operations.pull()
+    expect(await readTips()).toBe([own, tip, tip, tip].join('\n'))
+    await repository.git('switch', '--quiet', 'own')
+    await repository.git('branch', '--unset-upstream')
+    await expect(operations.pull()).rejects.toThrow('no upstream')
+    expect(await readTips()).toBe([own, tip, tip, tip].join('\n'))
+  },
+)
+
 test.each([{ isCheckedOut: true }, { isCheckedOut: false }])(
   'fetching into a branch never moves it under its worktree: %j',
   async ({ isCheckedOut }) => {

@@ -1,5 +1,5 @@
 import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
-import { remotesPrefix } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 
 /** The refs that a fetch can write, as they were before it. */
@@ -39,6 +39,26 @@ export async function fetchesOnlyCopies(context: SubProviderContext, repoPath: s
   const refspecs = await readFetchRefspecs(context, repoPath)
   const destinations = [...(refspecs?.values() ?? [])].flat().flatMap((refspec) => refspecDestination(refspec) ?? [])
   return refspecs !== undefined && destinations.every((folder) => `${folder}/`.startsWith(remotesPrefix))
+}
+
+/**
+ * What to fetch from each remote that the clone mirrors. Its own refspecs move local branches to where the remote's are, and
+ * commits that were never pushed would be on no branch.
+ */
+export async function readMirrorRefspecs(context: SubProviderContext, repoPath: string) {
+  const overwrites = (refspec: string) => {
+    const folder = `${refspecDestination(refspec)}/`
+    return folder.startsWith(headsPrefix) || headsPrefix.startsWith(folder)
+  }
+  const mirrors = new Map<string | undefined, string[]>()
+  for (const [key, refspecs] of (await readFetchRefspecs(context, repoPath)) ?? []) {
+    const overwriting = refspecs.filter(overwrites)
+    if (overwriting.length === 0) continue
+    // Without its plus, a refspec only moves branches forward. Of two that name the same branch, git obeys the first.
+    const sparing = overwriting.map((refspec) => refspec.replace(/^\+/, '').replaceAll('refs/*', `${headsPrefix}*`))
+    mirrors.set(key.slice('remote.'.length, -'.fetch'.length), [...sparing, ...refspecs])
+  }
+  return mirrors
 }
 
 async function getFetchSnapshotPatterns(
