@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { PullRequestWriteRecord } from '#common/providers/pull-request-writes.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
 import { BranchAutolinks } from './autolinks/issue-autolinks.tsx'
 import { openIssueDialog, openPullRequestDialog } from './github/open-dialogs.ts'
@@ -31,6 +32,7 @@ test('an issue is deleted by the chosen account; a refusal is shown, and the foc
   const deleteIssue = vi
     .fn<Provider['deleteIssue']>()
     .mockResolvedValueOnce({ ok: false, reason: 'forbidden' })
+    .mockRejectedValueOnce(new ConnectionLostError())
     .mockResolvedValue({ ok: true, issue: {} as never })
   const issue = { owner: 'o', repo: 'r', number: 7, expectedNodeId: 'n' }
   const open = (opener: HTMLElement) => openIssueDialog({ action: 'delete', connectionId: '', issue, opener })
@@ -46,6 +48,8 @@ test('an issue is deleted by the chosen account; a refusal is shown, and the foc
   await screenshot('issue')
   await button('Delete issue').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('may not do that')
+  await button('Delete issue').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('GitHub did not confirm the change')
   await button('Delete issue').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(button('Open')).toHaveFocus()
@@ -113,7 +117,10 @@ test('a pull request is edited, and merged only as it was looked at', async () =
 test('a pull request is created between two branches of a chosen repository, first that of the newest work', async () => {
   await page.viewport(1280, 800)
   const repo = { providerId: 'github', id: '1', owner: 'o', repo: 'r', defaultBranch: 'main' } as never
-  const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'created' })
+  const writePullRequest = vi
+    .fn<Provider['writePullRequest']>()
+    .mockRejectedValueOnce(new ConnectionLostError())
+    .mockResolvedValue({ ok: true, status: 'created' })
   const listIssueWriteRepositories = vi
     .fn<Provider['listIssueWriteRepositories']>()
     .mockResolvedValueOnce({ repos: [], warnings: [], fetchFailed: true })
@@ -176,6 +183,8 @@ test('a pull request is created between two branches of a chosen repository, fir
   await screenshot('create')
   await button('Retry').click()
   await expect.element(button('Create pull request')).not.toHaveAttribute('aria-disabled', 'true')
+  await button('Create pull request').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('GitHub did not confirm')
   await button('Create pull request').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   const created = { action: 'create', title: 'Wheels', headRef: 'wheels', baseRef: 'main', expectedRepositoryId: 'R' }

@@ -4,6 +4,7 @@ import { RadioGroup, RadioOption } from '#ui/components/inputs/radio-groups.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { DialogClose, DialogFooter, DialogWarning } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../dialogs.module.css'
 import { AccountField } from './account-field.tsx'
@@ -91,12 +92,12 @@ export function GitHubIssueDialog({ request, onClose }: { request: IssueDialogRe
 
 async function answerInTime(write: Promise<IssueWriteAnswer>): Promise<IssueWriteAnswer> {
   const { promise: overdue, resolve } = Promise.withResolvers<IssueWriteAnswer>()
-  const giveUp = () => resolve({ ok: false, reason: 'unknown', applied: 'maybe' })
-  const timer = setTimeout(giveUp, GITHUB_ISSUE_WRITE_WAIT_MS)
+  const unconfirmed = { ok: false, reason: 'unknown', applied: 'maybe' } as const
+  const timer = setTimeout(() => resolve(unconfirmed), GITHUB_ISSUE_WRITE_WAIT_MS)
   try {
     return await Promise.race([write, overdue])
-  } catch {
-    return { ok: false, reason: 'unknown' }
+  } catch (err) {
+    return isDefiniteRefusal(err) ? { ok: false, reason: 'unknown' } : unconfirmed
   } finally {
     clearTimeout(timer)
   }

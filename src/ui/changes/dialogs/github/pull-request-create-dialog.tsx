@@ -2,7 +2,6 @@ import { useQuery } from '@tanstack/react-query'
 import { useId, useState } from 'react'
 import type { PullRequestWriteFailure } from '#common/providers/pull-request-writes.ts'
 import { isNonBlankText, isValidBranchName } from '#common/providers/write-checks.ts'
-import type { PullRequestWriteAnswer } from '#common/providers/write-requests.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -16,7 +15,7 @@ import type { PullRequestCreateRequest } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
 import { usePublishedBranches } from './published-branches.ts'
 import { useGitHubWrite } from './use-github-write.ts'
-import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
+import { orUnconfirmed, orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
 
 interface PullRequestCreateDialogProps {
   request: PullRequestCreateRequest
@@ -72,8 +71,8 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
     headRef !== baseRef
 
   const { write, answer, isPending } = useGitHubWrite({
-    send: (): Promise<PullRequestWriteAnswer> =>
-      orUnknown(
+    send: () =>
+      orUnconfirmed(
         provider.writePullRequest({
           ...target!,
           action: 'create',

@@ -17,7 +17,7 @@ import {
 } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
 import { useGitHubWrite } from './use-github-write.ts'
-import { orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
+import { orUnconfirmed, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
 
 interface PullRequestManageDialogProps {
   request: PullRequestManageRequest
@@ -98,7 +98,7 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
 
   const toRequest = (action: ManageAction) => toManageRequest(action, target, shown, { title, body, mergeMethod })
   const { write, answer, isPending, variables } = useGitHubWrite({
-    send: (action: ManageAction) => orUnknown(provider.writePullRequest(toRequest(action)!)),
+    send: (action: ManageAction) => orUnconfirmed(provider.writePullRequest(toRequest(action)!)),
     describeSuccess: ({ status }) => t(pullRequestDone[status]),
     onClose,
   })

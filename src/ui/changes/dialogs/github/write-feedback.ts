@@ -1,6 +1,7 @@
 import type { PullRequestWriteFailure, PullRequestWriteStatus } from '#common/providers/pull-request-writes.ts'
-import type { IssueWriteAnswer } from '#common/providers/write-requests.ts'
+import type { IssueWriteAnswer, PullRequestWriteAnswer } from '#common/providers/write-requests.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 
 export const pullRequestDone = {
   created: 'githubPullRequests.created',
@@ -44,3 +45,7 @@ export const issueFailureKey = ({ reason, applied }: IssueFailure): PlainMessage
 /** A call that fails outright says nothing about the pull request. */
 export const orUnknown = <Answer>(answer: Promise<Answer>): Promise<Answer | { ok: false; reason: 'unknown' }> =>
   answer.catch(() => ({ ok: false, reason: 'unknown' }))
+
+/** The same for a write, which may have been carried out although its answer was lost. */
+export const orUnconfirmed = (answer: Promise<PullRequestWriteAnswer>): Promise<PullRequestWriteAnswer> =>
+  answer.catch((err) => ({ ok: false, reason: isDefiniteRefusal(err) ? 'unknown' : 'outcome-unknown' }))
