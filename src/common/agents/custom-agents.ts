@@ -111,6 +111,12 @@ export const toCustomAgentForm = ({ name, command, args, env, kind }: CustomAgen
   kind,
 })
 
+/** The same agent, as its form knows it. */
+export const hideValues = (agent: CustomAgentServer): CustomAgentServer => ({
+  ...agent,
+  env: Object.fromEntries(Object.keys(agent.env).map((variable) => [variable, maskedValue])),
+})
+
 /** Gives back the stored values that nobody has typed anew. `unknown`: variables whose hidden value belongs to another name. */
 export function restoreHiddenValues(
   agent: CustomAgentServer,

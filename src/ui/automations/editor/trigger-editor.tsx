@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { hashKey, useQueryClient } from '@tanstack/react-query'
 import { useId, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
@@ -21,6 +21,8 @@ import { useDiscardQuestion } from '#ui/components/primitives/dialog/discard-que
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { mergeFields } from '#ui/foundation/drafts/merge-fields.ts'
+import { useEdits } from '#ui/foundation/helpers/use-edits.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
@@ -28,7 +30,7 @@ import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import styles from '../automations.module.css'
 import { overridesOfAgentConfig } from './agent-choice.ts'
 import { finishedForm, isOpenToAnyone, problemsOf, stateOfTrigger, type EditorState } from './editor-state.ts'
-import { buildTriggerInput, withChangesSince } from './trigger-input.ts'
+import { buildTriggerInput, formOfTrigger, triggerFormParts, type TriggerForm } from './trigger-input.ts'
 import { WhatFields } from './what-fields.tsx'
 import { WhenFields } from './when-fields.tsx'
 import { WhereFields } from './where-fields.tsx'
@@ -88,21 +90,17 @@ function EditorForm({ saved, initial, onEdited, onCancel, onClose }: EditorFormP
   const t = useTranslation()
   const id = useId()
   const formElement = useRef<HTMLFormElement>(null)
-  const [first] = useState(initial)
-  const [state, setState] = useState(first)
-  // An agent's settings are corrected without anybody's doing.
-  const textOf = (each: EditorState) => JSON.stringify(finishedForm({ ...each, agent: first.agent }))
-  const isEdited = textOf(state) !== textOf(first)
+  const { first, form: state, change, correct } = useEdits(() => initial)
+  // What another choice hides is no edit.
+  const isEdited = hashKey([finishedForm(state)]) !== hashKey([finishedForm(first)])
   useLayoutEffect(() => onEdited(isEdited), [isEdited, onEdited])
   const [showsProblems, setShowsProblems] = useState(false)
   const [asksAboutAnyone, setAsksAboutAnyone] = useState(false)
-  const { saveTrigger, isSaving, error } = useTriggerSave(saved, first)
+  const { saveTrigger, isSaving, error } = useTriggerSave(saved, finishedForm(first))
   const found = problemsOf(state)
   const problems = showsProblems ? found : {}
   const { form, joinsGroup } = state
-  const change = (changes: Partial<EditorState>) => setState((before) => ({ ...before, ...changes }))
-  const setForm = (changes: Partial<EditorState['form']>) =>
-    setState((before) => ({ ...before, form: { ...before.form, ...changes } }))
+  const setForm = (changes: Partial<TriggerForm>) => change({ form: { ...form, ...changes } })
 
   async function save(isConfirmed = false): Promise<void> {
     if (isSaving) return
@@ -139,7 +137,7 @@ function EditorForm({ saved, initial, onEdited, onCancel, onClose }: EditorFormP
         <WhenFields {...{ id, state }} sourceError={problems.source} siteError={problems.site} onChange={change} />
       </FormSection>
       <FormSection title={t('automations.editor.what')}>
-        <WhatFields {...{ id, state }} error={problems.work} onChange={change} />
+        <WhatFields {...{ id, state }} error={problems.work} onChange={change} onCorrect={correct} />
       </FormSection>
       <FormSection title={t('automations.editor.where')}>
         <WhereFields {...{ id, form, saved }} folderError={problems.folder} baseError={found.base} onChange={setForm} />
@@ -202,7 +200,7 @@ const FormSection = ({ title, children }: { title: string; children: ReactNode }
   </fieldset>
 )
 
-function useTriggerSave(saved: AiTrigger | undefined, first: EditorState) {
+function useTriggerSave(saved: AiTrigger | undefined, first: TriggerForm) {
   const t = useTranslation()
   const { aiTriggers, app } = useBackendClient()
   const queryClient = useQueryClient()
@@ -210,13 +208,13 @@ function useTriggerSave(saved: AiTrigger | undefined, first: EditorState) {
   const [isSaving, setSaving] = useState(false)
   const [error, setError] = useState<string>()
 
-  async function saveTrigger(form: ReturnType<typeof finishedForm>): Promise<boolean> {
+  async function saveTrigger(form: TriggerForm): Promise<boolean> {
     setError(undefined)
     setSaving(true)
     try {
       if (saved) {
         const current = (await aiTriggers.listTriggers()).find(({ id }) => id === saved.id) ?? saved
-        const merged = withChangesSince(form, finishedForm(first), current)
+        const merged = mergeFields(first, formOfTrigger(current), form, triggerFormParts)
         await aiTriggers.updateTrigger(saved.id, buildTriggerInput(merged, current))
       } else await aiTriggers.createTrigger({ ...buildTriggerInput(form), enabled: true })
       // It is saved by now: a group that could not be made must not lead to a second automation.

@@ -23,26 +23,12 @@ export interface TriggerForm {
   schedule?: { rule: string; timezone: string; startDate: string } | undefined
 }
 
-/** What makes sense only together. */
-const formParts: readonly (readonly (keyof TriggerForm)[])[] = [
-  ['name'],
+/** The fields that make sense only together. */
+export const triggerFormParts: readonly (readonly (keyof TriggerForm)[])[] = [
   ['provider', 'query', 'domain', 'schedule'],
   ['prompt', 'actionId'],
-  ['agentConfig'],
   ['rootFolder', 'baseBranch'],
-  ['runOnce'],
-  ['ignoreOwnActivity'],
-  ['runOn'],
-  ['taskGroup'],
 ]
-
-/** The edited form, with what another window has saved since in all parts that are still as they were at `first`. */
-export function withChangesSince(edited: TriggerForm, first: TriggerForm, current: AiTrigger): TriggerForm {
-  const theirs = formOfTrigger(current)
-  const textOf = (form: TriggerForm, part: (typeof formParts)[number]) => JSON.stringify(part.map((key) => form[key]))
-  const untouched = formParts.filter((part) => textOf(edited, part) === textOf(first, part)).flat()
-  return { ...edited, ...Object.fromEntries(untouched.map((key) => [key, theirs[key]])) }
-}
 
 /** `saved` is the automation that is being changed. */
 export function buildTriggerInput(form: TriggerForm, saved?: AiTrigger): AiTriggerInput {

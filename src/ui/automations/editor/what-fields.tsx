@@ -17,10 +17,12 @@ interface WhatFieldsProps {
   state: EditorState
   error: PlainMessageKey | undefined
   onChange: (changes: Partial<EditorState>) => void
+  /** Hears what changes without the person's doing. */
+  onCorrect: (changes: Partial<EditorState>) => void
 }
 
 /** What a run does, and which agent does it. */
-export function WhatFields({ id, state, error, onChange }: WhatFieldsProps) {
+export function WhatFields({ id, state, error, onChange, onCorrect }: WhatFieldsProps) {
   const t = useTranslation()
   const { value: stored } = useAppSetting(actionsSettingKey)
   const { agents, find } = useAgentAccounts()
@@ -77,7 +79,7 @@ export function WhatFields({ id, state, error, onChange }: WhatFieldsProps) {
                 description: t('automations.editor.agent.inheritHelp'),
               }}
               onChange={(value) => onChange({ agent: value })}
-              onCorrect={(value) => onChange({ agent: value })}
+              onCorrect={(value) => onCorrect({ agent: value })}
             />
           </div>
           {isSignedOut && (

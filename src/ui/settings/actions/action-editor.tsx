@@ -1,4 +1,5 @@
 import { useId, useState } from 'react'
+import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import { isBuiltInActionId } from '#contract/prompts/actions.ts'
 import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
@@ -10,17 +11,19 @@ import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { mergeFields } from '#ui/foundation/drafts/merge-fields.ts'
 import { mergeEdits } from '#ui/foundation/drafts/merge-texts.ts'
+import { useEdits } from '#ui/foundation/helpers/use-edits.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { storedActionTitle } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '../frame/subpage.tsx'
 import { useFinish } from '../frame/use-finish.ts'
 import styles from './actions.module.css'
-import { isSameAgentChoice } from './same-agent-choice.ts'
 import { useActionChange } from './use-action-change.ts'
 
 const allTargets: readonly ActionTarget[] = ['task', 'issue', 'pr']
+const newAction = { title: '', content: '', targets: allTargets, agentConfig: {} }
 
 interface ActionEditorProps {
   /** Undefined for one that is to be added. */
@@ -35,41 +38,29 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
   const id = useId()
   /** One id for all tries: a save may have succeeded though its answer was lost. */
   const [actionId] = useState(() => action?.id ?? crypto.randomUUID())
-  const [before] = useState<Omit<PromptPreset, 'id'>>(
-    () => action ?? { title: '', content: '', targets: allTargets, agentConfig: {} },
-  )
-  const [title, setTitle] = useState(before.title)
-  const [content, setContent] = useState(before.content)
-  const [targets, setTargets] = useState(before.targets)
-  const [agentConfig, setAgentConfig] = useState(before.agentConfig)
-  /** Else it was at most corrected to what the agent still offers. */
-  const [isAgentPicked, setAgentPicked] = useState(false)
+  const { first, form, isEdited, change, correct } = useEdits<PromptPreset>(() => {
+    const { title, content, targets, agentConfig } = action ?? newAction
+    return { id: actionId, title, content, targets, agentConfig: { ...parseAgentSelection(agentConfig) } }
+  })
+  const { title, content, targets, agentConfig } = form
   const [isTried, setTried] = useState(false)
   const [isAsking, setAsking] = useState(false)
   const [isFinished, finish] = useFinish(onClose)
   const { isPending, mutateAsync } = useActionChange()
   const { value: presets } = useAppSetting(agentPresetsKey)
 
-  const isDirty =
-    title !== before.title ||
-    content !== before.content ||
-    targets.join() !== before.targets.join() ||
-    (isAgentPicked && !isSameAgentChoice(agentConfig, before.agentConfig))
   const titleError = title.trim() ? undefined : t('settings.actions.titleMissing')
   const contentError = content.trim() ? undefined : t('settings.actions.contentMissing')
 
   async function save(): Promise<boolean> {
     setTried(true)
     if (titleError || contentError || isPending) return false
-    // What another window has saved meanwhile stays.
-    const stored = action ?? before
-    const named = title === before.title ? stored.title : title.trim()
+    const stored = action ?? first
+    const merged = mergeFields(first, stored, form)
     const edited = {
-      id: actionId,
-      title: storedActionTitle(actionId, named, t),
-      content: mergeEdits(before.content, stored.content, content),
-      targets: targets.join() === before.targets.join() ? stored.targets : targets,
-      agentConfig,
+      ...merged,
+      title: storedActionTitle(actionId, merged.title.trim(), t),
+      content: mergeEdits(first.content, stored.content, content),
     }
     // A toast has told why it has failed.
     return mutateAsync((app) => app.saveAction(edited)).then(
@@ -90,7 +81,7 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
     <Subpage
       title={action?.title ?? t('settings.actions.add')}
       ancestors={[{ label: t('settings.page.actions'), onSelect: onClose }]}
-      dirty={isDirty && !isFinished}
+      dirty={isEdited && !isFinished}
       save={save}
     >
       <form
@@ -108,7 +99,12 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
           htmlFor={`${id}-title`}
           message={isTried && titleError ? { tone: 'error', text: titleError, focus: true } : null}
         >
-          <Input id={`${id}-title`} size="md" value={title} onChange={(event) => setTitle(event.target.value)} />
+          <Input
+            id={`${id}-title`}
+            size="md"
+            value={title}
+            onChange={(event) => change({ title: event.target.value })}
+          />
         </Field>
         <Field
           label={t('settings.actions.content')}
@@ -121,7 +117,7 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
             size="md"
             rows={10}
             value={content}
-            onChange={(event) => setContent(event.target.value)}
+            onChange={(event) => change({ content: event.target.value })}
           />
         </Field>
         <Field label={t('settings.actions.targets')}>
@@ -131,9 +127,11 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
                 <Checkbox
                   checked={targets.includes(target)}
                   onCheckedChange={(checked) =>
-                    setTargets(
-                      allTargets.filter((each) => (each === target ? checked === true : targets.includes(each))),
-                    )
+                    change({
+                      targets: allTargets.filter((each) =>
+                        each === target ? checked === true : targets.includes(each),
+                      ),
+                    })
                   }
                 />
                 {t(`settings.actions.target.${target}`)}
@@ -153,11 +151,8 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
                 label: t('settings.actions.anyAgent'),
                 description: t('automations.editor.agent.inheritHelp'),
               }}
-              onChange={(value) => {
-                setAgentPicked(true)
-                setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])
-              }}
-              onCorrect={(value) => setAgentConfig(agentConfigOf(value) as PromptPreset['agentConfig'])}
+              onChange={(value) => change({ agentConfig: { ...agentConfigOf(value) } })}
+              onCorrect={(value) => correct({ agentConfig: { ...agentConfigOf(value) } })}
             />
           </div>
         </Field>

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { UsageSnapshot } from '#common/agents/usage.ts'
-import { isSameAgentChoice } from '../actions/same-agent-choice.ts'
 import { usageChipState, type EmptyUsageCheck } from './accounts/usage-chip-state.ts'
 import { listProgramOptions } from './program-options.ts'
 
@@ -42,24 +41,3 @@ test.each([
 ])("an account's usage when $name: $state", ({ snapshot: read = null, state, ...given }) => {
   expect(usageChipState({ ...given, account: ada, usage: { snapshot: read, error: null } as never })).toBe(state)
 })
-
-const preset = { schemaVersion: 2, presetId: 'p', adapterId: 'codex', accountId: null }
-const picks = { schemaVersion: 2, adapterId: 'codex', accountId: null, modelId: 'm', modeId: null, configOverrides: {} }
-
-test.each([
-  { name: 'one preset', one: preset, other: { ...preset, modelId: 'other' }, same: true },
-  { name: 'a preset under two accounts', one: preset, other: { ...preset, accountId: 'a' }, same: false },
-  {
-    name: 'picks in another order',
-    one: { ...picks, launchConfigOverrides: { a: true, b: 'x' } },
-    other: { ...picks, launchConfigOverrides: { b: 'x', a: true } },
-    same: true,
-  },
-  {
-    name: 'picks with another launch option',
-    one: { ...picks, launchConfigOverrides: { a: true } },
-    other: { ...picks, launchConfigOverrides: {} },
-    same: false,
-  },
-  { name: 'no choice', one: {}, other: undefined, same: true },
-])('the same agent: $name, $same', ({ one, other, same }) => expect(isSameAgentChoice(one, other)).toBe(same))

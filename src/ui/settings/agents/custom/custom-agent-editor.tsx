@@ -3,6 +3,7 @@ import {
   customAgentFromForm,
   customAgentsKey,
   emptyCustomAgentForm,
+  hideValues,
   isCustomAgentFormReady,
   putCustomAgent,
   readCustomAgents,
@@ -18,6 +19,8 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { mergeFields } from '#ui/foundation/drafts/merge-fields.ts'
+import { useEdits } from '#ui/foundation/helpers/use-edits.ts'
 import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
@@ -48,14 +51,13 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
   const id = useId()
   /** One id for all tries: a save may have succeeded though its answer was lost. */
   const [agentId] = useState(() => before?.id ?? crypto.randomUUID())
-  const [initial] = useState(() => (before ? toCustomAgentForm(before) : emptyCustomAgentForm))
-  const [form, setForm] = useState(initial)
+  const [opened] = useState(() => before && hideValues(before))
+  const { form, isEdited, change } = useEdits(() => (before ? toCustomAgentForm(before) : emptyCustomAgentForm))
   const [envError, setEnvError] = useState<string>()
   const [failure, setFailure] = useState<string>()
   const [isRemoving, setRemoving] = useState(false)
   const [isFinished, finish] = useFinish(onClose)
   const store = useStoreCustomAgents()
-  const isDirty = JSON.stringify(form) !== JSON.stringify(initial)
 
   async function save(): Promise<boolean> {
     if (!isCustomAgentFormReady(form) || store.isPending) return false
@@ -72,7 +74,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
       await store.run(
         (servers) => {
           const stored = servers.find((server) => server.id === agentId)
-          const restored = restoreHiddenValues(agent, stored)
+          const restored = restoreHiddenValues(opened && stored ? mergeAgents(opened, stored, agent) : agent, stored)
           if ('agent' in restored) return putCustomAgent(servers, restored.agent)
           unknown = restored.unknown
           return servers
@@ -99,7 +101,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
     <Subpage
       title={before?.name ?? t('agentInstall.add')}
       ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}
-      dirty={isDirty && !isFinished}
+      dirty={isEdited && !isFinished}
       save={save}
     >
       <form
@@ -112,7 +114,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
           )
         }}
       >
-        <CustomAgentFields id={id} form={form} onChange={setForm} envError={envError} offersKinds />
+        <CustomAgentFields id={id} form={form} onChange={change} envError={envError} offersKinds />
         {failure && (
           <p role="alert" className={styles.error}>
             {failure}
@@ -146,6 +148,12 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
       />
     </Subpage>
   )
+}
+
+/** Each variable is a field of its own. */
+function mergeAgents(opened: CustomAgentServer, stored: CustomAgentServer, edited: CustomAgentServer) {
+  const theirs = hideValues(stored)
+  return { ...mergeFields(opened, theirs, edited), env: mergeFields(opened.env, theirs.env, edited.env) }
 }
 
 function useStoreCustomAgents() {

@@ -18,6 +18,8 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { mergeFields } from '#ui/foundation/drafts/merge-fields.ts'
+import { useEdits } from '#ui/foundation/helpers/use-edits.ts'
 import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -52,9 +54,11 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
   const id = useId()
   /** One id for all tries: a save may have succeeded though its answer was lost. */
   const [presetId] = useState(() => before?.id ?? crypto.randomUUID())
-  const [name, setName] = useState(before?.name ?? '')
-  const [agent, setAgent] = useState(() => toOverrides(before))
-  const [isEdited, setEdited] = useState(false)
+  const { first, form, isEdited, change, correct } = useEdits(() => ({
+    name: before?.name ?? '',
+    agent: toOverrides(before),
+  }))
+  const { name, agent } = form
   const [isTried, setTried] = useState(false)
   const [failure, setFailure] = useState<string>()
   const [dialog, setDialog] = useState<'use' | 'remove' | null>(null)
@@ -65,10 +69,12 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
     mutateAsync({ key: agentPresetsKey, change: (stored) => next(parseAgentPresets(stored)) })
 
   const adapterId = agent.adapterIdOverride
-  const change = (next: SessionLaunchOverrides) => {
-    setEdited(true)
-    setAgent(next)
-  }
+  const toPreset = (edited: typeof form): AgentPreset => ({
+    id: presetId,
+    name: edited.name.trim(),
+    adapterId: edited.agent.adapterIdOverride ?? '',
+    options: normalizePresetOptions(edited.agent),
+  })
   const nameError = name.trim() ? undefined : t('settings.agentPresets.nameMissing')
   const agentError = adapterId === null ? t('settings.agentPresets.agentMissing') : undefined
 
@@ -80,14 +86,12 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
       return false
     }
     setFailure(undefined)
-    const preset = {
-      id: presetId,
-      name: name.trim(),
-      adapterId,
-      options: normalizePresetOptions(agent),
-    }
+    const preset = toPreset(form)
     try {
-      await store((presets) => putPreset(presets, preset))
+      await store((presets) => {
+        const stored = presets.find(({ id: each }) => each === presetId) ?? preset
+        return putPreset(presets, mergeFields(toPreset(first), stored, preset, [['adapterId', 'options']]))
+      })
       return true
     } catch (err) {
       setFailure((err instanceof Error && err.message) || t('settings.agentPresets.saveFailed'))
@@ -115,7 +119,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
     <Subpage
       title={before?.name ?? t('settings.agentPresets.add')}
       ancestors={[{ label: t('settings.page.agents'), onSelect: onClose }]}
-      dirty={(isEdited || name !== (before?.name ?? '')) && !isFinished}
+      dirty={isEdited && !isFinished}
       save={() => save({ isConfirmed: true })}
     >
       <form
@@ -130,7 +134,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
           htmlFor={`${id}-name`}
           message={isTried && nameError ? { tone: 'error', text: nameError, focus: true } : null}
         >
-          <Input id={`${id}-name`} size="md" value={name} onChange={(event) => setName(event.target.value)} />
+          <Input id={`${id}-name`} size="md" value={name} onChange={(event) => change({ name: event.target.value })} />
         </Field>
         <Field
           label={t('composer.settings.agent')}
@@ -143,7 +147,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
                 variant="ghost"
                 size="sm"
                 aria-label={t('settings.agentPresets.resetFieldNamed', { field: t('composer.settings.title') })}
-                onClick={() => change({ ...noLaunchOverrides, adapterIdOverride: adapterId })}
+                onClick={() => change({ agent: { ...noLaunchOverrides, adapterIdOverride: adapterId } })}
               >
                 {t('settings.agentPresets.resetField')}
               </Button>
@@ -158,8 +162,8 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
               onStrategyChange={null}
               worktreePath={undefined}
               repoId={null}
-              onChange={change}
-              onCorrect={setAgent}
+              onChange={(value) => change({ agent: value })}
+              onCorrect={(value) => correct({ agent: value })}
             />
           </div>
         </Field>
