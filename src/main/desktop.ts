@@ -153,7 +153,7 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
     quitting,
     unsavedPages,
     profiles,
-    updates: createDesktopUpdates({ ...base, quitting, profiles }),
+    updates: createDesktopUpdates({ ...base, quitting, unsavedPages, profiles }),
     offer(channels: NativeChannels) {
       registerContractChannels(shell.ipc, [channels], showsRemotePage)
       offered.push(...Object.keys(channels).filter((channel) => channels[channel]))

@@ -5,6 +5,8 @@ import type { CloseGuard } from './close-guard.ts'
 
 /** Lets no other page take the place of one with unsaved work unless the person gives that up. */
 export interface UnsavedPages {
+  /** Something of the window's page would be lost with it. */
+  isAtRisk(this: void, window: ShellWindow): boolean
   /** Asks the person where there is unsaved work. */
   mayReplace(this: void, window: ShellWindow): Promise<boolean>
   /** For a page that has to go, but not now: settles when nothing of it is unsaved any more. Nothing for one that can go. */
@@ -46,6 +48,7 @@ export function createUnsavedPages({
   }
 
   return {
+    isAtRisk,
     mayReplace,
     untilReplaceable(window) {
       if (!isAtRisk(window)) return undefined

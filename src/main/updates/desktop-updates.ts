@@ -1,4 +1,6 @@
+import { CancellationError } from '#common/async/cancellation.ts'
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { resumeSwitch } from '../profiles/instances.ts'
 import { createAppUpdater, type AppUpdater } from './app-updater.ts'
@@ -12,22 +14,28 @@ const checkMs = 4 * 60 * 60_000
 
 type UpdatedDesktop = Pick<
   DesktopContext,
-  'shell' | 'root' | 'state' | 'quitting' | 'profiles' | 'translate' | 'logger'
+  'shell' | 'root' | 'state' | 'quitting' | 'unsavedPages' | 'profiles' | 'translate' | 'logger'
 >
 
 /** One instance updates the program for all profiles of this computer. */
 export function createDesktopUpdates(desktop: UpdatedDesktop): Updates | null {
-  const { shell, root, state, quitting, profiles, translate } = desktop
+  const { shell, root, state, quitting, unsavedPages, profiles, translate } = desktop
   const { updater, dialog } = shell
   if (!updater || !profiles.isDefaultProfile) return null
   const logger = desktop.logger.child('updater')
   updater.log = createUpdaterLogger(logger)
   const others = createProfileUpdateHooks({ profiles, log: logger })
+  /** The person has agreed to lose what these have not saved. */
+  let givenUp: readonly ShellWindow[] = []
 
   const appUpdater = createAppUpdater({
     updater,
     updateStager: createUpdateStager(updater, logger),
     async onQuitForUpdate() {
+      // They may have gone on writing while the tool calls of agents were waited for.
+      for (const window of shell.windows()) {
+        if (!givenUp.includes(window) && !(await unsavedPages.mayReplace(window))) throw new CancellationError()
+      }
       const left = await others.quitRunningProfiles(others.runningProfiles(), 'update')
       if (left.length === 0) return
       const t = translate()
@@ -54,8 +62,11 @@ export function createDesktopUpdates(desktop: UpdatedDesktop): Updates | null {
     checkForUpdates: appUpdater.check,
     async installUpdate() {
       // Asked twice, the person is tired of waiting for agents' tool calls.
-      if (appUpdater.status().restart.phase === 'waiting') appUpdater.skipWait()
-      else if (await quitting.confirm({ mode: 'update' })) await appUpdater.install()
+      if (appUpdater.status().restart.phase === 'waiting') return appUpdater.skipWait()
+      const unsaved = shell.windows().filter(unsavedPages.isAtRisk)
+      if (!(await quitting.confirm({ mode: 'update' }))) return
+      givenUp = unsaved
+      await appUpdater.install()
     },
   }
 }

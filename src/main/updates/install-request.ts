@@ -1,3 +1,4 @@
+import { isCancellation } from '#common/async/cancellation.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { RestartPhase, UpdaterOperation } from '#contract/desktop-channels/updates.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -21,7 +22,7 @@ export interface McpRestartDrain {
 export interface InstallerOptions {
   updater: Pick<Updater, 'autoDownload' | 'findObstacle' | 'install' | 'root'>
   updateStager: Pick<UpdateStager, 'stop'> | null
-  /** Other profiles end first; fails when one stays. */
+  /** Other profiles end first; fails when one stays, or when the person wants to go on. */
   onQuitForUpdate: () => Promise<void>
   /** They start again, because the update is off. */
   onInstallFailed: () => Promise<void>
@@ -119,7 +120,7 @@ export function createInstaller(options: InstallerOptions) {
       // Agents and the next update must not wait for a restart that doesn't come.
       updater.autoDownload = true
       await Promise.allSettled([restart?.drain.end(), options.onInstallFailed()])
-      reportError(errorMessage(err), 'install')
+      if (!isCancellation(err)) reportError(errorMessage(err), 'install')
     } finally {
       request = null
       show('idle', 0)

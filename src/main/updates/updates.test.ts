@@ -11,6 +11,7 @@ import { readProfilesState } from '../profiles/state/profiles-state.ts'
 import { createAppUpdater, type AppUpdaterOptions } from './app-updater.ts'
 import { downgradeDialogDetail, recoverFromDowngrade } from './downgrade-recovery.ts'
 import { createProfileUpdateHooks, quitOtherProfilesOnQuit } from './profiles-around-update.ts'
+import { createDesktopUpdates } from './desktop-updates.ts'
 import { createUpdateStager, type UpdateStager } from './update-stager.ts'
 import { createUpdaterLogger } from './updater-logger.ts'
 
@@ -107,6 +108,39 @@ test('the person need not wait for tool calls', async () => {
   await installed
   expect(steps.at(-1)).toBe('exit')
   expect(lines.find(({ level }) => level === 'warn')?.fields).toMatchObject({ outcome: 'aborted', activeToolCalls: 1 })
+})
+
+test('what a person writes while an update waits for agents is not discarded without a question', async () => {
+  const { updater, announce } = createQuietUpdater()
+  const { logger } = createRecordingLogger()
+  const restart = createRestartDrain({ forwarders: noForwarders })
+  const windows = ['given up', 'written in since'] as const
+  const [asked, exit, errors] = [
+    vi.fn<(window: unknown) => Promise<boolean>>(),
+    vi.fn<() => void>(),
+    vi.fn<() => void>(),
+  ]
+  const desktop = {
+    shell: { updater, windows: () => windows },
+    root: { mcpRestartDrain: restart },
+    state: {},
+    quitting: { confirm: async () => true, exit },
+    unsavedPages: { isAtRisk: (window: unknown) => window === windows[0], mayReplace: asked },
+    profiles: { isDefaultProfile: true },
+    translate: () => t,
+    logger,
+  }
+  const updates = createDesktopUpdates(desktop as never)!
+  updates.on('error', errors)
+  announce('downloaded', { version: '2.0.0', downloadedFile: null })
+
+  asked.mockResolvedValueOnce(false)
+  await updates.installUpdate()
+  expect([exit.mock.calls.length, errors.mock.calls.length, restart.coordinator.isDraining]).toEqual([0, 0, false])
+  asked.mockResolvedValueOnce(true)
+  await updates.installUpdate()
+  expect(exit).toHaveBeenCalledOnce()
+  expect(asked.mock.calls).toEqual([[windows[1]], [windows[1]]])
 })
 
 test('after a failed install agents, profiles and downloads go on as before', async () => {
