@@ -204,6 +204,9 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     },
     syncHost,
     closeForwards: (windowId) => forwards.closeAll(windowId),
+    untilReplaceable: desktop.unsavedPages.untilReplaceable,
+    returnToPage: (window, binding, previous) =>
+      coordinator.landAfterFollow(window, binding, { surface: 'remote', previous }),
   })
   const coordinator = createFollowCoordinator({
     manager,

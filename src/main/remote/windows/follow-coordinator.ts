@@ -278,6 +278,7 @@ export function createFollowCoordinator(ports: FollowPorts) {
 
   return {
     attach,
+    landAfterFollow,
     followWindow,
     runReconnect,
     /** Two more tries for whatever may mend itself. */

@@ -69,7 +69,8 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
   }
 
   const openHere = async (window: ShellWindow, config: ConnectionConfig, options: object = {}) => {
-    if (!(await ports.unsavedPages.mayReplace(window))) throw new CancellationError()
+    const keepsPage = remoteWindows.keptPageOf(window, config.id) !== undefined
+    if (!keepsPage && !(await ports.unsavedPages.mayReplace(window))) throw new CancellationError()
     await remoteWindows.openHere(window, config, options)
   }
 
@@ -103,6 +104,7 @@ export function createRemoteChannels(ports: RemoteChannelPorts): NativeChannels 
       throw new Error("Cannot stop this window's server: Orvane has no way to its machine.")
     const running = records.operation(config.id)
     if (running) throw new ServerBusyError(config, running.kind)
+    if (!(await ports.unsavedPages.mayReplace(window))) return
     const fields = { windowId: window.id, configId: config.id }
     log.info('stopOwnServer: start', fields)
     await remoteWindows.leave(window, () => actions.stopRemoteServer(config, true, window.id))

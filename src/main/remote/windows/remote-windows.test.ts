@@ -28,10 +28,11 @@ const serverOf = ({ id }: ConnectionConfig): RemoteConnectResult => ({
 function openRemoteWindows({
   ports = [1, 2],
   unsaved,
-}: { ports?: number[]; unsaved?: PromiseWithResolvers<void> } = {}) {
+  pageVerdict = unsaved ? 'server-restarted' : null,
+}: { ports?: number[]; unsaved?: PromiseWithResolvers<void>; pageVerdict?: string | null } = {}) {
   const opened: ShellWindow[] = []
   const released: string[] = []
-  const host = { answers: true, dialled: 0, shown: 0 }
+  const host = { answers: true, dialled: 0, shown: 0, landed: 0 }
   const { logger } = createRecordingLogger()
   const account = { asked: 0, isRefused: false }
   const lendNothing = async () => {
@@ -46,7 +47,9 @@ function openRemoteWindows({
     async showRemote() {
       host.shown++
     },
-    showRecovery: async () => {},
+    async showRecovery() {
+      host.landed++
+    },
   } as object as RemoteWindowPorts['pages']
   const resolver = {
     start(config: ConnectionConfig, _credentials: unknown, signal: AbortSignal) {
@@ -69,6 +72,8 @@ function openRemoteWindows({
     onDegraded: (configId) => void coordinator.runReconnect(configId),
     log: logger,
   })
+  const returnToPage: RemoteWindowPorts['returnToPage'] = (window, binding, previous) =>
+    coordinator.landAfterFollow(window, binding, { surface: 'remote', previous })
   const remoteWindows = createRemoteWindows({
     shell: { windows: () => opened },
     windows: { setConnection() {} },
@@ -85,6 +90,8 @@ function openRemoteWindows({
     syncHost: async () => {},
     closeForwards: async () => {},
     checkServerVersion: async () => {},
+    untilReplaceable: () => unsaved?.promise,
+    returnToPage,
   } as object as RemoteWindowPorts)
   const coordinator = createFollowCoordinator({
     manager,
@@ -93,7 +100,7 @@ function openRemoteWindows({
     bind: remoteWindows.bindRemoteWindow,
     beginSignIn: lendNothing,
     syncHost: async () => {},
-    judgePage: async () => (unsaved ? 'server-restarted' : null),
+    judgePage: async () => pageVerdict,
     untilReplaceable: () => unsaved?.promise,
     onProgress() {},
     log: logger,
@@ -138,6 +145,25 @@ test('a page with unsaved work outlives the restart of its server until that wor
   expect(host.shown).toBe(1)
   unsaved.resolve()
   await expect.poll(() => host.shown).toBe(2)
+})
+
+test('a page with unsaved work outlives the loss of its host, and comes back with it', async () => {
+  const unsaved = Promise.withResolvers<void>()
+  const { manager, remoteWindows, host, open } = openRemoteWindows({ unsaved, pageVerdict: null })
+  const [window, other] = [open(), open()]
+  const lose = () => manager.records.giveUp(far.id, [window.id], { error: 'nobody answered the question of the host' })
+  const isBack = () => expect.poll(() => manager.getState(window.id).phase).toBe('connected')
+  await remoteWindows.openHere(window, far, {})
+  lose()
+  await remoteWindows.openHere(window, far, {})
+  await isBack()
+  lose()
+  await remoteWindows.openHere(other, far, {})
+  await isBack()
+  expect(host).toMatchObject({ shown: 2, landed: 0 })
+  lose()
+  unsaved.resolve()
+  await expect.poll(() => host.landed).toBe(1)
 })
 
 test('a host that a window leaves for another one gives the sign-in back, unless a further window is there', async () => {

@@ -25,6 +25,8 @@ interface RecoveryLanding {
   configId: string
   route: string
   error: string | undefined
+  /** Under this one, the host's page is still there: it has unsaved work. */
+  keptPage?: RemoteBinding | undefined
 }
 
 export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windows' | 'tracker' | 'state' | 'logger'> {
@@ -39,6 +41,10 @@ export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windo
   syncHost(binding: RemoteBinding): Promise<void>
   /** Ports of the host that the window has opened on this computer. */
   closeForwards(windowId: number): Promise<void>
+  /** Settles when the page has no unsaved work any more. Nothing for one that has none. */
+  untilReplaceable: (window: ShellWindow) => Promise<void> | undefined
+  /** The page that the window has kept gets its server back. */
+  returnToPage(window: ShellWindow, binding: RemoteBinding, previous: RemoteBinding): Promise<void>
   checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void>
 }
 
@@ -62,6 +68,8 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   const { shell, windows, tracker, pages, progress, splashes } = ports
   const log = ports.logger.child('remote-windows')
   const landings = tracker.byWindowId<RecoveryLanding>()
+  /** They have lost their host, and its page stays until its unsaved work is dealt with. */
+  const keeping = tracker.windowIds()
   /** Their connection ends because the person, or something done to the server, wants it so. */
   const leaving = tracker.windowIds()
   const watched = tracker.windowIds()
@@ -111,8 +119,18 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       },
     )
   }
-  const land = (window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause) =>
-    showRecovery(window, pendingOf(landing, cause))
+  async function land(window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause): Promise<void> {
+    landings.set(window.id, landing)
+    if (keeping.has(window.id)) return
+    const replaceable = ports.untilReplaceable(window)
+    if (!replaceable) return showRecovery(window, pendingOf(landing, cause))
+    keeping.add(window.id)
+    await replaceable
+    keeping.delete(window.id)
+    // The window may have its host back by now, or show something else.
+    const current = landings.get(window.id)
+    if (current) await showRecovery(window, pendingOf(current, cause))
+  }
 
   function pendingOf({ configId, route, error }: RecoveryLanding, cause?: ReconnectCause): PendingReconnect {
     const name = ports.manager().findSaved(configId)?.name
@@ -144,8 +162,9 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       }
       return undefined
     }
-    const route = entry.surface === 'remote' ? pages.routeOf(window) : entry.postConnectRoute
-    void land(window, { configId, route, error }, cause)
+    const [route, keptPage] =
+      entry.surface === 'remote' ? [pages.routeOf(window), entry.previous] : [entry.postConnectRoute]
+    void land(window, { configId, route, error, keptPage }, cause)
     void ports.manager().disconnect(windowId)
     return undefined
   }
@@ -191,9 +210,13 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   /** Windows that lost the same host come along when one of them has it again. */
   function followLandings(configId: string): void {
     const { records } = ports.manager()
-    for (const [windowId, landing] of landings) {
-      if (landing.configId !== configId || landing.error === undefined || records.waitingOn(windowId)) continue
-      records.wait(windowId, configId, { surface: 'recovery', postConnectRoute: landing.route })
+    for (const [windowId, { keptPage: previous, ...landing }] of landings) {
+      const isWanted = landing.error !== undefined || previous !== undefined
+      if (landing.configId !== configId || !isWanted || records.waitingOn(windowId)) continue
+      const entry = previous
+        ? ({ surface: 'remote', previous } as const)
+        : ({ surface: 'recovery', postConnectRoute: landing.route } as const)
+      records.wait(windowId, configId, entry)
     }
   }
 
@@ -322,8 +345,15 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     return true
   }
 
+  /** What the page belonged to that the window has kept of this host. */
+  function keptPageOf({ id }: ShellWindow, configId: string): RemoteBinding | undefined {
+    const landing = landings.get(id)
+    return landing?.configId === configId ? landing.keptPage : undefined
+  }
+
   return {
     find,
+    keptPageOf,
     newRecord,
     openWindow,
     openWindowLike,
@@ -342,12 +372,14 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
       options: Pick<OpenRemoteWindow, 'password' | 'mayAsk' | 'initialRoute'>,
     ): Promise<void> {
       const { initialRoute = landings.get(window.id)?.route ?? rootRoute } = options
+      const keptPage = keptPageOf(window, config.id)
       await connect(config, window, true, options, async (connection, commit) => {
         const { binding } = connection
         await commit(() => {
           if (window.destroyed) throw new Error('The window closed before it was connected')
           bindRemoteWindow(window, connection)
         })
+        if (keptPage) return ports.returnToPage(window, binding, keptPage)
         ports.syncHost(binding).catch((err: unknown) => log.warn('host sync failed', { configId: config.id, err }))
         const isWanted = () => ports.manager().getBinding(window.id) === binding
         await pages.showRemote(window, binding, initialRoute, isWanted)

@@ -9,7 +9,7 @@ import { useConnectSavedHere, useConnectSavedWindow, useOpenTargetHere, useOpenT
 import { describeConnectFailure, isGivenUp } from '../data/connect-failures.ts'
 import { useSavedConnections, useSwitchTargets } from '../data/reads.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
-import { useWindowConnection } from '../data/window-values.ts'
+import { useWindowConnection, useWindowConnectionState } from '../data/window-values.ts'
 import { buildSwitchRows, switchAction, type FleetWindow, type SwitchRow } from './switch-rows.ts'
 
 export interface RemoteSwitch {
@@ -23,7 +23,10 @@ export interface RemoteSwitch {
 export function useRemoteSwitch(enabled = true): RemoteSwitch {
   const t = useTranslation()
   const isHostWindow = getHostBridge()?.bindingKind === 'remote'
-  const currentId = useWindowConnection()?.id ?? getRemoteBridge()?.connection?.configId
+  const connection = useWindowConnection()
+  // A host's page that outlives its connection can have it back.
+  const isLost = useWindowConnectionState()?.phase === 'disconnected'
+  const currentId = connection?.id ?? (isLost ? undefined : getRemoteBridge()?.connection?.configId)
   const { data: saved } = useSavedConnections(enabled && !isHostWindow)
   const { data: switchTargets } = useSwitchTargets(enabled)
   const [openHere, openWindow] = [useOpenTargetHere(), useOpenTargetWindow()]
