@@ -29,6 +29,8 @@ export interface WorktreeDeletionGuard {
   branch: string | null
   headSha: string | null
   uncommittedFiles: number
+  /** Those of them that git ignores, and shows nowhere. */
+  ignoredFiles?: string[]
   unpushed: UnpushedWork
   openPullRequest?: GuardPullRequest
   /** Only one that covers the unpushed work. */
@@ -36,20 +38,22 @@ export interface WorktreeDeletionGuard {
 }
 
 export type WorktreeLoss =
-  | { kind: 'uncommitted' | 'branchLoss'; count: number }
+  | { kind: 'uncommitted'; count: number; ignored?: string[] }
+  | { kind: 'branchLoss'; count: number }
   | { kind: 'detached'; count: number | null }
   | { kind: 'statusUnavailable' | 'branchUnpublished' }
 
 type GuardedWork = Pick<
   WorktreeDeletionGuard,
-  'uncommittedFiles' | 'unpushed' | 'headSha' | 'openPullRequest' | 'mergedPullRequest'
+  'uncommittedFiles' | 'ignoredFiles' | 'unpushed' | 'headSha' | 'openPullRequest' | 'mergedPullRequest'
 >
 
 /** Empty when the deletion is safe. What could not be read counts as a loss. */
 export function listLosses(guard: GuardedWork, { deleteBranch }: { deleteBranch: boolean }): WorktreeLoss[] {
-  const { uncommittedFiles: count } = guard
+  const { uncommittedFiles: count, ignoredFiles: ignored } = guard
   const ofCommits = findCommitLoss(guard, deleteBranch)
-  return [...(count > 0 ? [{ kind: 'uncommitted' as const, count }] : []), ...(ofCommits ? [ofCommits] : [])]
+  const ofFiles = { kind: 'uncommitted' as const, count, ...(ignored && { ignored }) }
+  return [...(count > 0 ? [ofFiles] : []), ...(ofCommits ? [ofCommits] : [])]
 }
 
 /** The open pull request has all that the worktree has. */

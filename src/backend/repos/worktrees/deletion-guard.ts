@@ -1,5 +1,5 @@
-import { glob, lstat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { glob } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
@@ -11,11 +11,10 @@ import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { countUnlandedOnTarget } from '../facade/landed-count.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { runGit } from '../facade/run-git.ts'
-import { splitNul } from '../facade/untracked-in-the-way.ts'
-import { findRepositoriesWithin } from '../files/repositories-within.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
+import { listIgnoredAtRisk } from './ignored-at-risk.ts'
 import { findRegisteredWorktree } from './listing.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry } from './worktree-folder.ts'
@@ -29,7 +28,7 @@ export interface GuardedPlace {
   hasSubmodules?: boolean
 }
 
-type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'unpushed'>
+type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'ignoredFiles' | 'unpushed'>
 
 const unreadable: WorkAtStake = { uncommittedFiles: 0, unpushed: { kind: 'unavailable' } }
 const noBranchWork: UnpushedWork = { kind: 'no-upstream', localCommits: 0 }
@@ -106,12 +105,21 @@ export async function readWorkAtStake(
     checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
     checkout ? listHiddenEdits(lib, checkout) : [],
     checkout ? listSubmodulesAtRisk(lib, repo, place) : [],
-    checkout ? listIgnoredRepositoriesAtRisk(lib, path) : [],
+    checkout ? listIgnoredAtRisk(lib, repo, path) : { repositories: [], files: [] },
     readUnpushed(),
   ])
   if (!status || !hidden || !submodules || !ignored) return unreadable
-  const uncommitted = new Set([...status.files.map((file) => file.path), ...hidden, ...submodules, ...ignored])
-  return { uncommittedFiles: uncommitted.size, unpushed }
+  const uncommitted = new Set([
+    ...status.files.map((file) => file.path),
+    ...hidden,
+    ...submodules,
+    ...Object.values(ignored).flat(),
+  ])
+  return {
+    uncommittedFiles: uncommitted.size,
+    unpushed,
+    ...(ignored.files.length > 0 && { ignoredFiles: ignored.files }),
+  }
 }
 
 const nameSubmoduleAtRisk = [
@@ -149,34 +157,6 @@ async function listUnpushedClones(lib: GitLibrary, repo: RepositoryHandle, path:
     if ((await runGit(lib, repo.path, args)).stdout) unpushed.push(clone)
   }
   return unpushed
-}
-
-/** Git deletes an ignored folder unasked, also where somebody has cloned a repository into it, and worked there. */
-async function listIgnoredRepositoriesAtRisk(lib: GitLibrary, path: string): Promise<string[] | undefined> {
-  try {
-    const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-    const ignored = splitNul((await runGit(lib, path, list)).stdout)
-    const folders = ignored.filter((entry) => entry.endsWith('/') && basename(entry) !== 'node_modules')
-    const found = await Promise.all(folders.map((folder) => findRepositoriesWithin(join(path, folder))))
-    const atRisk: string[] = []
-    for (const repository of found.flat()) if (await holdsOwnWork(lib, repository)) atRisk.push(repository)
-    return atRisk
-  } catch (err) {
-    return degradeTo(undefined, 'listIgnoredRepositoriesAtRisk')(err)
-  }
-}
-
-async function holdsOwnWork(lib: GitLibrary, repository: string): Promise<boolean> {
-  // Named, because git would take the repository above for one that it can't read.
-  const read = async (...args: string[]) =>
-    (await runGit(lib, repository, ['--git-dir=.git', '--work-tree=.', ...args])).stdout !== ''
-  // A worktree leaves its commits where they are, unless they are on no branch.
-  const isWorktree = (await lstat(join(repository, '.git'))).isFile()
-  const elsewhere = isWorktree ? ['HEAD', '--not', '--branches'] : ['--all', '--not']
-  return (
-    (await read('status', '--porcelain', '--untracked-files=normal')) ||
-    (await read('rev-list', '-n1', ...elsewhere, '--remotes', '--tags'))
-  )
 }
 
 async function readBranchWork(

@@ -30,7 +30,7 @@ test.each<{ name: string; guard: Partial<WorktreeDeletionGuard>; keepsBranch?: t
   { name: 'a branch that stays', guard: { unpushed: ahead }, keepsBranch: true, told: ['clean'] },
   {
     name: 'open files and unpushed commits',
-    guard: { uncommittedFiles: 3, unpushed: ahead },
+    guard: { uncommittedFiles: 3, ignoredFiles: ['.env'], unpushed: ahead },
     told: ['uncommitted', 'branchLoss'],
   },
   {

@@ -10,13 +10,18 @@ interface FateTexts {
   loss?: string
 }
 
+const maxNames = 5
+const nameSome = (t: Translator, names: readonly string[]) =>
+  `${new Intl.ListFormat(t.locale, { type: 'unit' }).format(names.slice(0, maxNames))}${names.length > maxNames ? '…' : ''}`
+
 /** How a fate is told, wherever it is told. */
 export function fateTexts(t: Translator, fate: WorktreeFate): FateTexts {
   switch (fate.kind) {
     case 'uncommitted': {
-      const { count } = fate
+      const { count, ignored } = fate
+      const lost = t('taskDetail.wtDelete.uncommitted', { count })
       return {
-        sentence: t('taskDetail.wtDelete.uncommitted', { count }),
+        sentence: ignored ? `${lost} ${t('taskDetail.wtDelete.ignored', { names: nameSome(t, ignored) })}` : lost,
         tag: t('dashboard.cleanup.tag.uncommitted', { count }),
         loss: t('dashboard.cleanup.loss.uncommitted', { count }),
       }

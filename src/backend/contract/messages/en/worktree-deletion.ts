@@ -51,6 +51,7 @@ export const worktreeDeletion = {
   'dashboard.cleanup.tag.detachedCount': '{count} on no branch',
   'dashboard.cleanup.tag.statusUnavailable': 'State unknown',
   'dashboard.cleanup.tag.uncommitted': '{count} uncommitted',
+  'taskDetail.wtDelete.ignored': 'Git ignores these, and they are nowhere else: {names}',
   'taskDetail.wtDelete.lock.acceptLead': 'The worktree is locked.',
   'taskDetail.wtDelete.lock.foreign.accept': 'Another program has locked it, and may still need it.',
   'taskDetail.wtDelete.lock.ownTask.accept': 'This task has locked it.',

@@ -54,6 +54,7 @@ export const worktreeDeletion: TranslationOf<typeof english> = {
   'dashboard.cleanup.tag.detachedCount': '{count} sin rama',
   'dashboard.cleanup.tag.statusUnavailable': 'Estado desconocido',
   'dashboard.cleanup.tag.uncommitted': '{count} sin confirmar',
+  'taskDetail.wtDelete.ignored': 'Git los ignora y no están en ningún otro sitio: {names}',
   'taskDetail.wtDelete.lock.acceptLead': 'El worktree está bloqueado.',
   'taskDetail.wtDelete.lock.foreign.accept': 'Otro programa lo ha bloqueado y puede necesitarlo todavía.',
   'taskDetail.wtDelete.lock.ownTask.accept': 'Lo ha bloqueado esta tarea.',

@@ -303,6 +303,30 @@ test('a worktree stays while a repository in one of its ignored folders holds wo
   expect([await outcomeOf(git.deleteWorktree(path, repoId, at)), existsSync(at)]).toEqual(['ok', false])
 })
 
+test('a worktree stays while a file that git ignores was written only there', async () => {
+  const { git, path, repoId, repository, addWorktree } = await openWithRemote()
+  const ignores = '.env*\n*.log\n*.js\n*.local\n*.o\nbuild/\n'
+  await repository.commit({ '.gitignore': ignores, 'env.example': 'PORT=1', 'cart.ts': '' })
+  const { at } = await addWorktree('topic')
+  const settings = { '.env': 'KEY=mine', 'app/.env.test': 'shared' }
+  writeFiles(path, settings)
+  // What programs write, and copies of what is kept elsewhere.
+  writeFiles(at, {
+    ...settings,
+    'debug.log': 'a',
+    'cart.js': 'b',
+    'cart.o': '\0',
+    'build/.env': 'c',
+    '.env.copy': 'PORT=1',
+  })
+  const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
+  expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
+  writeFiles(at, { '.env': 'KEY=theirs', 'app/notes.local': 'd' })
+  expect(await inspect()).toMatchObject({ uncommittedFiles: 2, ignoredFiles: ['.env', 'app/notes.local'] })
+  expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
+  expect(existsSync(join(at, '.env'))).toBe(true)
+})
+
 test('edits that git was told to overlook keep a worktree, and files outside of a sparse checkout do not', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
   await repository.commit({ 'settings.json': 'base', 'notes é.md': 'base', 'left/out': '' })
