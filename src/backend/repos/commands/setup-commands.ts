@@ -5,11 +5,14 @@ import type { CommandResult, RepoCommand } from '#common/repositories/commands.t
 import { errorMessage } from '#common/text/error-message.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
+import { checkProcessLiveness, probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { defaultShellPath } from '#backend/terminals/pty/terminal-launch.ts'
 import { canonicalKey } from '../worktrees/worktree-entry.ts'
 import { fillPlaceholders, type PlaceholderValues } from './placeholders.ts'
-import { keepOutputEnd, runInShell } from './shell-run.ts'
+import { keepOutputEnd, runInShell, type ShellRunOptions } from './shell-run.ts'
 
 interface SetupParts {
   db: AppDatabase
@@ -19,13 +22,15 @@ interface SetupParts {
   aborted: AbortSignal
 }
 
-/** What is stored of a setup that the end of the back end has stopped. */
-interface StoppedSetup {
+/** What is stored of a setup until it is over. */
+interface BegunSetup {
   repoId: string
   sourcePath: string
   worktreePath: string
-  /** The one that was stopped, and those after it. */
+  /** The one that runs, and those after it. */
   commandIds: string[]
+  /** The shell that runs it, which a back end that is killed leaves behind. */
+  shell?: ProcessIdentity
 }
 
 export const placeholderValues = (repo: RepoRecord, source: string, worktree: string): PlaceholderValues => ({
@@ -39,7 +44,11 @@ export const placeholderValues = (repo: RepoRecord, source: string, worktree: st
 export function createSetupCommands({ db, events, getEnvironment, aborted }: SetupParts) {
   const running = new Set<{ worktreePath: string; stop: AbortController; ended: Promise<void> }>()
 
-  async function run(stored: RepoCommand, values: PlaceholderValues, signal: AbortSignal): Promise<CommandResult> {
+  async function run(
+    stored: RepoCommand,
+    values: PlaceholderValues,
+    { signal, onStart }: Pick<ShellRunOptions, 'signal' | 'onStart'>,
+  ): Promise<CommandResult> {
     const { id: commandId, name } = stored
     const startedAt = Date.now()
     try {
@@ -51,6 +60,7 @@ export function createSetupCommands({ db, events, getEnvironment, aborted }: Set
         cwd: values.worktree,
         env,
         signal,
+        onStart,
         onOutput: (stream, text) => void (output[stream] = keepOutputEnd(output[stream] + text)),
       })
       return { commandId, name, command, ...end, ...output, durationMs: Date.now() - startedAt }
@@ -63,22 +73,29 @@ export function createSetupCommands({ db, events, getEnvironment, aborted }: Set
   const listSetupCommands = ({ id, trusted }: RepoRecord) =>
     trusted ? db.listRepoCommands(id).filter(({ trigger }) => trigger === 'copy-created') : []
 
-  /** One after another, until one fails. What became of them is told by `commands-executed`, and is in `results`. */
+  /** One after another, until one fails. What became of them is told by `commands-executed`. */
   async function runAll(
     commands: readonly RepoCommand[],
     repo: RepoRecord,
     sourcePath: string,
     worktreePath: string,
-    results: CommandResult[] = [],
+    noteLeft: (commands: readonly RepoCommand[], shell?: ProcessIdentity) => void,
   ): Promise<void> {
     if (commands.length === 0) return
     const ended = Promise.withResolvers<void>()
     const mark = { worktreePath, stop: new AbortController(), ended: ended.promise }
     const signal = AbortSignal.any([aborted, mark.stop.signal])
+    const results: CommandResult[] = []
     running.add(mark)
     try {
-      for (const command of commands) {
-        const result = await run(command, placeholderValues(repo, sourcePath, worktreePath), signal)
+      for (const [at, command] of commands.entries()) {
+        const left = commands.slice(at)
+        noteLeft(left)
+        const onStart = async (pid: number) => {
+          const probe = await probeProcessIdentity(pid)
+          if (probe.status === 'found' && results.length === at && !signal.aborted) noteLeft(left, probe.identity)
+        }
+        const result = await run(command, placeholderValues(repo, sourcePath, worktreePath), { signal, onStart })
         results.push(result)
         if (result.exitCode !== 0 || result.stopped) break
       }
@@ -97,34 +114,31 @@ export function createSetupCommands({ db, events, getEnvironment, aborted }: Set
   }
 
   return {
+    /** What a quit or a crash cuts off is run by the next back end. */
     async runCreatedWorktreeCommands(repo: RepoRecord, sourcePath: string, worktreePath: string): Promise<void> {
-      const commands = listSetupCommands(repo)
-      const results: CommandResult[] = []
-      const noteStopped = () => {
-        const commandIds = commands.slice(results.length).map(({ id }) => id)
-        if (commandIds.length === 0 || db.isClosed()) return
-        const stopped: StoppedSetup = { repoId: repo.id, sourcePath, worktreePath, commandIds }
-        db.noteBegunWork('setup', randomUUID(), stopped)
-      }
-      if (aborted.aborted) return noteStopped()
-      aborted.addEventListener('abort', noteStopped)
-      try {
-        await runAll(commands, repo, sourcePath, worktreePath, results)
-      } finally {
-        aborted.removeEventListener('abort', noteStopped)
-      }
+      const id = randomUUID()
+      await runAll(listSetupCommands(repo), repo, sourcePath, worktreePath, (commands, shell) => {
+        const commandIds = commands.map((command) => command.id)
+        const begun: BegunSetup = { repoId: repo.id, sourcePath, worktreePath, commandIds, shell }
+        if (!db.isClosed()) db.noteBegunWork('setup', id, begun)
+      })
+      if (!aborted.aborted) db.endBegunWork(id)
     },
 
     /** Once for each: a command may be a server, which is not to come back with every start. */
-    resumeSetupCommands(): void {
-      for (const { id, details } of db.listBegunWork<StoppedSetup>('setup')) {
-        db.endBegunWork(id)
-        const { repoId, sourcePath, worktreePath, commandIds } = details
+    async resumeSetupCommands(): Promise<void> {
+      const resume = async ({ repoId, sourcePath, worktreePath, commandIds, shell }: BegunSetup) => {
+        if (shell && (await checkProcessLiveness(shell)).liveness === 'alive') {
+          killProcessTreeByPid(shell.pid, 'SIGKILL')
+        }
         const repo = db.getRepos().find((each) => each.id === repoId)
-        if (!repo || !isFolder(worktreePath)) continue
+        if (!repo || !isFolder(worktreePath)) return
         const commands = listSetupCommands(repo).filter((command) => commandIds.includes(command.id))
-        void runAll(commands, repo, sourcePath, worktreePath)
+        void runAll(commands, repo, sourcePath, worktreePath, () => {})
       }
+      const begun = db.listBegunWork<BegunSetup>('setup')
+      for (const { id } of begun) db.endBegunWork(id)
+      await Promise.all(begun.map(({ details }) => resume(details)))
     },
 
     /** Before a worktree is deleted: an installation would fill its folder again. */

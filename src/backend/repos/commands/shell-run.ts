@@ -10,9 +10,10 @@ export type CommandEnd = Pick<CommandResult, 'exitCode' | 'error' | 'stopped' | 
 const maxOutputLength = 64 * 1024
 export const keepOutputEnd = (text: string): string => text.slice(-maxOutputLength)
 
-interface ShellRunOptions {
+export interface ShellRunOptions {
   cwd: string
   env: NodeJS.ProcessEnv
+  onStart: (pid: number) => unknown
   /** Ends the command with all that it has started. */
   signal: AbortSignal
   onOutput: (stream: 'stdout' | 'stderr', text: string) => void
@@ -32,7 +33,7 @@ export function describeEnd(exitCode: number | null, signal: string | null, stop
 export function runInShell(
   shell: string,
   line: string,
-  { cwd, env, signal, onOutput }: ShellRunOptions,
+  { cwd, env, signal, onStart, onOutput }: ShellRunOptions,
 ): Promise<CommandEnd> {
   const isCmd = /^cmd(?:\.exe)?$/i.test(win32.basename(shell))
   return new Promise<CommandEnd>((resolve) => {
@@ -57,6 +58,7 @@ export function runInShell(
     for (const name of ['stdout', 'stderr'] as const) {
       child[name].setEncoding('utf8').on('data', (text: string) => onOutput(name, text))
     }
+    if (child.pid) onStart(child.pid)
     let forcing: NodeJS.Timeout | undefined
     const stop = () => {
       killProcessTree(child, 'SIGTERM')

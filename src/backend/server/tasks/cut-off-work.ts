@@ -28,13 +28,13 @@ export async function resumeCutOffWork(
   try {
     await Promise.allSettled([recovered])
     if (background.aborted) return
-    repoCommands.resumeSetupCommands()
     // Nobody should go on working in a task that is about to be deleted.
     const atOnce = Promise.all([
       launcher.resumeCutOff(),
       agent.resumeCutOffPrompts(),
       tasks.resumeDeletions(),
       taskSharing.resumeCutOff(),
+      repoCommands.resumeSetupCommands(),
     ])
     await started
     if (background.aborted) return

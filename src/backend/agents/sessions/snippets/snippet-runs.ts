@@ -49,6 +49,7 @@ export function createSnippetRuns({ events, findSession, getEnvironment, aborted
       cwd: run.cwd,
       env,
       signal: AbortSignal.any([aborted, run.stop.signal]),
+      onStart() {},
       onOutput(_stream, text) {
         // What it has left in the background may go on writing.
         if (run.shown.end) return

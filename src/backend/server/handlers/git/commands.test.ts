@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { RepoCommandFields } from '#common/repositories/commands.ts'
+import { writeFiles } from '#test/kit/folders.ts'
 import { openGitPage, outcomeOf } from './testing/git-page.ts'
 
 async function openWithCommands(trigger: RepoCommandFields['trigger'], ...lines: string[]) {
@@ -43,6 +44,26 @@ test('deleting a worktree stops its setup', async () => {
   await vi.waitFor(() => expect(existsSync(join(folder, 'began'))).toBe(true))
   await git.deleteWorktree(path, repoId, at)
   expect(executed).toMatchObject([{ results: [{ stopped: true }], skipped: 1 }])
+})
+
+test('after a crash, setup goes on with the command that was running, which is ended first', async () => {
+  const { git, root, path, repoId, folder, executed } = await openWithCommands(
+    'copy-created',
+    'echo >> first',
+    'echo >> second; [ -f ../crashed ] || sleep 600',
+    'touch third',
+  )
+  const at = join(folder, 'topic')
+  await git.createWorktree(path, repoId, { path: at, branch: 'topic' })
+  await vi.waitFor(() => expect(existsSync(join(at, 'second'))).toBe(true))
+  await vi.waitFor(() => expect(root.db.listBegunWork('setup')).toMatchObject([{ details: { shell: {} } }]))
+  writeFiles(folder, { crashed: '' })
+  await root.repoCommands.resumeSetupCommands()
+  await vi.waitFor(() => expect(executed).toHaveLength(2))
+  const results = [[{ exitCode: 0 }, { error: 'killed by signal SIGKILL' }], [{ exitCode: 0 }, { exitCode: 0 }]]
+  expect(executed).toMatchObject(results.map((each) => ({ results: each })))
+  expect(existsSync(join(at, 'third'))).toBe(true)
+  expect(root.db.listBegunWork('setup')).toEqual([])
 })
 
 test('a command run by hand is tracked until its terminal ends, and the next run replaces that terminal', async () => {
