@@ -344,8 +344,23 @@ export function createServices(context: ServiceContext) {
     agent,
     fetch: httpClient.fetch,
   })
+  const importServices = createImportServices(context, {
+    ...taskServices,
+    events,
+    agent,
+    observing,
+    telemetry,
+    getAdapterMap: launching.getAdapterMap,
+  })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
-  void resumeCutOffWork(context, { agent, recovered, taskSharing, ...taskServices, ...repositories })
+  void resumeCutOffWork(context, {
+    agent,
+    recovered,
+    taskSharing,
+    ...taskServices,
+    ...repositories,
+    ...importServices,
+  })
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
   observing.start(recovered)
   const pairedDevices = createRemoteAccessServices(context, {
@@ -422,14 +437,7 @@ export function createServices(context: ServiceContext) {
     ...taskServices,
     ...taskContent,
     ...automations,
-    ...createImportServices(context, {
-      ...taskServices,
-      events,
-      agent,
-      observing,
-      telemetry,
-      getAdapterMap: launching.getAdapterMap,
-    }),
+    ...importServices,
     onboardingRepositories: createOnboardingRepositories(createOnboardingContext({ db, git, logger }), {
       settingsWriter,
       importDiscoveredRepos: repositories.catalog.importDiscoveredRepos,

@@ -37,7 +37,7 @@ const gitFiles: SourceGit = {
 
 /** Brings over what people did in other agent tools. */
 export function createImportServices(context: ServiceContext, neighbours: Neighbours) {
-  const { background, db, started } = context
+  const { background, db } = context
   const { events, agent, observing, importedTasks, telemetry, getAdapterMap } = neighbours
   const { discovery, takeOver } = observing
   const logger = context.logger.child('import')
@@ -96,12 +96,14 @@ export function createImportServices(context: ServiceContext, neighbours: Neighb
     },
     track: (event, data) => telemetry.track(event, data),
   })
-  void started.then(() => {
-    if (background.aborted) return
-    for (const { id, details } of cutOff) {
-      importRuns.start(details)
-      db.endBegunWork(id)
-    }
-  })
-  return { imports, importRuns }
+  return {
+    imports,
+    importRuns,
+    resumeImports(): void {
+      for (const { id, details } of cutOff) {
+        importRuns.start(details)
+        db.endBegunWork(id)
+      }
+    },
+  }
 }

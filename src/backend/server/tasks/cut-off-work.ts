@@ -13,17 +13,18 @@ interface Neighbours {
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
   repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
+  resumeImports: () => void
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
 }
 
 /**
- * Goes on with what the last back end had begun when it ended: launches, setup commands, prompts, deletions and imports
- * at once, clean-ups when it is quiet.
+ * Goes on with what the last back end had begun when it ended: launches, setup commands, prompts, deletions and shared
+ * tasks at once, imports from other programs and clean-ups when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
-  { agent, launcher, tasks, taskSharing, discovery, repoCommands, recovered }: Neighbours,
+  { agent, launcher, tasks, taskSharing, discovery, repoCommands, resumeImports, recovered }: Neighbours,
 ): Promise<void> {
   try {
     await Promise.allSettled([recovered])
@@ -38,6 +39,7 @@ export async function resumeCutOffWork(
     ])
     await started
     if (background.aborted) return
+    resumeImports()
     // A worktree that is half gone would seem to have changes.
     await discovery.recoverDeletions()
     await Promise.all([atOnce, tasks.resumeCutOff()])
