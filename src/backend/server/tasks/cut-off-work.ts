@@ -7,7 +7,7 @@ import type { TaskShareService } from '#backend/tasks/sharing/task-share-service
 import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
-  agent: Pick<AgentSessionManager, 'resumeCutOffPrompts'>
+  agent: Pick<AgentSessionManager, 'resumeAccountMoves' | 'resumeCutOffPrompts'>
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
@@ -33,6 +33,7 @@ export async function resumeCutOffWork(
     const atOnce = Promise.all([
       launcher.resumeCutOff(),
       agent.resumeCutOffPrompts(),
+      agent.resumeAccountMoves(),
       tasks.resumeDeletions(),
       taskSharing.resumeCutOff(),
       repoCommands.resumeSetupCommands(),

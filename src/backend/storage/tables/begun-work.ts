@@ -2,7 +2,8 @@ import type { TableContext } from '../table-context.ts'
 import { createRecordTable, jsonRecord, oneOf, text, type Column } from './record-table.ts'
 
 /** What each kind needs to go on is known to whoever does it. */
-export type BegunWorkKind = 'launch' | 'clean-up' | 'deletion' | 'import' | 'import-run' | 'prompt' | 'setup'
+const kinds = ['launch', 'clean-up', 'deletion', 'import', 'import-run', 'prompt', 'setup', 'account-move'] as const
+export type BegunWorkKind = (typeof kinds)[number]
 
 interface BegunWork<Details extends object = object> {
   id: string
@@ -26,7 +27,7 @@ export function createBegunWorkStore(context: TableContext): BegunWorkStore {
     'begun_work',
     {
       id: text,
-      kind: oneOf('launch', 'clean-up', 'deletion', 'import', 'import-run', 'prompt', 'setup'),
+      kind: oneOf(...kinds),
       details: jsonRecord as Column<object>,
       begunAt: text,
     },

@@ -100,6 +100,7 @@ export function managerOf(rooms: ManagerRooms) {
     reapplyChangedMcp: options.reapplyChangedMcp,
 
     continueSessionAs: limits.continueSessionAs,
+    resumeAccountMoves: limits.resumeAccountMoves,
     continueSessionAfterReset: limits.continueSessionAfterReset,
     cancelContinueAfterReset: limits.cancelContinueAfterReset,
     deliverContinuationsAfterReset: limits.deliverContinuationsAfterReset,

@@ -23,6 +23,14 @@ export interface AccountMoveOptions {
   holdParkedIsIdle?: boolean
   /** The session is moved only while it still has this account. */
   fromAccountId?: string | null
+  /** The last back end had begun with the move, and may have done most of it. */
+  isResumed?: boolean
+}
+
+interface BegunMove {
+  sessionId: string
+  accountId: string | null
+  options: AccountMoveOptions
 }
 
 export interface AccountMoveResult {
@@ -49,6 +57,20 @@ export async function continueSessionAs(
   }
 }
 
+/** Finishes the moves that were cut off by the end of the last back end. */
+export async function resumeAccountMoves(room: LimitsRoom): Promise<void> {
+  const { db, logger, operations } = room
+  const resume = async ({ sessionId, accountId, options }: BegunMove, begunId: string) => {
+    try {
+      await continueSessionAs(room, sessionId, accountId, { ...options, isResumed: true })
+    } catch (err) {
+      logger.warn('an account move that was cut off could not go on', { sessionId, err })
+      if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(begunId)
+    }
+  }
+  await Promise.all(db.listBegunWork<BegunMove>('account-move').map(({ id, details }) => resume(details, id)))
+}
+
 /** The move itself, to an account that was found fit. */
 export async function moveSession(
   room: LimitsRoom,
@@ -56,8 +78,11 @@ export async function moveSession(
   accountId: string | null,
   options: AccountMoveOptions & { stops: StopWatch },
 ): Promise<AccountMoveResult> {
-  const { trigger = 'user', resumeWork = false, stopLiveWork = false, stops } = options
-  const { launching, logger, operations, track } = room
+  const { trigger = 'user', resumeWork = false, stopLiveWork = false, holdParkedIsIdle, stops } = options
+  const { db, launching, logger, operations, track } = room
+  const begunId = `account-move ${id}`
+  const kept = { trigger, resumeWork, stopLiveWork, holdParkedIsIdle }
+  db.noteBegunWork('account-move', begunId, { sessionId: id, accountId, options: kept } satisfies BegunMove)
   try {
     const moved = await traceOperation(logger, 'continue-as', { sessionId: id, stopLiveWork }, (trace) => {
       const gatePassed = trace.measure('move.gate-wait')
@@ -80,6 +105,7 @@ export async function moveSession(
     return { sessionId: id, releasedHeldPrompts, resumedWork }
   } finally {
     operations.drop(id, 'account-move')
+    if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(begunId)
   }
 }
 
@@ -97,13 +123,13 @@ async function takeOver(
   accountId: string | null,
   options: AccountMoveOptions & { trigger: string; stops: StopWatch },
 ): Promise<TakenOver | undefined> {
-  const { trigger, stopLiveWork, holdParkedIsIdle = false, stops } = options
+  const { trigger, stopLiveWork, holdParkedIsIdle = false, isResumed, stops } = options
   const { db, live, reconnecting } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
   const { accountId: fromAccountId, limitCutoff: cutoff } = row
   const entry = live.get(id)
-  if (entry && accountId === fromAccountId) return undefined
+  if (entry && accountId === fromAccountId) return isResumed ? { row, releasedHeldPrompts: 0, cutoff } : undefined
   if (options.fromAccountId !== undefined && options.fromAccountId !== fromAccountId) return undefined
   if (!stopLiveWork && isAtWork(room, id, holdParkedIsIdle)) throw new SessionBusyError()
   if (!(await reconnecting.endAgent(id, stops))) return undefined

@@ -1,6 +1,6 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { noteAcceptedSend } from './accepted-send.ts'
-import { continueSessionAs } from './account-moves.ts'
+import { continueSessionAs, resumeAccountMoves } from './account-moves.ts'
 import { retryDeferredAutomaticMove } from './automatic-moves.ts'
 import { giveUpFollowUps } from './give-up.ts'
 import { limitDecisionOf, holdsStateChange } from './limit-decisions.ts'
@@ -30,6 +30,7 @@ import { createTurnRetryStore } from './turn-retry-store.ts'
 const operations = {
   noteAcceptedSend,
   continueSessionAs,
+  resumeAccountMoves,
   retryDeferredAutomaticMove,
   giveUpFollowUps,
   limitDecisionOf,

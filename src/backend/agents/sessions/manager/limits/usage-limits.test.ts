@@ -4,7 +4,13 @@ import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { noInbox } from '../testing/quiet-ports.ts'
-import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
+import {
+  openTestManager,
+  scripted,
+  transcript,
+  type TestManager,
+  type TestManagerSetup,
+} from '../testing/test-manager.ts'
 import { limitAccounts } from './testing/test-limits.ts'
 
 const usedUp = { do: 'fail', message: "You've hit your limit · resets 4:34pm (UTC)" } as const
@@ -13,11 +19,17 @@ const work = { do: 'wait', ms: 150 } as const
 const releaseAt = Date.parse('2030-01-01')
 
 /** A session of an agent with the accounts "home" and "work", of which `limited` have nothing left. */
-async function openSession({ limited = [] as string[], others = ['home', 'work'], start = {} } = {}) {
+async function openSession({
+  limited = [] as string[],
+  others = ['home', 'work'],
+  start = {},
+  road = 'child' as TestManagerSetup['road'],
+} = {}) {
   const accounts = others.map((id) => ({ id, label: `At ${id}`, isReady: true }))
   const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})
   const moves: object[] = []
   const opened = openTestManager({
+    road,
     adapter: { supportsMultiAccount: true },
     options: {
       accounts: {
@@ -144,6 +156,36 @@ test.each([
   await manager.continueSessionAs(id, 'home', { resumeWork: true, stopLiveWork: true })
   const prompts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
   expect(prompts).toEqual(sent.map((text) => expect.stringContaining(text) as string))
+})
+
+const never = () => new Promise<never>(() => {})
+
+test.each([
+  {
+    when: 'before its agent starts again',
+    road: 'child' as const,
+    hang: ({ launching }: TestManager['context']) => vi.spyOn(launching.programs, 'ready'),
+  },
+  {
+    when: 'before its agent hears that it may go on',
+    road: 'Orbiter' as const,
+    hang: ({ delivery }: TestManager['context']) => vi.spyOn(delivery, 'sendPrompt'),
+  },
+])('a move that ends with the back end $when goes on with the next one', async ({ road, hang }) => {
+  const { manager, context, db, id, accounts, agent, restart } = await openSession({ road })
+  db.setSessionLimitCutoff(id, cutoff)
+  const reached = hang(context).mockImplementation(never)
+  manager.continueSessionAs(id, 'work', { resumeWork: true }).catch(() => {})
+  await waitUntil(() => reached.mock.calls.length > 0, { what: 'the move' })
+
+  const next = await restart()
+  limitAccounts(next.context, accounts, [], releaseAt)
+  await next.manager.recoverOrbiterSessions()
+  await next.manager.resumeAccountMoves()
+  await next.settled(id, 'unread')
+  expect(next.manager.findSessionRecord(id)).toMatchObject({ accountId: 'work' })
+  expect(agent.received('session/prompt')).toHaveLength(1)
+  expect(next.db.listBegunWork('account-move')).toEqual([])
 })
 
 test('an account takes a conversation as soon as somebody has signed in to it', async () => {
