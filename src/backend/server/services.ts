@@ -355,6 +355,7 @@ export function createServices(context: ServiceContext) {
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   void resumeCutOffWork(context, {
     agent,
+    launching,
     recovered,
     taskSharing,
     ...taskServices,

@@ -12,6 +12,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { refreshWindowsPath } from '#backend/foundation/processes/windows-path.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { BegunWorkStore } from '#backend/storage/tables/begun-work.ts'
 import { readAgentSettings } from './agent-settings.ts'
 import { joinPath, type AgentPrograms } from './discovery/program-lookup.ts'
 import type { ProgramVersions } from './discovery/program-versions.ts'
@@ -39,7 +40,7 @@ export interface AdapterInstallServiceOptions {
   getAdapterMap: GetAdapterMap
   programs: AgentPrograms
   versions: ProgramVersions
-  db: Pick<AppDatabase, 'getSetting' | 'getSettingParsed' | 'setSetting'>
+  db: Pick<AppDatabase, 'getSetting' | 'getSettingParsed' | 'setSetting' | keyof BegunWorkStore>
   env: NodeJS.ProcessEnv
   fetch: (url: string, init: RequestInit) => Promise<Response>
   events: BackendEventEmitter

@@ -1,3 +1,4 @@
+import type { AdapterInstallService } from '#backend/agents/launch/install-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import type { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
@@ -14,21 +15,23 @@ interface Neighbours {
   discovery: Pick<ReturnType<typeof createWorktreeDiscovery>, 'recoverDeletions'>
   repoCommands: Pick<ReturnType<typeof createSetupCommands>, 'resumeSetupCommands'>
   resumeImports: () => void
+  launching: { installs: Pick<AdapterInstallService, 'resumeMutations'> }
   /** Until then, an agent that outlived the last back end would seem to be none. */
   recovered: Promise<unknown>
 }
 
 /**
- * Goes on with what the last back end had begun when it ended: launches, setup commands, prompts, deletions and shared
- * tasks at once, imports from other programs and clean-ups when it is quiet.
+ * Goes on with what the last back end had begun when it ended: launches, setup commands, installs of agents, prompts,
+ * account moves, deletions and shared tasks at once, imports from other programs and clean-ups when it is quiet.
  */
 export async function resumeCutOffWork(
   { background, logger, started }: Pick<ServiceContext, 'background' | 'logger' | 'started'>,
-  { agent, launcher, tasks, taskSharing, discovery, repoCommands, resumeImports, recovered }: Neighbours,
+  { agent, launcher, tasks, taskSharing, discovery, repoCommands, resumeImports, launching, recovered }: Neighbours,
 ): Promise<void> {
   try {
     await Promise.allSettled([recovered])
     if (background.aborted) return
+    launching.installs.resumeMutations()
     // Nobody should go on working in a task that is about to be deleted.
     const atOnce = Promise.all([
       launcher.resumeCutOff(),

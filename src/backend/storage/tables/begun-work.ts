@@ -2,7 +2,17 @@ import type { TableContext } from '../table-context.ts'
 import { createRecordTable, jsonRecord, oneOf, text, type Column } from './record-table.ts'
 
 /** What each kind needs to go on is known to whoever does it. */
-const kinds = ['launch', 'clean-up', 'deletion', 'import', 'import-run', 'prompt', 'setup', 'account-move'] as const
+const kinds = [
+  'launch',
+  'clean-up',
+  'deletion',
+  'import',
+  'import-run',
+  'prompt',
+  'setup',
+  'account-move',
+  'agent-install',
+] as const
 export type BegunWorkKind = (typeof kinds)[number]
 
 interface BegunWork<Details extends object = object> {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { MutationResult } from '#common/agents/installs.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -14,6 +15,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { BegunWorkStore } from '#backend/storage/tables/begun-work.ts'
 import { scriptStart } from '../discovery/agent-program.ts'
 import type { AgentPrograms } from '../discovery/program-lookup.ts'
 import type { AdapterUpdates } from './adapter-updates.ts'
@@ -26,7 +28,9 @@ export interface AdapterMutations {
   upgradeAdapter: (adapterId: AgentAdapterId) => Promise<MutationResult>
   /** Settles when the installer has gone. False when nothing of the agent runs or waits. */
   cancelAdapterMutation: (adapterId: AgentAdapterId) => Promise<boolean>
+  /** Before the back end ends. The next one begins them again. */
   cancelAllMutations: () => Promise<unknown>
+  resumeMutations: () => void
   isInstalling: (adapterId: AgentAdapterId) => boolean
 }
 
@@ -34,7 +38,7 @@ export interface AdapterMutationsOptions {
   getAdapterMap: GetAdapterMap
   programs: AgentPrograms
   updates: AdapterUpdates
-  db: Pick<AppDatabase, 'setSetting'>
+  db: Pick<AppDatabase, 'setSetting' | keyof BegunWorkStore>
   events: BackendEventEmitter
   logger: ScopedLogger
   envOf: () => Environment
@@ -57,21 +61,34 @@ class InstalledBinaryMissingError extends CodedError {
   }
 }
 
+/** What is stored of an install, or of an upgrade when it has no method. */
+interface BegunMutation {
+  adapterId: AgentAdapterId
+  methodId?: string
+}
+
 /** An installer on Windows may return before the system knows its new search path. */
 const windowsSettleMs = 1000
 
 export function createAdapterMutations(options: AdapterMutationsOptions): AdapterMutations {
   const { getAdapterMap, programs, updates, db, events, logger, envOf, rediscover, announceAdapters } = options
   const lock = new AdapterMutationLock()
-  const running = new Map<AgentAdapterId, { what: string; cancel: AbortController; result: Promise<MutationResult> }>()
+  const running = new Map<
+    AgentAdapterId,
+    { methodId?: string; cancel: AbortController; result: Promise<MutationResult> }
+  >()
   const outputOf = (adapterId: string) => (chunk: string) =>
     void events.emit('agent-install-output', { adapterId, chunk })
 
   /** The same request again joins the one that is under way. */
-  function oneAtATime(adapter: AgentAdapter, what: string, run: (signal: AbortSignal) => Promise<MutationResult>) {
+  function oneAtATime(
+    adapter: AgentAdapter,
+    methodId: string | undefined,
+    run: (signal: AbortSignal) => Promise<MutationResult>,
+  ) {
     const current = running.get(adapter.id)
-    if (current?.what === what) return current.result
     if (current) {
+      if (current.methodId === methodId) return current.result
       throw new CodedError('mutation_running', `${adapter.name} is being installed or upgraded already.`, {
         kind: 'conflict',
       })
@@ -81,7 +98,7 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
       running.delete(adapter.id)
       void announceAdapters()
     })
-    running.set(adapter.id, { what, cancel, result })
+    running.set(adapter.id, { methodId, cancel, result })
     void announceAdapters()
     return result
   }
@@ -166,10 +183,10 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
     return current !== undefined
   }
 
-  return {
+  const mutations: AdapterMutations = {
     async installAdapter(adapterId, methodId) {
       const adapter = requireAdapter(getAdapterMap(), adapterId)
-      return oneAtATime(adapter, `install ${methodId}`, async (signal) => {
+      return oneAtATime(adapter, methodId, async (signal) => {
         events.emit('agent-install-started', { adapterId, methodId })
         try {
           const method = findInstallMethod(adapter, methodId)
@@ -189,7 +206,7 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
     async upgradeAdapter(adapterId) {
       const adapter = requireAdapter(getAdapterMap(), adapterId)
       if (!adapter.updateArgs) throw invalidRequest(`${adapter.name} cannot be upgraded by Orvane.`)
-      return oneAtATime(adapter, 'upgrade', async (signal) => {
+      return oneAtATime(adapter, undefined, async (signal) => {
         const state = updates.upgradeStateOf(adapterId)
         state.isUpgrading = true
         events.emit('agent-upgrade-started', { adapterId })
@@ -212,9 +229,24 @@ export function createAdapterMutations(options: AdapterMutationsOptions): Adapte
     },
 
     cancelAdapterMutation,
-    cancelAllMutations: () => Promise.all([...running.keys()].map(cancelAdapterMutation)),
-    isInstalling: (adapterId) => running.get(adapterId)?.what.startsWith('install') === true,
+    cancelAllMutations() {
+      for (const [adapterId, { methodId, cancel }] of running) {
+        if (cancel.signal.aborted) continue
+        db.noteBegunWork('agent-install', randomUUID(), { adapterId, methodId } satisfies BegunMutation)
+      }
+      return Promise.all([...running.keys()].map(cancelAdapterMutation))
+    },
+    resumeMutations() {
+      for (const { id, details } of db.listBegunWork<BegunMutation>('agent-install')) {
+        db.endBegunWork(id)
+        const { adapterId, methodId } = details
+        const run = methodId ? mutations.installAdapter(adapterId, methodId) : mutations.upgradeAdapter(adapterId)
+        run.catch((err: unknown) => logger.warn('an install that was cut off has failed', { adapterId, err }))
+      }
+    },
+    isInstalling: (adapterId) => running.get(adapterId)?.methodId !== undefined,
   }
+  return mutations
 }
 
 function findInstallMethod({ id, installers }: AgentAdapter, methodId: string): InstallMethod {

@@ -1,9 +1,10 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { InstallMethod } from '#backend/agents/adapters/members/install.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { writeFiles } from '#test/kit/folders.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { readAgentSettings } from '../agent-settings.ts'
 import { openTestLaunching } from '../testing/test-launching.ts'
@@ -81,6 +82,28 @@ test('a cancelled install ends with all that it started, and one that waits neve
   await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of its child' })
   await waitUntil(() => !JSON.stringify(lists.at(-1)).includes('installing'), { what: 'the news of their end' })
   expect(existsSync(join(t.home, 'ran'))).toBe(false)
+})
+
+test('an install and an upgrade that a quit cuts off are made by the next back end', async () => {
+  const run = (name: string) => `echo >> "$HOME/${name}"; [ -f "$HOME/again" ] || sleep 600`
+  const t = openTestLaunching([
+    { id: 'b', command: 'other', updateArgs: ['update'], fetchLatestVersion: async () => '2.0.0' },
+    installers({ command: `${run('installed')}; cp "$HOME/bin/other" "$HOME/bin/made-up-agent"` }),
+  ])
+  t.writeProgram('other', `HOME=${t.home}; [ "$1" != update ] || { ${run('upgraded')}; }; echo 1.0.0`)
+  const linesOf = (name: string) => (existsSync(join(t.home, name)) ? readFileSync(join(t.home, name), 'utf8') : '')
+  const begun = [t.installs.upgradeAdapter('b')]
+  await waitUntil(() => linesOf('upgraded'), { what: 'the upgrade' })
+  begun.push(t.installs.installAdapter('a', 'm'))
+  await t.installs.cancelAllMutations()
+  expect(await Promise.all(begun)).toMatchObject([{ stopped: 'cancelled' }, { stopped: 'cancelled' }])
+
+  writeFiles(t.home, { again: '' })
+  const [installed, upgraded] = [t.collect('agent-install-complete'), t.collect('agent-upgrade-complete')]
+  t.installs.resumeMutations()
+  await waitUntil(() => installed.length + upgraded.length === 2, { what: 'both' })
+  expect([linesOf('upgraded'), linesOf('installed')]).toEqual(['\n\n', '\n'])
+  expect(t.db.listBegunWork('agent-install')).toEqual([])
 })
 
 test.each([

@@ -60,7 +60,10 @@ test('after a crash, setup goes on with the command that was running, which is e
   writeFiles(folder, { crashed: '' })
   await root.repoCommands.resumeSetupCommands()
   await vi.waitFor(() => expect(executed).toHaveLength(2))
-  const results = [[{ exitCode: 0 }, { error: 'killed by signal SIGKILL' }], [{ exitCode: 0 }, { exitCode: 0 }]]
+  const results = [
+    [{ exitCode: 0 }, { error: 'killed by signal SIGKILL' }],
+    [{ exitCode: 0 }, { exitCode: 0 }],
+  ]
   expect(executed).toMatchObject(results.map((each) => ({ results: each })))
   expect(existsSync(join(at, 'third'))).toBe(true)
   expect(root.db.listBegunWork('setup')).toEqual([])
