@@ -10,6 +10,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { withoutHeadsPrefix, type WorktreeCreation } from './creation.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import { keepAutostash } from './removal.ts'
 import { findAtPath } from './worktree-entry.ts'
 import { exists } from './worktree-folder.ts'
 
@@ -26,6 +27,7 @@ export function createWorktreeRecreation(
     const reason = typeof stale.locked === 'string' ? stale.locked : undefined
     if (stale.locked && !taskIdOfLockReason(reason)) throw new WorktreeLockedError(path, reason)
     if (stale.type === 'detached' && stale.sha) await keepDetachedCommits(repo, stale.sha, branch)
+    await keepAutostash(lib, repo, stale.path)
     await runGit(lib, repo.path, ['worktree', 'remove', '--force', '--force', '--', stale.path])
     lib.close(stale.path)
   }

@@ -1,16 +1,18 @@
+import { readdir } from 'node:fs/promises'
 import { isFullSha } from '#common/git/revisions.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { GitError } from '#backend/git/process/errors.ts'
-import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
+import { resolvePath } from '#backend/git/paths.ts'
+import { readSmallFile, readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findRegisteredWorktree } from './listing.ts'
-import { findAdminEntry, notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
+import { notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
 
 const maxRetries = 4
 const retryStepMs = 300
@@ -60,13 +62,20 @@ export async function removeWorktree(
   }
 }
 
-/** Changes that a paused rebase or merge put aside show in no status, and only the worktree's git directory names them. */
-async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
-  const adminEntry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
-  for (const file of adminEntry ? autostashFiles : []) {
-    const sha = (await unlessMissing(readSmallFile(`${adminEntry}/${file}`)))?.trim()
-    if (sha && isFullSha(sha))
-      await runGit(lib, repo.path, ['stash', 'store', '--message', `autostash of ${path}`, sha])
+/**
+ * Changes that a paused rebase or merge put aside show in no status, and only git's entry of the worktree names them, which
+ * outlives the folder.
+ */
+export async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
+  const entries = `${await lib.provider.findCommonGitDir(repo.path)}/worktrees`
+  for (const id of (await unlessMissing(readdir(entries))) ?? []) {
+    const entry = `${entries}/${id}`
+    const names = (await readWorktreePointer(entry).catch(() => undefined)) === resolvePath(path, '.git')
+    for (const file of names ? autostashFiles : []) {
+      const sha = (await unlessMissing(readSmallFile(`${entry}/${file}`)))?.trim()
+      if (sha && isFullSha(sha))
+        await runGit(lib, repo.path, ['stash', 'store', '--message', `autostash of ${path}`, sha])
+    }
   }
 }
 

@@ -164,15 +164,20 @@ test('deleting asks before it loses work or passes a lock', async () => {
   expect([row()?.goneAt, (await git.discoverWorktrees(path, repoId)).length]).toEqual([expect.any(String), 1])
 })
 
-test('deleting a worktree keeps the changes that its paused rebase had put aside', async () => {
-  const { git, path, repoId, repository, at, inWorktree } = await openWithWorktree()
+test.each([
+  { name: 'deleting a worktree', isGone: false },
+  { name: 'deleting a worktree whose folder is gone', isGone: true },
+  { name: 'making a worktree again', isGone: true, isMadeAgain: true },
+])('$name keeps the changes that its paused rebase had put aside', async ({ isGone, isMadeAgain }) => {
+  const { git, path, repoId, repository, at, id, inWorktree } = await openWithWorktree()
   await repository.commit({ a: 'main' })
   writeFiles(at, { a: 'topic', 'README.md': 'unsaved' })
   await inWorktree('add', 'a')
   await inWorktree('commit', '-m', 'Work')
   await git.rebase(at, 'main')
   await inWorktree('checkout', 'HEAD', '--', 'a')
-  await git.deleteWorktree(path, repoId, at)
+  if (isGone) rmSync(at, { recursive: true })
+  await (isMadeAgain ? git.recreateWorktree(path, repoId, id) : git.deleteWorktree(path, repoId, at))
   expect(await repository.git('show', 'stash:README.md')).toBe('unsaved')
 })
 
