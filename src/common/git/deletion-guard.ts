@@ -33,6 +33,8 @@ export interface WorktreeDeletionGuard {
   ignoredFiles?: string[]
   unpushed: UnpushedWork
   openPullRequest?: GuardPullRequest
+  /** A host has not said whether the branch has any. */
+  pullRequestsUnknown?: true
   /** Only one that covers the unpushed work. */
   mergedPullRequest?: GuardPullRequest & { baseBranch: string | null; baseRemotes: string[] }
 }

@@ -95,6 +95,19 @@ test('a pushed branch finds its pull request and its issue, and after the merge 
   expect(existsSync(folder)).toBe(false)
 })
 
+test('a branch stays on its host while nobody can tell whether that would close a pull request', async () => {
+  const { github, app, hosts, root, record, addWorktreeTask } = await start()
+  const { repository, folder, taskId, commit } = await addWorktreeTask('acme/app', 'topic')
+  github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit(), author: 'grace' })
+  hosts.intercept('/graphql', { status: 503 })
+  await root.git.push(folder, { publish: true })
+  const notices = record('task-cleanup-failed')
+  await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true, deleteRemoteBranches: true })
+  await expect.poll(() => notices, soon).toMatchObject([{ failures: [{ remoteReason: 'pull-requests-unknown' }] }])
+  const pushUrl = await repository.git('remote', 'get-url', '--push', 'origin')
+  expect(await repository.git('ls-remote', '--heads', pushUrl, 'topic')).toContain('topic')
+})
+
 test('the reconcile finds a pull request from a fork, and leaves alone one that was set aside', async () => {
   const { github, app, provider, root, taskOf, addWorktreeTask } = await start()
   const { taskId, commit } = await addWorktreeTask('ada/app', 'topic')

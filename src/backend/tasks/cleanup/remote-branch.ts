@@ -13,8 +13,8 @@ export type RemoteBranchPlan =
 
 /** Made while the local branch still tells its upstream. Only what is the same here and there is deleted. */
 export async function planRemoteBranchDeletion(
-  { git, pullRequests }: Pick<TaskParts, 'git' | 'pullRequests'>,
-  { repoPath, repoId }: CleanupTarget,
+  { git }: Pick<TaskParts, 'git'>,
+  { repoPath }: CleanupTarget,
   guard: WorktreeDeletionGuard,
 ): Promise<RemoteBranchPlan> {
   // A branch that merely tracks its base has no counts.
@@ -27,8 +27,7 @@ export async function planRemoteBranchDeletion(
     if (guard.unpushed.aheadBy !== 0) return { kind: 'skip', reason: 'unpushed' }
     if (local.behind > 0) return { kind: 'skip', reason: 'remote-ahead' }
     // Deleting its branch would close an open pull request.
-    const isKnown = await pullRequests.listBranchPullRequests(repoId).then(Boolean, () => false)
-    if (!isKnown) return { kind: 'skip', reason: 'pull-requests-unknown' }
+    if (guard.pullRequestsUnknown) return { kind: 'skip', reason: 'pull-requests-unknown' }
     return { kind: 'delete', remote, branch, expected: guard.headSha }
   } catch (err) {
     return { kind: 'failed', message: errorMessage(err) }

@@ -15,6 +15,8 @@ import { createCorrelationCache, type CorrelationParts } from './correlation-cac
 /** Without the facts a deletion is only more careful, so a slow host does not hold it up. */
 const readBudgetMs = 10_000
 
+const withoutAnswer = (guard: WorktreeDeletionGuard) => ({ ...guard, pullRequestsUnknown: true as const })
+
 const factsOf = ({ number, url, headSha }: ProviderPullRequest) => ({ number, url, headSha: headSha ?? null })
 
 export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchReads: BranchReads }): PullRequestFacts {
@@ -55,7 +57,8 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
       guards.map(async (guard) => {
         const result = byGuard.get(guard)
         const found = result?.status === 'fulfilled' && result.value
-        return found && found.checkout.checkout.branch === guard.branch ? addFacts(guard, found) : guard
+        const known = found && found.checkout.checkout.branch === guard.branch ? await addFacts(guard, found) : guard
+        return failed.includes(guard) ? withoutAnswer(known) : known
       }),
     )
   }
@@ -64,7 +67,7 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
     withBranchPullRequests: (guards) =>
       withTimeout(withBranchPullRequestsBatch(guards), readBudgetMs).catch((error: unknown) => {
         warn(guards, error)
-        return guards
+        return guards.map(withoutAnswer)
       }),
 
     /** From the person's own lists: a repository may have thousands of branches. */
