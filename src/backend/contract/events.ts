@@ -178,6 +178,7 @@ export const EventCatalog = {
   'terminal-override-blocked': control('one-shot error notice'),
   'pr-branch-diverted': control('one-shot warning naming the branch a launch left untouched'),
   'session-archive-failed': control('one-shot error notice'),
+  'session-end-unconfirmed': control('one-shot warning about an agent that may outlive its session'),
   'notice-dismissed': control('closes a notice raised by a control event, in order with those events'),
   'terminal-submission-recovery-changed': state(
     'recovery attempts of a terminal submission, kept in memory and read when a session view first shows',

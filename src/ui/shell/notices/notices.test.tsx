@@ -86,6 +86,8 @@ test('what went wrong after a request was answered is told once, in its own word
   await expect.element(page.getByText('fix was left as it is')).toBeVisible()
   emit('session-archive-failed', { sessionId: 's', message: 'The disk is full' })
   await expect.element(page.getByText('The disk is full')).toBeVisible()
+  emit('session-end-unconfirmed', { sessionId: 's', taskId: null, label: 'Mend the cart', pid: 4712 })
+  await expect.element(page.getByText(/nothing confirms that process 4712 ended/)).toBeVisible()
   emit('terminal-close-abandoned', { terminalId: 't', taskId: null, label: 'npm start', pid: 4711 })
   await expect.element(page.getByText(/nothing confirms that process 4711 ended/)).toBeVisible()
 })

@@ -30,6 +30,16 @@ function WorkNotices() {
       events.onSessionArchiveFailed(({ message }) =>
         toast.error({ title: translate('session.archiveFailed'), message }),
       ),
+      events.onSessionEndUnconfirmed(({ label, pid, taskId }) =>
+        toast.warning({
+          title: translate('notification.abandonedTerminal.title', { label }),
+          message:
+            pid === null
+              ? translate('notification.unconfirmedEnd.body')
+              : translate('notification.unconfirmedEnd.process', { pid: String(pid) }),
+          context: taskId === null ? {} : placeContext(queryClient, { taskId }).context,
+        }),
+      ),
       events.onTerminalCloseAbandoned(({ label, pid, taskId }) =>
         toast.warning({
           title: translate('notification.abandonedTerminal.title', { label }),

@@ -35,6 +35,8 @@ export const pageNotices = {
   'notification.abandonedTerminal.title': '{label} may still be running',
   'notification.abandonedTerminal.body': 'Its terminal is closed, but nothing confirms that its programs ended.',
   'notification.abandonedTerminal.process': 'Its terminal is closed, but nothing confirms that process {pid} ended.',
+  'notification.unconfirmedEnd.body': 'Its session is closed, but nothing confirms that its agent ended.',
+  'notification.unconfirmedEnd.process': 'Its session is closed, but nothing confirms that process {pid} ended.',
   'notification.intro.title': 'Orvane tells you when an agent needs you',
   'notification.intro.body': 'Until then you can work elsewhere.',
 } as const satisfies MessageCatalog

@@ -40,6 +40,9 @@ export const pageNotices: TranslationOf<typeof english> = {
     'Su terminal está cerrado, pero nada confirma que sus programas hayan terminado.',
   'notification.abandonedTerminal.process':
     'Su terminal está cerrado, pero nada confirma que el proceso {pid} haya terminado.',
+  'notification.unconfirmedEnd.body': 'Su sesión está cerrada, pero nada confirma que su agente haya terminado.',
+  'notification.unconfirmedEnd.process':
+    'Su sesión está cerrada, pero nada confirma que el proceso {pid} haya terminado.',
   'notification.intro.title': 'Orvane te avisa cuando un agente te necesita',
   'notification.intro.body': 'Mientras tanto, puedes trabajar en otra cosa.',
 }

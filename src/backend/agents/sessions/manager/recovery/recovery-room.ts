@@ -27,7 +27,10 @@ export const recoveryGround = [
 export interface RecoveryNeighbours extends GroundPart<typeof recoveryGround> {
   records: Pick<Records, 'broadcastSession' | 'dropLaunchFailure'>
   stream: Pick<Stream, 'persistSession'>
-  stopping: Pick<Stopping, 'explainBusyOrbiter' | 'recordProcessStillRunning' | 'stop' | 'sweepUnconfirmedStops'>
+  stopping: Pick<
+    Stopping,
+    'explainBusyOrbiter' | 'recordProcessStillRunning' | 'reportEndUnconfirmed' | 'stop' | 'sweepUnconfirmedStops'
+  >
   starting: Pick<Starting, 'launchTerminal' | 'reattachChatToOrbiter'>
   reconnecting: Pick<Reconnecting, 'requestReconnect'>
   removal: Pick<Removal, 'deleteStoredSession'>

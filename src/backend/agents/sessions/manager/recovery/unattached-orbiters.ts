@@ -1,6 +1,7 @@
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import { endAwaiting } from './awaiting-reattach.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
+import { isIdentityUnknown } from './retire-orbiter.ts'
 
 /** Ends the Orbiters of all sessions that have no live object. Whoever fails is reported, and stops none of the others. */
 export async function endUnattachedOrbiters(
@@ -27,7 +28,7 @@ export async function endUnattachedOrbiters(
 
 /** The last back end may have ended after it had archived a session, and before its agent was gone. */
 export async function endArchivedOrbiters(room: RecoveryRoom): Promise<void> {
-  const { db, live, logger, orbiters } = room
+  const { db, live, logger, operations, orbiters, stopping } = room
   const ids = orbiters ? db.listArchivedOrbiterSessionIds(orbiters.installId) : []
   await Promise.all(
     ids.map(async (id) => {
@@ -35,6 +36,8 @@ export async function endArchivedOrbiters(room: RecoveryRoom): Promise<void> {
         if (!live.has(id) && (await orbiters?.retireIfDead(id)) === 'running') await endUnattachedOrbiter(room, id)
       } catch (err) {
         logger.warn('the agent of an archived session was not ended', { sessionId: id, err })
+        // Otherwise every start would tell of a process that may be long gone.
+        if (!operations.isShuttingDown && !isIdentityUnknown(err)) stopping.reportEndUnconfirmed(id)
       }
     }),
   )

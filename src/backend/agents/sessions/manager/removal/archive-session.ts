@@ -1,7 +1,7 @@
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import { assertNotOutside } from '../registry/outside-conversations.ts'
-import { endForGood, isUnproven } from './end-for-removal.ts'
+import { endForGood, isUnproven, reportUnproven } from './end-for-removal.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
 /** Completes once the archive mark is stored; the agent ends in the background. */
@@ -72,6 +72,7 @@ async function finishArchive(
       sessionId: id,
       reason: message,
     })
+    reportUnproven(room, id, err)
   }
   end()
   if (isOutside) observed.claimSession(id)

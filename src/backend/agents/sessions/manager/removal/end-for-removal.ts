@@ -51,6 +51,11 @@ export const isUnproven = (err: unknown) =>
   err instanceof TerminalStopUnconfirmedError ||
   (err instanceof OrbiterHostError && unprovenCodes.has(err.code))
 
+/** Tells the person, who may have to end it by hand. The close of a terminal tells it already. */
+export function reportUnproven({ stopping }: RemovalRoom, id: string, err: unknown): void {
+  if (!(err instanceof TerminalStopUnconfirmedError)) stopping.reportEndUnconfirmed(id)
+}
+
 /**
  * Ends a session that is deleted. One whose process can't be proven gone is deleted all the same; true when a process
  * was ended.
@@ -65,6 +70,7 @@ export async function endForDelete(room: RemovalRoom, id: string): Promise<boole
   } catch (err) {
     if (!isUnproven(err)) throw err
     const record = db.getOrbiterSession(id)
+    reportUnproven(room, id, err)
     logger.warn('session deleted while its previous process could not be confirmed ended; it was not signalled', {
       sessionId: id,
       incarnationId: record?.incarnationId,

@@ -2,7 +2,7 @@ import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { assertNotOutside, suppressHooks } from '../registry/outside-conversations.ts'
-import { endForDelete, endForRemoval, isUnproven } from './end-for-removal.ts'
+import { endForDelete, endForRemoval, isUnproven, reportUnproven } from './end-for-removal.ts'
 import type { RemovalRoom } from './removal-room.ts'
 import { forgetSession } from './stored-session.ts'
 
@@ -99,9 +99,10 @@ export async function stopTaskAgents(
     return [...ids].filter((id) => id !== exceptSessionId).map((sessionId) => ({ taskId, sessionId }))
   })
   const stops = roster.withRosterHeld(() => sessions.map(({ sessionId }) => stopSession(room, sessionId)))
-  for (const [index, { status, ...outcome }] of (await Promise.allSettled(stops)).entries()) {
-    if (status === 'rejected') {
-      logger.warn('failed to stop a task agent', { ...sessions[index], err: (outcome as PromiseRejectedResult).reason })
-    }
+  for (const [index, outcome] of (await Promise.allSettled(stops)).entries()) {
+    if (outcome.status === 'fulfilled') continue
+    const session = sessions[index]!
+    logger.warn('failed to stop a task agent', { ...session, err: outcome.reason })
+    reportUnproven(room, session.sessionId, outcome.reason)
   }
 }

@@ -27,6 +27,6 @@ export const removalGround = [
 /** What the functions of this folder work with, and only they. */
 export interface RemovalRoom extends GroundPart<typeof removalGround> {
   records: Pick<Records, 'liveSessionRecord' | 'storedSessionRecord'>
-  stopping: Pick<Stopping, 'retryUnconfirmedEnd' | 'stop'>
+  stopping: Pick<Stopping, 'reportEndUnconfirmed' | 'retryUnconfirmedEnd' | 'stop'>
   limits: Pick<Limits, 'giveUpFollowUps'>
 }

@@ -22,7 +22,7 @@ async function openSession(setup: TestManagerSetup = {}, place: { repoId?: strin
   }
   const sessionId = await start()
   const told: string[] = []
-  for (const name of ['archived-sessions-changed', 'session-archive-failed'] as const) {
+  for (const name of ['archived-sessions-changed', 'session-archive-failed', 'session-end-unconfirmed'] as const) {
     context.events.on(name, () => told.push(name))
   }
   const pids = () => agent.log().flatMap(({ kind, pid }) => (kind === 'start' ? [pid] : []))
@@ -105,7 +105,8 @@ test.each([
   const isRestored = !wasArchived && !(failure instanceof OrbiterHostError)
   const { archived, sleptAt } = db.getSessionMetadata(sessionId)!
   expect([archived, sleptAt]).toEqual([!isRestored, isRestored ? at : undefined])
-  expect(told.includes('session-archive-failed')).toBe(!(failure instanceof OrbiterHostError))
+  const isInDoubt = failure instanceof OrbiterHostError
+  expect(told).toContain(isInDoubt ? 'session-end-unconfirmed' : 'session-archive-failed')
 })
 
 test('conversations that run outside of Orvane are ended there', async () => {
@@ -133,14 +134,14 @@ test('the sessions of a removed repository go together or not at all', async () 
 })
 
 test('one agent of a task that does not stop keeps none of the others', async () => {
-  const { manager, context, db, start, sessionId, lines } = await openSession()
+  const { manager, context, db, start, sessionId, told } = await openSession()
   const second = await start()
   db.createTask({ id: 'task', name: 'Task' } as never)
   for (const id of [sessionId, second]) db.updateSessionMetadata(id, { taskId: 'task' })
   vi.spyOn(context.live.acp.get(sessionId)!, 'terminate').mockRejectedValue(new Error('no'))
   await manager.stopTaskAgents(['task'])
   expect([context.live.has(sessionId), context.live.has(second)]).toEqual([true, false])
-  expect(lines).toContainEqual(expect.objectContaining({ message: 'failed to stop a task agent' }))
+  expect(told).toEqual(['session-end-unconfirmed'])
 })
 
 test('a deletion that the end of the back end interrupts is finished by it', async () => {

@@ -6,7 +6,12 @@ import { stopChat } from './stop-chat.ts'
 import { isStopping, stop } from './stop-session.ts'
 import { stopTerminal } from './stop-terminal.ts'
 import { createStoppingMemory, type StoppingNeighbours, type StoppingRoom } from './stopping-room.ts'
-import { recordProcessStillRunning, endUnconfirmedStop, retryUnconfirmedEnd } from './unconfirmed-stops.ts'
+import {
+  recordProcessStillRunning,
+  reportEndUnconfirmed,
+  endUnconfirmedStop,
+  retryUnconfirmedEnd,
+} from './unconfirmed-stops.ts'
 import { sweepUnconfirmedStops, sweepUnconfirmedStopsSoon, startUnconfirmedSweep } from './unconfirmed-sweep.ts'
 
 const operations = {
@@ -17,6 +22,7 @@ const operations = {
   stop,
   stopTerminal,
   recordProcessStillRunning,
+  reportEndUnconfirmed,
   endUnconfirmedStop,
   retryUnconfirmedEnd,
   sweepUnconfirmedStops,

@@ -35,6 +35,17 @@ export function recordProcessStillRunning(
   return error
 }
 
+/** Tells the person of an agent that may still run although its session is about to leave every list. */
+export function reportEndUnconfirmed({ db, events, launching, orbiters }: StoppingRoom, sessionId: string): void {
+  const row = db.getSessionMetadata(sessionId)
+  if (!row) return
+  const { adapterId, taskId, unconfirmedProcess } = row
+  const label = row.customLabel || row.label || (launching.getAdapterMap().get(adapterId)?.name ?? adapterId)
+  const record = orbiters?.getExisting(sessionId)
+  const process = record?.hostBridge ? undefined : (unconfirmedProcess ?? record?.agent)
+  events.emit('session-end-unconfirmed', { sessionId, taskId, label, pid: process?.pid ?? null })
+}
+
 export interface UnconfirmedEndOptions {
   force?: boolean
   /** The end of a session is counted once, by whoever ends it. */
