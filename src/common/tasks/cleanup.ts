@@ -23,6 +23,7 @@ export type RemoteBranchKeptReason =
   | 'pull-requests-unknown'
   | 'unpushed'
   | 'remote-ahead'
+  | 'not-landed'
   | 'moved'
   | 'error'
 

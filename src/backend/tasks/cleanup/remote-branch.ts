@@ -13,8 +13,8 @@ export type RemoteBranchPlan =
 
 /** Made while the local branch still tells its upstream. Only what is the same here and there is deleted. */
 export async function planRemoteBranchDeletion(
-  { git }: Pick<TaskParts, 'git'>,
-  { repoPath }: CleanupTarget,
+  { git, branches }: Pick<TaskParts, 'git' | 'branches'>,
+  { repoPath, repoId }: CleanupTarget,
   guard: WorktreeDeletionGuard,
 ): Promise<RemoteBranchPlan> {
   // A branch that merely tracks its base has no counts.
@@ -28,6 +28,10 @@ export async function planRemoteBranchDeletion(
     if (local.behind > 0) return { kind: 'skip', reason: 'remote-ahead' }
     // Deleting its branch would close an open pull request.
     if (guard.pullRequestsUnknown) return { kind: 'skip', reason: 'pull-requests-unknown' }
+    // The local branch may go because this one has its commits. With both gone, they would be nowhere.
+    const hasLanded =
+      guard.mergedPullRequest !== undefined || (await branches.checkBranchLanded(repoId, local.name))?.landed === true
+    if (!hasLanded) return { kind: 'skip', reason: 'not-landed' }
     return { kind: 'delete', remote, branch, expected: guard.headSha }
   } catch (err) {
     return { kind: 'failed', message: errorMessage(err) }

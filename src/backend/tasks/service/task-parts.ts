@@ -36,7 +36,7 @@ export interface TaskParts {
   insights: Pick<InsightsService, 'deletedNames'>
   taskContext: TaskContextStore
   recordedRemovals: RecordedRemovals
-  branches: Pick<BranchInventoryService, 'deleteLocalBranch' | 'deleteRemoteBranch'>
+  branches: Pick<BranchInventoryService, 'checkBranchLanded' | 'deleteLocalBranch' | 'deleteRemoteBranch'>
   pullRequests: PullRequestFacts
   runCreatedWorktreeCommands: (repo: RepoRecord, sourcePath: string, worktreePath: string) => Promise<void>
   repoQueue: KeyedQueue

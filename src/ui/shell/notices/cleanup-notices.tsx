@@ -30,6 +30,7 @@ const remoteReasons = {
   'pull-requests-unknown': 'dashboard.cleanup.remoteReason.pullRequestsUnknown',
   unpushed: 'dashboard.cleanup.remoteReason.unpushed',
   'remote-ahead': 'dashboard.cleanup.remoteReason.remoteAhead',
+  'not-landed': 'dashboard.cleanup.remoteReason.notLanded',
   moved: 'dashboard.cleanup.remoteReason.moved',
   error: undefined,
 } as const

@@ -22,7 +22,8 @@ export const taskCleanup = {
   'taskCleanup.delete.titleMany': { one: 'Delete {count} task?', other: 'Delete {count} tasks?' },
   'taskCleanup.deleteBranches': 'Delete their branches too',
   'taskCleanup.deleteRemoteBranches': 'Also on the remote',
-  'taskCleanup.deleteRemoteBranchesHelp': 'One with an open pull request stays.',
+  'taskCleanup.deleteRemoteBranchesHelp':
+    'One with an open pull request, or with commits that were never merged, stays.',
   'taskCleanup.deleteWorktrees': 'Delete worktrees',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',
 } as const satisfies MessageCatalog

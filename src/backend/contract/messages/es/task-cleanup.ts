@@ -22,7 +22,8 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.delete.titleMany': { one: '¿Eliminar {count} tarea?', other: '¿Eliminar {count} tareas?' },
   'taskCleanup.deleteBranches': 'Eliminar también sus ramas',
   'taskCleanup.deleteRemoteBranches': 'También en el remoto',
-  'taskCleanup.deleteRemoteBranchesHelp': 'Se queda la que tenga una pull request abierta.',
+  'taskCleanup.deleteRemoteBranchesHelp':
+    'Se queda la que tenga una pull request abierta o commits que nunca se fusionaron.',
   'taskCleanup.deleteWorktrees': 'Eliminar los worktrees',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
 }

@@ -18,6 +18,8 @@ test('a clean-up removes what is safe, and names each worktree that it keeps', a
   const inWorktree = (task: typeof clean, ...args: string[]) => repository.git('-C', task.place.worktreePath, ...args)
   await inWorktree(clean, 'commit', '--allow-empty', '-m', 'Done')
   await inWorktree(clean, 'push', '--quiet', '--set-upstream', 'origin', 'clean')
+  await repository.git('merge', '--quiet', '--ff-only', 'clean')
+  await repository.git('push', '--quiet', 'origin', 'main')
   writeFiles(dirty!.place.worktreePath, { 'draft.txt': 'work' })
   writeFiles(unpushed!.place.worktreePath, { 'README.md': 'work' })
   await inWorktree(unpushed!, 'commit', '--all', '-m', 'Only here')
@@ -58,6 +60,21 @@ test('a clean-up removes what is safe, and names each worktree that it keeps', a
   const results = await Promise.all(all.slice(1).map(confirmed))
   expect(results.map(({ deleted }) => deleted[0]?.branchDeleted)).toEqual([true, false, undefined, undefined])
   expect(onDisk()).toEqual([false, false, false, true, true])
+})
+
+test('a clean-up leaves a pushed branch on its remote that was never merged: nothing else has its commits', async () => {
+  const { app, repository, prepare, record } = await openTaskPage()
+  await repository.addRemote()
+  const { taskId, place } = await prepare('pushed')
+  const inWorktree = (...args: string[]) => repository.git('-C', place.worktreePath, ...args)
+  await inWorktree('commit', '--quiet', '--allow-empty', '-m', 'Work')
+  await inWorktree('push', '--quiet', '--set-upstream', 'origin', 'pushed')
+  const notices = record('task-cleanup-failed')
+  await app.archiveTask(taskId, everything)
+  await until(() => notices.length > 0)
+  expect(notices).toMatchObject([{ failures: [{ remoteReason: 'not-landed' }] }])
+  expect(await repository.git('ls-remote', '--heads', 'origin', 'pushed')).toContain('pushed')
+  expect(await repository.git('branch', '--list', 'pushed')).toBe('')
 })
 
 test('worktrees go with tasks that are archived while their agents are being started', async () => {
