@@ -12,6 +12,8 @@ import type { Sweep } from './sweep-coalescer.ts'
 import { bindDiscoveredWorktree } from './task-binding.ts'
 
 const concurrentRepos = 4
+/** Until its old folder is missed and its new one found. */
+const longestMoveMs = 60_000
 
 /** Git goes on listing a locked worktree whose folder is gone. */
 export const isOnDisk = ({ path, bare }: WorktreeEntry): boolean => existsSync(bare ? path : join(path, '.git'))
@@ -35,6 +37,29 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   const notifyTasks = (worktreeId: string) =>
     db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
 
+  /**
+   * `git worktree move` gives a worktree another path, and so another id. A branch is checked out only once, so the row of
+   * the same branch whose folder has just gone is the same worktree.
+   */
+  const findMoved = (rows: readonly Worktree[], { branch }: WorktreeEntry) =>
+    rows.find(
+      (row) =>
+        branch !== null &&
+        row.branch === branch &&
+        !row.reclaimedAt &&
+        (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs) &&
+        !existsSync(row.path ?? '') &&
+        db.boundTaskIds(row.id).length > 0,
+    )
+
+  function moveBindings(from: Worktree, worktreeId: string) {
+    for (const binding of db.getWorktreeBindings(from.id)) {
+      db.restoreTaskWorktreeBinding({ ...binding, worktreeId })
+      db.removeTaskWorktree(binding.taskId, from.id)
+    }
+    notifyTasks(worktreeId)
+  }
+
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
   function record(repoId: string, present: readonly WorktreeEntry[]): boolean {
     const rows = new Map(db.listWorktrees(repoId).map((row) => [row.id, row]))
@@ -43,7 +68,10 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       const row = rows.get(id)
       const head = entry.head || null
       if (row && !row.goneAt && row.branch === branch && row.head === head) return []
-      db.upsertWorktree({ id, repoId, path, branch, head, isMain, base: null, createdBy: null, sessionId: null })
+      const moved = row && !row.goneAt ? undefined : findMoved([...rows.values()], entry)
+      const { base = null, createdBy = null, sessionId = null } = moved ?? {}
+      db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId })
+      if (moved) moveBindings(moved, id)
       if (row?.goneAt) notifyTasks(id)
       return [row !== undefined || !isMain]
     })

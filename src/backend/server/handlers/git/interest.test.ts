@@ -138,6 +138,21 @@ test("a worktree that an agent makes is bound to the agent's task, and the agent
   expect(root.db.getTaskWorktreeEntries(taskId)[1]?.goneAt).toBeTruthy()
 })
 
+test('a task goes along with its worktree when another shell moves that', async () => {
+  const { root, repoId, repository, worktreePath, taskId } = await openWithTask()
+  await root.discovery.sweep(repoId)
+  const listPlaces = () =>
+    root.db.getTaskWorktreeEntries(taskId).map((entry) => [root.db.getWorktree(entry.worktreeId)?.path, entry.goneAt])
+  const elsewhere = `${worktreePath}-moved`
+  for (const [from, to] of [
+    [worktreePath, elsewhere],
+    [elsewhere, worktreePath],
+  ] as const) {
+    await repository.git('worktree', 'move', '--force', '--force', from, to)
+    await vi.waitFor(() => expect(listPlaces()).toEqual([[to, null]]))
+  }
+})
+
 test("a worktree's lock moves between its tasks, and another tool's stays", async () => {
   const { root, path, repository, worktreeId, worktreePath, addTask, taskId: first } = await openWithTask()
   const [second, third] = [addTask(), addTask()]
