@@ -53,4 +53,8 @@ test('the key file is private, and a damaged one is never used', () => {
   expect(process.platform === 'win32' || (statSync(file).mode & 0o777) === 0o600).toBe(true)
   writeFileSync(file, 'short')
   expect(() => createSecrets({ folder, openKeyring: noKeyring }).encrypt('x')).toThrow('damaged')
+  // As a full disk leaves it.
+  writeFileSync(file, '')
+  const sealed = createSecrets({ folder, openKeyring: noKeyring }).encrypt('x')
+  expect(createSecrets({ folder, openKeyring: noKeyring }).decrypt(sealed)).toBe('x')
 })

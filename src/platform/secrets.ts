@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { Entry } from '@napi-rs/keyring'
@@ -80,10 +80,10 @@ function readKeyringKey(openKeyring: () => KeyringEntry): Buffer | null {
 function readFileKey(folder: string): Buffer {
   const file = join(folder, secretsKeyFileName)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  try {
-    writeFileSync(file, randomBytes(keyBytes), { mode: 0o600, flag: 'wx' })
-  } catch (err) {
-    if ((err as NodeJS.ErrnoException).code !== 'EEXIST') throw err
+  // A full disk or a power cut leaves an empty file, whose key is nowhere.
+  if (!statSync(file, { throwIfNoEntry: false })?.size) {
+    writeFileSync(`${file}.new`, randomBytes(keyBytes), { mode: 0o600, flush: true })
+    renameSync(`${file}.new`, file)
   }
   protectOwnFiles([file])
   const key = readFileSync(file)
