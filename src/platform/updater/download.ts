@@ -11,11 +11,15 @@ const stalledMs = 60_000
 export interface DownloadRequest {
   fetch: Fetch
   headers?: Record<string, string>
+  /** Without one, the answer has to be there in a minute, and whole. */
   signal?: AbortSignal
 }
 
 /** Programs come over HTTPS or from this machine: anybody could change them on another road. */
-export async function requestSafely(address: string, { fetch, headers, signal }: DownloadRequest): Promise<Response> {
+export async function requestSafely(
+  address: string,
+  { fetch, headers, signal = limitWait(address) }: DownloadRequest,
+): Promise<Response> {
   let url = new URL(address)
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     if (!isSafeRoad(url)) throw new Error(`${url.origin} is not asked for programs, because it speaks no HTTPS.`)
@@ -28,6 +32,12 @@ export async function requestSafely(address: string, { fetch, headers, signal }:
     url = new URL(location, url)
   }
   throw new Error(`${address} leads from one address to the next without end.`)
+}
+
+function limitWait(address: string): AbortSignal {
+  const limit = new AbortController()
+  setTimeout(() => limit.abort(new Error(`${new URL(address).host} does not answer.`)), stalledMs).unref()
+  return limit.signal
 }
 
 const isSafeRoad = ({ protocol, hostname }: URL) =>

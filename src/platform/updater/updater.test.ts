@@ -11,13 +11,15 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
 import { openInstallation } from './installation.ts'
 import { createTestReleases, startedVersion, type TestReleases } from './testing/test-releases.ts'
 import { createUpdater } from './updater.ts'
 
-function openTestUpdater({ release, data }: TestReleases) {
+afterEach(() => void vi.useRealTimers())
+
+function openTestUpdater({ release, data }: TestReleases, request = fetch) {
   const ends: (() => Promise<unknown>)[] = []
   const relaunches: unknown[] = []
   const told: unknown[][] = []
@@ -30,7 +32,7 @@ function openTestUpdater({ release, data }: TestReleases) {
       switchValue: () => '/data of mine',
     },
     feed: release.feed,
-    openFetch: async () => fetch,
+    openFetch: async () => request,
   })
   updater.autoDownload = false
   for (const event of ['available', 'none', 'verifying', 'downloaded', 'error'] as const) {
@@ -119,6 +121,21 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     expect(await update().catch((err: Error) => err.message)).toBe(outcome)
     expect(startedVersion(releases.root)).toBe('1.0.0')
     expect(readdirSync(join(releases.root, 'versions'))).toEqual(['1.0.0'])
+  })
+
+  test('a check ends though the connection broke off without a word', async () => {
+    using releases = await createTestReleases()
+    const { promise: isAsked, resolve: asked } = Promise.withResolvers<void>()
+    const { updater } = openTestUpdater(releases, (_address, options) => {
+      asked()
+      const { signal } = options!
+      return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)))
+    })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const outcome = updater.check().catch((err: Error) => err.message)
+    await isAsked
+    vi.advanceTimersByTime(60_000)
+    expect(await outcome).toMatch(/^127\.0\.0\.1:\d+ does not answer\.$/)
   })
 
   test('a file that changed after its download is not unpacked, and is fetched anew', async () => {
