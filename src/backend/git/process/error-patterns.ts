@@ -16,6 +16,8 @@ export const gitErrorPatterns = {
   noMergeBase: /no merge base/i,
   pathspecRefused: /is beyond a symbolic link|is in submodule|is outside repository|not a valid pathspec/i,
   indexLocked: /unable to create '[^\n]*index\.lock': file exists/i,
+  /** A checkout names no cause when its disk is full. What a server says of its own disk begins with `remote:`. */
+  diskFull: /^(?!remote:).*(?:No space left on device|Disk quota exceeded|unable to write file )/im,
   noIdentity:
     /Please tell me who you are|(?:Author|Committer) identity unknown|empty ident name|unable to auto-detect email/,
 } as const

@@ -67,6 +67,21 @@ test.each([
     'BRANCH_IN_USE',
     "\u2014 'x' is already used",
   ],
+  [
+    new WorktreeCreateError({}, failed("Preparing worktree (new branch 't')\nerror: unable to write file f\n")),
+    'COMMAND_FAILED',
+    'The disk is full',
+  ],
+  [
+    new CommitError({}, failed('fatal: unable to write loose object file: No space left on device')),
+    'COMMAND_FAILED',
+    'The disk is full',
+  ],
+  [
+    new PushError({ reason: 'rejected' }, failed('remote: fatal: write error: No space left on device')),
+    'COMMAND_FAILED',
+    'Push rejected',
+  ],
   [new WorktreeDeleteError({}, new Error('EIO')), 'COMMAND_FAILED', 'Unable to delete worktree \u2014 EIO'],
   [
     new PushError({ reason: 'rejected' }, failed("could not read Username for 'https://h'")),

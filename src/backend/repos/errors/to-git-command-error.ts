@@ -63,6 +63,8 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
       'INDEX_LOCKED',
       'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
     )
+  if (gitErrorPatterns.diskFull.test(stderr))
+    return coded('COMMAND_FAILED', 'The disk is full or failing. Free some space, then try again.')
   // Merges, rebases and reverts make commits, too.
   if (gitErrorPatterns.noIdentity.test(stderr)) return coded('COMMAND_FAILED', identityText)
   return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
