@@ -47,10 +47,19 @@ export async function startDraftsService() {
   }
 
   const server = createServer(async (request, response) => {
-    const [status, body = {}] = answer(request, await text(request))
+    const sent = await text(request)
+    if (request.url?.startsWith('/objects')) service.onTransfer()
+    const [status, body = {}] = answer(request, sent)
     response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  return { url, drafts, [Symbol.dispose]: () => server.close().closeAllConnections() }
+  const service = {
+    url,
+    drafts,
+    /** While a snapshot is on its way to the object store, or from there. */
+    onTransfer: () => {},
+    [Symbol.dispose]: () => server.close().closeAllConnections(),
+  }
+  return service
 }

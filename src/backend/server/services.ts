@@ -342,7 +342,6 @@ export function createServices(context: ServiceContext) {
     ...taskServices,
     accounts,
     agent,
-    fetch: httpClient.fetch,
   })
   const importServices = createImportServices(context, {
     ...taskServices,

@@ -1,6 +1,7 @@
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import { createHttpClient } from '#backend/providers/clients/core/http-client.ts'
 import type { LaunchParts } from '#backend/tasks/launch/launch-parts.ts'
-import { createDraftsClient } from '#backend/tasks/sharing/drafts-client.ts'
+import { createDraftsClient, transferTimeoutMs } from '#backend/tasks/sharing/drafts-client.ts'
 import type { ShareParts } from '#backend/tasks/sharing/share-parts.ts'
 import {
   createTaskShareService,
@@ -14,14 +15,15 @@ interface Neighbours extends Pick<ShareParts, 'listTaskResources'> {
   accounts: ReturnType<typeof createAccountServices>
   agent: AgentSessionManager
   launchParts: LaunchParts
-  fetch: Parameters<typeof createDraftsClient>[0]['fetch']
 }
 
 export function createTaskSharing(
-  { makerServices: { drafts: address }, logger }: ServiceContext,
-  { accounts, agent, launchParts, listTaskResources, fetch }: Neighbours,
+  { makerServices: { drafts: address }, logger, onRelease }: ServiceContext,
+  { accounts, agent, launchParts, listTaskResources }: Neighbours,
 ): TaskShareService {
   if (!address) return noTaskSharing
+  const httpClient = createHttpClient({ env: process.env, timeoutMs: transferTimeoutMs })
+  onRelease(() => httpClient[Symbol.asyncDispose]())
 
   async function readConversation(sessionId: string): Promise<string> {
     const { projectMessages } = await import('#backend/tools/text/project-messages.ts')
@@ -35,6 +37,10 @@ export function createTaskSharing(
   const { listTaskSessions } = agent
   return createTaskShareService(
     { ...launchParts, logger: logger.child('task-sharing'), listTaskResources, listTaskSessions, readConversation },
-    createDraftsClient({ address, fetch, readToken: () => accounts.holders.getAccessToken()?.reveal() }),
+    createDraftsClient({
+      address,
+      fetch: httpClient.fetch,
+      readToken: () => accounts.holders.getAccessToken()?.reveal(),
+    }),
   )
 }

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { Readable } from 'node:stream'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { parseTaskShareUrl } from '#common/sharing/share-link.ts'
 import { startAccountService } from '#test/kit/account-service.ts'
 import { startDraftsService } from '#test/kit/drafts-service.ts'
@@ -16,6 +16,23 @@ test('without a drafts service nothing is listed, offered or shared, whoever is 
   expect(root.taskSharing.listShares()).toEqual([])
   const { id } = await root.tasks.createTask('Mine', '')
   await expect(async () => root.handlers.app.getTaskShareOptions(id)).rejects.toMatchObject({ code: 'unavailable' })
+})
+
+test('a task is shared and read over a line that takes minutes for it', async () => {
+  using accounts = await startAccountService()
+  using service = await startDraftsService()
+  vi.stubEnv('ORVANE_ACCOUNT_URL', accounts.url)
+  vi.stubEnv('ORVANE_DRAFTS_URL', service.url)
+  const { root } = openTestBackend()
+  root.accounts.holders.setAccessToken(accounts.addAccount('ada'), null)
+  const { id: taskId } = await root.tasks.createTask('Large', '')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  service.onTransfer = () => void vi.advanceTimersByTime(5 * 60_000)
+
+  const request = { taskId, organizationId: null, access: 'public' as const, fileIds: [], sessionIds: [] }
+  const { reference } = await root.handlers.app.createTaskShare(request)
+  expect(await root.handlers.app.previewTaskShare(reference)).toMatchObject({ notes: [] })
 })
 
 test('a shared task is imported once in another profile, until its link is revoked', async () => {

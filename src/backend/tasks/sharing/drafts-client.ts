@@ -15,7 +15,8 @@ export interface DraftsClient {
 }
 
 const requestTimeoutMs = 20_000
-const transferTimeoutMs = 600_000
+/** A snapshot may be large, and the line slow. */
+export const transferTimeoutMs = 600_000
 const maxAnswerBytes = 1_048_576
 
 /** The service hands out signed requests to its object store, which we send ourselves. */
