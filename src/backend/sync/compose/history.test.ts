@@ -165,6 +165,22 @@ test('uncommitted changes become commits without a file being touched, and come 
   expect(await repository.git('for-each-ref', '--format=%(refname)', 'refs/undo')).not.toContain(undoId)
 })
 
+test('a change keeps the author of most of its lines, and names the others', async () => {
+  const source = { type: 'branch', name: 'topic', mergeTarget: 'main' } as const
+  const { repository, git } = await openComposition({ a: '1\n' }, source)
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ b: '1\n2\n', c: '1\n' })
+  await repository.git('config', 'user.name', 'Grace')
+  await repository.git('config', 'user.email', 'grace@example.com')
+  await repository.commit({ b: '1\n2\n3\n4\n5\n', c: '1\n2\n' })
+  const { hunks } = await captureComposeChanges(git, source)
+  const [ada, grace] = ['Ada Lovelace', 'Grace'].map((name) => expect.objectContaining({ name }))
+  expect(hunks).toMatchObject([
+    { fileName: 'b', author: grace, coAuthors: [ada] },
+    { fileName: 'c', author: ada, coAuthors: [grace] },
+  ])
+})
+
 test('rewritten commits take along what is built on them, and refuse what would keep the old ones', async () => {
   const source = { type: 'branch', name: 'topic', mergeTarget: 'main' } as const
   const { repository, git, apply, undo, log } = await openComposition({ a: '1\n' }, source)

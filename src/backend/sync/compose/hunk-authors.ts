@@ -1,3 +1,4 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import type { CommitRecord } from './commits.ts'
 import { parseDiffHunks, type CommitIdentity, type ComposeHunk } from './hunks.ts'
@@ -19,7 +20,6 @@ const readCoAuthors = (message: string): CommitIdentity[] =>
 
 interface AuthoredHunk {
   hunk: ComposeHunk
-  lines: ReadonlySet<string>
   author: CommitIdentity
   coAuthors: CommitIdentity[]
 }
@@ -31,28 +31,55 @@ export async function attributeHunks(
   commits: readonly CommitRecord[],
 ): Promise<ComposeHunk[]> {
   const authored = Map.groupBy(await readAuthoredHunks(git, commits), ({ hunk }) => hunk.fileName)
-  return hunks.map((hunk) => {
-    const candidates = (authored.get(hunk.fileName) ?? []).filter(
-      (candidate) => !hunk.isRename || candidate.hunk.isRename,
-    )
-    if (candidates.length === 0) return hunk
-    const lines = changedLines(hunk)
+  const files = new Map([...authored].map(([fileName, candidates]) => [fileName, createFileAuthors(candidates)]))
+  const attributed: ComposeHunk[] = []
+  for (const hunk of hunks) {
+    const moves = hunk.isRename && authored.get(hunk.fileName)?.filter((candidate) => candidate.hunk.isRename)
+    const file = moves ? createFileAuthors(moves) : files.get(hunk.fileName)
+    attributed.push({ ...hunk, ...file?.authorsOf(hunk) })
+    // A generated file can have thousands of hunks.
+    await yieldToEventLoop()
+  }
+  return attributed
+}
+
+function createFileAuthors(candidates: readonly AuthoredHunk[]) {
+  const keys = candidates.map(({ author }) => identityKey(author))
+  const people = uniqueIdentities(candidates.flatMap(({ author, coAuthors }) => [author, ...coAuthors]))
+  let holders: Map<string, number[]> | undefined
+
+  /** By line: which candidates changed it. */
+  function findHolders() {
+    const found = new Map<string, number[]>()
+    for (const [at, { hunk }] of candidates.entries())
+      for (const line of changedLines(hunk)) found.getOrInsert(line, []).push(at)
+    return found
+  }
+
+  function findAuthor(hunk: ComposeHunk): CommitIdentity | undefined {
+    let author = candidates[0]?.author
+    if (candidates.length < 2) return author
+    holders ??= findHolders()
+    const shared = new Uint32Array(candidates.length)
+    for (const line of changedLines(hunk)) for (const at of holders.get(line) ?? []) shared[at]!++
     const totals = new Map<string, number>()
-    let best: { author: CommitIdentity; total: number } | undefined
-    for (const candidate of candidates) {
-      const key = identityKey(candidate.author)
-      const total = (totals.get(key) ?? 0) + lines.intersection(candidate.lines).size
-      totals.set(key, total)
-      if (!best || total > best.total) best = { author: candidate.author, total }
+    let most = 0
+    for (const [at, count] of shared.entries()) {
+      if (count === 0) continue
+      const total = (totals.get(keys[at]!) ?? 0) + count
+      totals.set(keys[at]!, total)
+      if (total > most) [most, author] = [total, candidates[at]!.author]
     }
-    const { author } = best!
-    const others = candidates.flatMap((candidate) => [candidate.author, ...candidate.coAuthors])
-    return {
-      ...hunk,
-      author,
-      coAuthors: uniqueIdentities(others).filter((other) => identityKey(other) !== identityKey(author)),
-    }
-  })
+    return author
+  }
+
+  return {
+    authorsOf(hunk: ComposeHunk): Pick<ComposeHunk, 'author' | 'coAuthors'> {
+      const author = findAuthor(hunk)
+      if (!author) return {}
+      return { author, coAuthors: people.filter((other) => identityKey(other) !== identityKey(author)) }
+    },
+  }
 }
 
 const changedLines = ({ content }: ComposeHunk) => new Set(content.split('\n').filter((line) => /^[+-]/.test(line)))
@@ -71,6 +98,6 @@ async function readAuthoredHunks(git: SyncGitPort, commits: readonly CommitRecor
     const { authorName: name, authorEmail: email, authorDate: date, message } = commit
     const author = { name, email, ...(date && { date }) }
     const coAuthors = readCoAuthors(message)
-    return parseDiffHunks(part.slice(end + 1)).map((hunk) => ({ hunk, lines: changedLines(hunk), author, coAuthors }))
+    return parseDiffHunks(part.slice(end + 1)).map((hunk) => ({ hunk, author, coAuthors }))
   })
 }

@@ -4,6 +4,8 @@ import { readableText, type ComposeHunk } from '../hunks.ts'
 /** Room for the answer is left in a context of 200,000 tokens. */
 export const defaultInputTokenBudget = 150_000
 const charactersPerToken = 4
+/** In UTF-8, seen from JavaScript's characters. */
+const maxBytesPerCharacter = 3
 const intentLimit = 4000
 const authoringLimit = 20_000
 const truncationMark = '[…truncated…]'
@@ -65,12 +67,16 @@ export function fitHunksToBudget({
   assemble: (hunksJson: string) => string
   systemPromptChars: number
 }): FittedPrompt {
+  let hunksCondensedForBudget = 0
   const entries = hunks.map((hunk) => {
     const mode = startingMode(hunk, choice)
-    const [current, condensed] = [mode, 'condensed' as const].map((shown) =>
-      JSON.stringify(hunkForm(hunk, shown, choice)),
-    )
-    return { mode, shown: current!, condensed: condensed!, saving: current!.length - condensed!.length }
+    const condensed = JSON.stringify(hunkForm(hunk, 'condensed', choice))
+    // Spares the time that a generated file of many megabytes takes, only to be left out below.
+    const neverFits =
+      mode === 'full' && estimateTokens(hunk.content.length / maxBytesPerCharacter) > choice.inputTokenBudget
+    if (neverFits) hunksCondensedForBudget++
+    const shown = neverFits || mode === 'condensed' ? condensed : JSON.stringify(hunkForm(hunk, mode, choice))
+    return { mode, shown, condensed, saving: shown.length - condensed.length }
   })
   let characters =
     assemble('').length +
@@ -78,7 +84,6 @@ export function fitHunksToBudget({
     2 +
     Math.max(entries.length - 1, 0) +
     entries.reduce((sum, { shown }) => sum + shown.length, 0)
-  let hunksCondensedForBudget = 0
   const bySaving = entries.filter(({ saving }) => saving > 0).toSorted((one, other) => other.saving - one.saving)
   for (const entry of bySaving) {
     if (estimateTokens(characters) <= choice.inputTokenBudget) break

@@ -84,7 +84,7 @@ test('a few forgotten hunks are placed by one more question, and an answer that 
 })
 
 test('a prompt loses the contents that take most room first, and is refused when that is not enough', () => {
-  const hunks = hunksOf(['short', 'long '.repeat(400), 'secret '.repeat(100)])
+  const hunks = hunksOf(['short', 'long '.repeat(400), 'secret '.repeat(100), 'longer '.repeat(1000)])
   // As git ends it: with the line before the hunk.
   hunks[2]!.hunkHeader += ' TOKEN=secret'
   const fit = (inputTokenBudget: number) =>
@@ -101,7 +101,7 @@ test('a prompt loses the contents that take most room first, and is refused when
     prompt: expect.not.stringContaining('secret') as string,
   })
   const { prompt, hunksCondensedForBudget } = fit(200)
-  expect([hunksCondensedForBudget, prompt.includes('short'), prompt.includes('long')]).toEqual([1, true, false])
+  expect([hunksCondensedForBudget, prompt.includes('short'), prompt.includes('long')]).toEqual([2, true, false])
   expect(() => fit(50)).toThrow(DiffTooLargeError)
   const notes = Array.from({ length: 30 }, (_, at) => `${at} ${'note '.repeat(300)}</authoring-context>`)
   const context = renderAuthoringContext({ intent: 'Mend it', issues: [], pullRequests: [], notes })!
