@@ -353,24 +353,32 @@ test('a review stands still while an agent writes, and a copy from it has the by
   await review.waitFor({ state: 'detached' })
 }, 600_000)
 
-test('a comment is written on where it was when an agent commits its lines', async () => {
-  await using opened = await openTask({ 'src/cart.ts': linesOf('item').join('') })
-  const { page, repository, worktreePath } = opened
-  writeFileSync(join(worktreePath, 'src/cart.ts'), linesOf('item').with(30, 'export const total = 42\n').join(''))
-  await opened.showTask()
-  await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
-  await page.locator('[data-item-path="src/cart.ts"]').click()
-  const review = page.getByRole('dialog')
-  await review.locator('[data-line]', { hasText: 'total' }).waitFor()
-  await page.keyboard.press('F7')
-  await page.keyboard.press('c')
-  const draft = review.getByRole('textbox', { name: 'Comment on line 31' })
-  await draft.waitFor()
-  await page.keyboard.type('Why')
-  await repository.git('-C', worktreePath, 'commit', '--all', '--message', 'Count the total')
-  await review.getByText('Count the total').waitFor()
-  await review.getByText('1 of 1').waitFor()
-  await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
-  await page.keyboard.type(' this number?')
-  expect(await draft.inputValue()).toBe('Why this number?')
-}, 600_000)
+test.each([
+  { name: 'all changes', committed: '--all' },
+  { name: 'its lines alone', committed: 'src/cart.ts' },
+])(
+  'a comment is written on where it was when an agent commits $name',
+  async ({ committed }) => {
+    await using opened = await openTask({ 'docs/cart.md': '# Cart\n', 'src/cart.ts': linesOf('item').join('') })
+    const { page, repository, worktreePath } = opened
+    writeFileSync(join(worktreePath, 'docs/cart.md'), '# The cart\n')
+    writeFileSync(join(worktreePath, 'src/cart.ts'), linesOf('item').with(30, 'export const total = 42\n').join(''))
+    await opened.showTask()
+    await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
+    await page.locator('[data-item-path="src/cart.ts"]').click()
+    const review = page.getByRole('dialog')
+    await review.locator('[data-line]', { hasText: 'total' }).waitFor()
+    await page.keyboard.press('F7')
+    await page.keyboard.press('c')
+    const draft = review.getByRole('textbox', { name: 'Comment on line 31' })
+    await draft.waitFor()
+    await page.keyboard.type('Why')
+    await repository.git('-C', worktreePath, 'commit', '--message', 'Count the total', committed)
+    await review.getByText('Count the total').waitFor()
+    await review.getByText('2 of 2').waitFor()
+    await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
+    await page.keyboard.type(' this number?')
+    expect(await draft.inputValue()).toBe('Why this number?')
+  },
+  600_000,
+)

@@ -46,6 +46,7 @@ describe('the selection follows the list', () => {
       autoSelected: null,
       isFiltered: false,
       hasUnsavedEdit: () => false,
+      commentedPath: undefined,
       ...input,
     })
   test.each<{ name: string; input: Partial<FitInput>; selection: unknown; isFollowing: boolean }>([
@@ -73,6 +74,24 @@ describe('the selection follows the list', () => {
       input: { selection: [{ path: 'b', section: 'untouched' }], showsAllFiles: true },
       selection: [b],
       isFollowing: false,
+    },
+    {
+      name: 'nor away from a comment that is being written',
+      input: { selection: [b], autoSelected: b, keys: [a, b], commentedPath: 'b' },
+      selection: [b],
+      isFollowing: false,
+    },
+    {
+      name: 'a file whose changes are gone stays for the comment that is being written on it',
+      input: { selection: [a], commentedPath: 'a' },
+      selection: [{ path: 'a', section: 'untouched' }],
+      isFollowing: false,
+    },
+    {
+      name: 'but not in another list',
+      input: { selection: [{ path: 'a', section: 'all' }], commentedPath: 'a' },
+      selection: [b],
+      isFollowing: true,
     },
     { name: 'an empty list selects nothing', input: { selection: [a], keys: [] }, selection: [], isFollowing: false },
   ])('$name', ({ input, selection, isFollowing }) => {

@@ -12,6 +12,8 @@ export interface FitInput {
   /** The person types what files are called, so the first one changes with each letter. */
   isFiltered: boolean
   hasUnsavedEdit: (key: FileKey) => boolean
+  /** The file of the comment that the person is writing. */
+  commentedPath: string | undefined
 }
 
 export interface FittedSelection {
@@ -21,23 +23,26 @@ export interface FittedSelection {
 
 /** What is selected once the list holds other files; the same list when nothing changes. */
 export function fitSelection(input: FitInput): FittedSelection {
-  const { selection, keys, showsAllFiles, autoSelected, isFiltered, hasUnsavedEdit } = input
+  const { selection, keys, showsAllFiles, autoSelected, isFiltered, hasUnsavedEdit, commentedPath } = input
   const [first] = keys
   const followed =
     autoSelected && selection.length === 1 && isSameFile(selection[0]!, autoSelected) ? autoSelected : null
-  if (followed && !hasUnsavedEdit(followed)) {
+  if (followed && !hasUnsavedEdit(followed) && followed.path !== commentedPath) {
     const next = isFiltered ? followed : first
     if (next && isSameFile(next, followed) && keys.some((key) => isSameFile(key, followed))) {
       return { selection, autoSelected: followed }
     }
     if (next && !isFiltered) return { selection: [next], autoSelected: next }
   }
+  /** In another list than before, the person has chosen what they see. */
+  const isSameList = ({ section }: FileKey) => !first || section === first.section || section === untouchedSection
   const listed = new Map(keys.map((key) => [key.path, key]))
   const kept = selection.flatMap((key) => {
     // Files that gain changes move to their place among them, and those that lose them are unchanged ones.
     const changed = listed.get(key.path)
     if (changed) return [isSameFile(changed, key) ? key : changed]
-    return showsAllFiles ? [key.section === untouchedSection ? key : { path: key.path, section: untouchedSection }] : []
+    const staysInSight = showsAllFiles || (key.path === commentedPath && isSameList(key))
+    return staysInSight ? [key.section === untouchedSection ? key : { path: key.path, section: untouchedSection }] : []
   })
   const isSame = kept.length === selection.length && kept.every((key, index) => key === selection[index])
   if (isSame && kept.length > 0) return { selection, autoSelected: null }

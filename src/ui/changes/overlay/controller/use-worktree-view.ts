@@ -10,6 +10,8 @@ import { useShownFiles } from '#ui/changes/panel/list/use-shown-files.ts'
 import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { createPanelState, reducePanelState, type ChangesPanelAction } from '#ui/changes/panel/panel-state.ts'
 import { useChangesPanelState } from '#ui/changes/panel/panel-states.ts'
+import { useCommentDraft } from '#ui/changes/review/comments/comment-homes.ts'
+import { untouchedSection } from '#ui/changes/tree/model/tree-rows.ts'
 import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { reconcileDiffScope } from '#ui/foundation/helpers/diff-scope.ts'
@@ -89,6 +91,7 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   const isSettled = settled === request || (applied === request && rows.length > 0)
   const isListed = files.summary !== undefined && isSettled && (choice.choice === null || incoming.view !== undefined)
   const askedFolder = origin.root ? '' : origin.folder === undefined ? undefined : `${origin.folder}/`
+  const commentedPath = useCommentDraft(resourceId)?.path
   const {
     list: selected,
     folder,
@@ -102,10 +105,20 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
           keys,
           showsAllFiles: showsAllFiles && !incoming.view,
           isFiltered: Boolean(state?.filter) && !incoming.view,
+          commentedPath,
           hasUnsavedEdit: ({ path }) => edits.editedItems().some((edit) => edit.path === path),
         }
       : undefined,
   })
+
+  /** An agent has committed the lines that the person is writing about. */
+  const hidesCommented =
+    scope.kind === 'working' &&
+    line.commits.length > 0 &&
+    selected.selection.some(({ path, section }) => path === commentedPath && section === untouchedSection)
+  useLayoutEffect(() => {
+    if (hidesCommented) changeState({ type: 'set-scope', scope: { kind: 'all' } })
+  }, [hidesCommented, changeState])
 
   /** Only files that are shown keep their edits open, so the person may stay where they are. */
   function select(action: ListSelectionAction<FileKey>, onSelected?: () => void) {
