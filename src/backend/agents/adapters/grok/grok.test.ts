@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
 import { createGrokAdapter } from './grok.ts'
+import { notifications } from './notifications.ts'
 import { probeProgram } from './sign-in.ts'
 
 const stored = (update: object) => ({ timestamp: 1, method: 'session/update', params: { update } })
@@ -50,6 +51,15 @@ test('conversations are found by their folder, also when its name is too long fo
   ])
   expect(await grok.adapter.listExternalSessions!(long, grok.stores)).toMatchObject([{ sessionId: 'two' }])
   expect(await grok.adapter.findExternalSession!('two', grok.stores, '/elsewhere')).toMatchObject({ cwd: long })
+})
+
+test('Grok tells that it asks its model again', () => {
+  const reason = 'API error (status 503 Service Unavailable): Too many requests.'
+  const read = (update: object) => notifications['_x.ai/session_notification']!({ sessionId: 's', update })
+  expect(read({ sessionUpdate: 'retry_state', type: 'retrying', attempt: 2, max_retries: 15, reason })).toEqual([
+    { type: 'model-retry', retry: { kind: 'overloaded', status: 503, attempt: 2, message: reason } },
+  ])
+  expect(read({ sessionUpdate: 'turn_completed' })).toEqual([])
 })
 
 test('questions are answered by their text, with the labels that Grok gave', () => {

@@ -6,6 +6,7 @@ import { levelsOfModes } from '../shared/mode-levels.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { markFolderTrusted, readFolderTrust } from './folder-trust.ts'
 import { configPath, grokHome, grokId as id } from './home.ts'
+import { notifications } from './notifications.ts'
 import { requests } from './requests.ts'
 import { signInMembers } from './sign-in.ts'
 import { clickStop } from './stop-button.ts'
@@ -31,7 +32,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     name: 'Grok',
     command: 'grok',
     args: ['agent', 'stdio'],
-    acpExtensions: { notifications: {}, requests },
+    acpExtensions: { notifications, requests },
     acpClientMeta: { 'x.ai/folderTrust': { interactive: true } },
     // A chat offers no modes.
     modeLevels: { launchAs: {}, modes: {}, terminal: levelsOfModes(terminalModes) },
