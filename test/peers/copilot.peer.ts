@@ -1,6 +1,9 @@
+import assert from 'node:assert/strict'
+import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { createCopilotAdapter } from '#backend/agents/adapters/copilot/copilot.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
 import { switchMcpServers } from './agents/mcp-steps.ts'
+import { closingSentence, helperWord } from './agents/model.ts'
 import { copilot } from './agents/programs.ts'
 import type { Peer } from './run.ts'
 
@@ -13,6 +16,19 @@ export default {
       permission: 'hook',
       async goOn({ orvane, model, cwd }) {
         await switchMcpServers(orvane, model, 'copilot', cwd)
+        const request = { adapterId: 'copilot', worktreePath: cwd, initialPrompt: helperWord }
+        const { sessionId } = await orvane.client.agent.startSession(request)
+        await orvane.waitForUpdate(sessionId, 'turn_complete')
+        const words = (await orvane.updatesOf(sessionId)).flatMap((entry) =>
+          entry.type === 'session_update' && entry.update.sessionUpdate === 'agent_message_chunk' ? [entry.update] : [],
+        )
+        const answers = words.map(({ content, _meta }) => [content, typeof readToolCallMeta(_meta)?.parentToolCallId])
+        const content = { type: 'text', text: closingSentence }
+        assert.deepEqual(answers, [
+          [content, 'string'],
+          [content, 'undefined'],
+        ])
+        console.log('  keeps the words of its helper apart')
       },
     }),
 } satisfies Peer

@@ -1,5 +1,5 @@
 import { recordOf, recordsOf } from '#common/json/read.ts'
-import { closingSentence, writtenText, type Dialect } from './model.ts'
+import { asksFor, closingSentence, helperWord, writtenText, type Dialect } from './model.ts'
 
 /** The call of whichever tool the agent has for writing a file. */
 function writingCall(tools: unknown, file: string) {
@@ -11,9 +11,16 @@ function writingCall(tools: unknown, file: string) {
   return { name: 'write', arguments: JSON.stringify({ [pathName]: file, content: writtenText }) }
 }
 
+/** As Copilot takes it. */
+const helperCall = {
+  name: 'task',
+  arguments: JSON.stringify({ name: 'helper', description: 'Help', prompt: 'Help', agent_type: 'task', mode: 'sync' }),
+}
+
 /** `/v1/chat/completions` */
 export const completionsDialect: Dialect = ({ body, id, write }, response) => {
-  const call = write && { index: 0, id: `call_${id}`, type: 'function', function: writingCall(body.tools, write) }
+  const called = write ? writingCall(body.tools, write) : asksFor(helperWord, body) && helperCall
+  const call = called && { index: 0, id: `call_${id}`, type: 'function', function: called }
   const message = { role: 'assistant', ...(call ? { tool_calls: [call] } : { content: closingSentence }) }
   const end = { index: 0, finish_reason: call ? 'tool_calls' : 'stop' }
   const head = { id: `completion_${id}`, created: 1, model: body.model }

@@ -18,6 +18,8 @@ export const taskWord = 'TASK!'
 const wakeWords = ['unread in your Orvane inbox', 'reports new inbox items']
 /** And with this one, by a command that runs on in the background. */
 export const backgroundWord = 'BACKGROUND!'
+/** One with this word, by a call of the agent's own tool that starts another agent. */
+export const helperWord = 'HELPER!'
 /** One with this word is answered only after a while. */
 export const slowWord = 'SLOW!'
 const slowMs = 4000
@@ -89,7 +91,7 @@ function isLastWord(word: string, { messages, input }: JsonRecord): boolean {
   return history.lastIndexOf(word) > history.lastIndexOf(' question')
 }
 
-function asksFor(word: string, { messages, input, tools }: JsonRecord): boolean {
+export function asksFor(word: string, { messages, input, tools }: JsonRecord): boolean {
   const history = [messages ?? input ?? []].flat().map((entry) => JSON.stringify(entry))
   const asked = history.findLastIndex((entry) => entry.includes('"role":"user"') && entry.includes(word))
   const isAnswer = (entry: string) => /"role":"(tool|assistant)"|"type":"tool_result"|_call_output"/.test(entry)

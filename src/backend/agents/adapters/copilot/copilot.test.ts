@@ -5,7 +5,8 @@ import { defaultModelKey, type CapabilityView } from '#common/agents/capabilitie
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
 import { createCopilotAdapter } from './copilot.ts'
-import { readChildAgentEvent } from './event-facts.ts'
+import { createChatExtensions } from './chat-extensions.ts'
+import { eventMethod, readChildAgentEvent } from './event-facts.ts'
 import { enrichCapabilities } from './options.ts'
 import { resolveCopilotToken } from './token.ts'
 import { readYamlScalar } from './yaml-scalar.ts'
@@ -135,6 +136,26 @@ test('a child agent that failed tells why', () => {
       signal: { kind: 'agent-ended', agentId: 'a', end: 'failed', reason: 'Broke' },
     },
   ])
+})
+
+test('the words of a child agent and the note of a retry are told from the answer, which may read the same', () => {
+  const { notifications, readChildUpdate } = createChatExtensions()
+  const chunk = (text: string) => ({
+    sessionId: 's',
+    update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } },
+  })
+  const read = (told: object, text: string) => {
+    notifications[eventMethod]!({ sessionId: 's', ...told })
+    return readChildUpdate!(chunk(text))
+  }
+  const delta = event('assistant.message_delta', { deltaContent: 'Done' })
+  const _meta = { 'github.com/copilot': { agentId: 'a' } }
+  const ofChild = { ...chunk('Done'), update: { ...chunk('Done').update, _meta } }
+  expect(read({ ...delta, agentId: 'a' }, 'Done')).toEqual([{ type: 'session-update', notification: ofChild }])
+  expect(readChildUpdate!(ofChild)).toEqual([])
+  expect(read(delta, 'Done')).toEqual([])
+  const retry = event('session.info', { infoType: 'model_retry', message: 'Retrying...' })
+  expect(read(retry, 'Info: Retrying...')).toEqual([{ type: 'model-retry', retry: { message: 'Retrying...' } }])
 })
 
 test('options are added once, and the account loses none of its models', () => {

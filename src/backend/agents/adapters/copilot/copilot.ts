@@ -3,15 +3,8 @@ import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
-import {
-  eventMethod,
-  eventSubscription,
-  observationOf,
-  readChildAgentEvent,
-  readTurnFailure,
-  touchedPathsOf,
-  turnFactsOf,
-} from './event-facts.ts'
+import { createChatExtensions } from './chat-extensions.ts'
+import { eventSubscription, observationOf, readTurnFailure, touchedPathsOf, turnFactsOf } from './event-facts.ts'
 import { copilotHome, copilotId as id, eventsPath, hasOwnProvider, sessionStateDir } from './home.ts'
 import { mcp } from './mcp.ts'
 import { enrichCapabilities, launchConfigArgs, probeLaunchCatalog } from './options.ts'
@@ -50,7 +43,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     command: 'copilot',
     args: ['--acp'],
     acpLaunchConfigArgs: launchConfigArgs,
-    acpExtensions: { notifications: { [eventMethod]: readChildAgentEvent }, requests: {} },
+    acpExtensions: createChatExtensions(),
     acpClientMeta: eventSubscription,
     readTurnFailure: readPromptFailure,
     // A provider of the person's own that refuses its key has signed nobody out.

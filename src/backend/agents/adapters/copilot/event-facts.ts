@@ -86,7 +86,16 @@ const detailsOf = ({ errorType, errorCode, statusCode }: JsonRecord) =>
 /** A chat gets the events that it asks for in `initialize`. */
 export const eventMethod = 'github.com/copilot/sessionEvent'
 export const eventSubscription = {
-  'github.com/copilot': { events: ['subagent.started', 'subagent.completed', 'subagent.failed'] },
+  'github.com/copilot': {
+    events: [
+      'subagent.started',
+      'subagent.completed',
+      'subagent.failed',
+      'assistant.message_delta',
+      'assistant.reasoning_delta',
+      'session.info',
+    ],
+  },
 }
 
 export function readChildAgentEvent(message: unknown): HostBeat[] {

@@ -1,0 +1,57 @@
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { AcpExtensions, HostBeat } from '../members/chat.ts'
+import { eventMethod, readChildAgentEvent } from './event-facts.ts'
+
+/** The text of the update that comes next, and what it is in truth. */
+interface Foretold {
+  text: string
+  read: (params: object, update: object) => HostBeat
+}
+
+/**
+ * The updates with words don't say whose they are: those of child agents, and notes on failed requests, read like the
+ * agent's answer. Right before each comes the event that it was made of, which does.
+ */
+export function createChatExtensions(): AcpExtensions {
+  const foretold = new Map<string, Foretold>()
+
+  function foretell(event: unknown): Foretold | undefined {
+    const { type, agentId, data } = recordOf(event) ?? {}
+    const { deltaContent, infoType, message } = recordOf(data) ?? {}
+    if (type === 'session.info') {
+      const text = infoType === 'model_retry' && textOf(message)
+      return text
+        ? { text: `Info: ${text}`, read: () => ({ type: 'model-retry', retry: { message: text } }) }
+        : undefined
+    }
+    const [text, child] = [textOf(deltaContent), textOf(agentId)]
+    if (!text || !child) return undefined
+    const _meta = { 'github.com/copilot': { agentId: child } }
+    return {
+      text,
+      read: (params, update) => ({ type: 'session-update', notification: { ...params, update: { ...update, _meta } } }),
+    }
+  }
+
+  return {
+    notifications: {
+      [eventMethod](event) {
+        const sessionId = textOf(recordOf(event)?.sessionId) ?? ''
+        const next = foretell(event)
+        if (next) foretold.set(sessionId, next)
+        else foretold.delete(sessionId)
+        return readChildAgentEvent(event)
+      },
+    },
+    requests: {},
+    readChildUpdate(message) {
+      const params = recordOf(message) ?? {}
+      const update = recordOf(params.update) ?? {}
+      const sessionId = textOf(params.sessionId) ?? ''
+      const next = foretold.get(sessionId)
+      if (!next || next.text !== recordOf(update.content)?.text) return []
+      foretold.delete(sessionId)
+      return [next.read(params, update)]
+    },
+  }
+}
