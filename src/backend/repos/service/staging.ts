@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { ConflictSide } from '#common/git/status.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
+import { isUnreadableName } from '#backend/git/process/safe-arguments.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -14,7 +15,8 @@ import type { GitServiceParts } from './parts.ts'
 const submoduleMode = '160000'
 
 /** When in doubt, git is asked and says what is wrong. */
-const mayExist = (path: string) =>
+const mayExist = async (path: string) =>
+  isUnreadableName(path) ||
   lstat(path).then(
     () => true,
     (err: unknown) => codeOf(err) !== 'ENOENT' && codeOf(err) !== 'ENOTDIR',

@@ -3,7 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { getRelativePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
-import { pathspecBatches, pathspecInput, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { GitRunOptions } from '#backend/git/process/run-options.ts'
+import {
+  isUnreadableName,
+  pathspecBatches,
+  pathspecInput,
+  refuseOptionLike,
+} from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 
 /** An index beside the worktree's own. Pass `env` to git, and dispose it in every case. */
@@ -40,6 +46,16 @@ export function createStagingSubProvider({
   hooks,
   provider,
 }: SubProviderContext): StagingGitSubProvider {
+  /** The names with one character for each byte. One that is not UTF-8 has lost its own, so git is asked for them. */
+  async function findBytes(run: GitRunOptions, names: readonly string[]): Promise<string[]> {
+    const encode = (name: string) => Buffer.from(name).toString('latin1')
+    if (!names.some(isUnreadableName)) return names.map(encode)
+    const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
+    const { stdout } = await git.run({ ...run, encoding: 'latin1' }, ...list)
+    const listed = Map.groupBy(new Set(stdout.split('\0')), (name) => Buffer.from(name, 'latin1').toString())
+    return names.flatMap((name) => (isUnreadableName(name) && listed.get(name)) || encode(name))
+  }
+
   async function writeIndex(
     repoPath: string,
     args: string[],
@@ -49,11 +65,11 @@ export function createStagingSubProvider({
     if (paths.length === 0) return
     git.assertPathTrusted(repoPath)
     const names = paths.map((path) => getRelativePath(path, repoPath) || '.')
-    // Each process reads and writes the whole index.
-    const input = (await git.supports('git:pathspec-from-file')) && pathspecInput(names)
     const run = { cwd: repoPath, env: index?.env, cancellation }
+    // Each process reads and writes the whole index.
+    const input = (await git.supports('git:pathspec-from-file')) && pathspecInput(await findBytes(run, names))
     const write = async () => {
-      if (input) await git.run({ ...run, stdin: input.stdin }, ...args, ...input.args)
+      if (input) await git.run({ ...run, stdin: input.stdin, stdinEncoding: 'latin1' }, ...args, ...input.args)
       else for (const batch of pathspecBatches(names, args)) await git.run(run, ...args, '--', ...batch)
     }
     if (index) return write()

@@ -485,6 +485,24 @@ test('a file whose name is not UTF-8 is not overwritten, and no discard of it lo
   expect(await git.merge(path, 'topic')).toEqual({ conflicted: false })
 })
 
+test('a file whose name is not UTF-8 is staged and unstaged, and no other in its place', async () => {
+  const { git, repository, path } = await openGitPage({ 'README.md': 'base' })
+  const file = Buffer.from(`${path}/caf\xe9 [1]`, 'latin1')
+  writeFiles(path, { 'cafe [1]': '', 'café [1]': '' })
+  writeFileSync(file, '')
+  const listStaged = () => repository.git('diff', '--cached', '--name-status')
+  const name = 'caf\uFFFD [1]'
+  await git.stage(path, [name])
+  expect(await listStaged()).toBe('A\t"caf\\351 [1]"')
+  await git.unstage(path, [name])
+  expect(await listStaged()).toBe('')
+  await git.stage(path, [name, 'café [1]'])
+  await repository.git('commit', '--quiet', '-m', 'Names')
+  writeFileSync(file, 'edited')
+  await git.stage(path, [name])
+  expect(await listStaged()).toBe('M\t"caf\\351 [1]"')
+})
+
 test.each(['merge', 'rebase'] as const)(
   'an aborted %s overwrites no file that git has no copy of',
   async (operation) => {
