@@ -125,8 +125,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     sessionPasswordOf: (id) => manager.getSessionPassword(id),
     joinHost: async (config) => (await opened)?.joinLive(config, manager.credentialsFor(config.id)),
     async leaveHost(id) {
-      const bound = manager.records.allWindows(id).flatMap((windowId) => remoteWindows.find(windowId) ?? [])
-      await Promise.all(bound.map((window) => remoteWindows.leave(window)))
+      await remoteWindows.leaveHost(id)
       manager.forgetSession(id)
       state.windowState?.scrubConnection(id)
     },
@@ -204,7 +203,6 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     },
     syncHost,
     closeForwards: (windowId) => forwards.closeAll(windowId),
-    untilReplaceable: desktop.unsavedPages.untilReplaceable,
     returnToPage: (window, binding, previous) =>
       coordinator.landAfterFollow(window, binding, { surface: 'remote', previous }),
   })

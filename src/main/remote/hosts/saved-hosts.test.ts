@@ -10,6 +10,7 @@ import type { Page } from '#platform/page.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { freePort } from '#test/kit/processes.ts'
 import { missingSshHost } from '#test/kit/ssh-host.ts'
+import type { JoinHost } from './cleanup/host-cleanup.ts'
 import { applyDisplayPatch } from './display-patch.ts'
 import { findSavedConnection } from './find-saved-connection.ts'
 import { createHostChannels } from './host-channels.ts'
@@ -32,7 +33,7 @@ function openSavedHosts(home: string, stored: unknown = []) {
     remoteDirName: defaultServerDirName,
     onChanged: vi.fn<() => void>(),
     sessionPasswordOf: () => undefined,
-    joinHost: async () => undefined,
+    joinHost: vi.fn<JoinHost>().mockResolvedValue(undefined),
     leaveHost: vi.fn<(id: string) => Promise<void>>().mockResolvedValue(undefined),
   }
   const hosts = createSavedHosts(options)
@@ -116,6 +117,13 @@ test.skipIf(missingSshHost())('each way to fail has its own sentence, and change
 })
 
 const box = { id: 'a', name: 'Box', type: 'ssh', sshHost: 'box', sshUser: 'me' } as const
+const nothing = {
+  knownHosts: false,
+  localKey: false,
+  remoteAuthorizedKeys: false,
+  remoteUninstall: false,
+  forceRemoteUninstall: false,
+}
 
 test('a list that holds what only a newer version can read keeps it', async () => {
   using folder = temporaryFolder()
@@ -148,12 +156,6 @@ test('a key stays while another saved host signs in with it', async () => {
   await expect(key.finalize()).rejects.toThrow('generateSshKey.finalize: already finalized')
   const config = { ...box, sshIdentityFile: privatePath }
   const hosts = openSavedHosts(folder.path, [config, { ...config, id: 'b' }])
-  const nothing = {
-    knownHosts: false,
-    remoteAuthorizedKeys: false,
-    remoteUninstall: false,
-    forceRemoteUninstall: false,
-  }
   expect(await hosts.removeWithCleanup('a', { ...nothing, localKey: true }, undefined)).toMatchObject({
     localKey: { status: 'skipped' },
   })
@@ -162,6 +164,17 @@ test('a key stays while another saved host signs in with it', async () => {
     localKey: { status: 'skipped' },
   })
   expect(existsSync(privatePath)).toBe(true)
+})
+
+test('a host that its windows do not leave stays, and the connection to it is let go', async () => {
+  using folder = temporaryFolder()
+  const hosts = openSavedHosts(folder.path, [box])
+  const release = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  hosts.joinHost.mockResolvedValue({ release })
+  hosts.leaveHost.mockRejectedValue(new Error('not saved'))
+  const removing = hosts.removeWithCleanup('a', { ...nothing, remoteUninstall: true }, undefined)
+  await expect(removing).rejects.toThrow('not saved')
+  expect([hosts.saved.getSaved(), release.mock.calls.length]).toEqual([[box], 1])
 })
 
 test('only private keys are listed, without what a replacement set aside', async () => {

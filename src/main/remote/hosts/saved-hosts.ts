@@ -112,9 +112,8 @@ export function createSavedHosts(options: SavedHostsOptions): SavedHosts {
       }
       // Held while its windows leave. The host is reached with what goes after it.
       const live = await joinHost(config)
-      await leaveHost(id)
-      const onHost = await cleanup
-        .runCleanup(config, wanted, password, remoteDirName)
+      const onHost = await leaveHost(id)
+        .then(() => cleanup.runCleanup(config, wanted, password, remoteDirName))
         .finally(async () => live?.release())
       const report: RemovalReport = {
         ...onHost,

@@ -32,7 +32,7 @@ function openRemoteWindows({
 }: { ports?: number[]; unsaved?: PromiseWithResolvers<void>; pageVerdict?: string | null } = {}) {
   const opened: ShellWindow[] = []
   const released: string[] = []
-  const host = { answers: true, dialled: 0, shown: 0, landed: 0 }
+  const host = { answers: true, dialled: 0, shown: 0, landed: 0, isGivenUp: false }
   const { logger } = createRecordingLogger()
   const account = { asked: 0, isRefused: false }
   const lendNothing = async () => {
@@ -90,7 +90,11 @@ function openRemoteWindows({
     syncHost: async () => {},
     closeForwards: async () => {},
     checkServerVersion: async () => {},
-    untilReplaceable: () => unsaved?.promise,
+    unsavedPages: {
+      isAtRisk: () => unsaved !== undefined,
+      mayReplace: async () => host.isGivenUp,
+      untilReplaceable: () => unsaved?.promise,
+    },
     returnToPage,
   } as object as RemoteWindowPorts)
   const coordinator = createFollowCoordinator({
@@ -107,7 +111,13 @@ function openRemoteWindows({
   })
   const open = () => {
     const id = opened.length + 1
-    const window = Object.assign(new EventEmitter(), { id, destroyed: false, page: { send() {} } })
+    const window = Object.assign(new EventEmitter(), {
+      id,
+      destroyed: false,
+      page: { send() {} },
+      show() {},
+      focus() {},
+    })
     opened.push(window as object as ShellWindow)
     return opened.at(-1)!
   }
@@ -164,6 +174,17 @@ test('a page with unsaved work outlives the loss of its host, and comes back wit
   lose()
   unsaved.resolve()
   await expect.poll(() => host.landed).toBe(1)
+})
+
+test('a host is not taken from a window whose page has unsaved work, unless the person gives that up', async () => {
+  const { manager, remoteWindows, host, open } = openRemoteWindows({ unsaved: Promise.withResolvers<void>() })
+  const window = open()
+  await remoteWindows.openHere(window, far, {})
+  await expect(remoteWindows.leaveHost(far.id)).rejects.toThrow('has changes that are not saved')
+  expect(manager.getBinding(window.id)).toBeDefined()
+  host.isGivenUp = true
+  await remoteWindows.leaveHost(far.id)
+  expect(manager.getBinding(window.id)).toBeUndefined()
 })
 
 test('a host that a window leaves for another one gives the sign-in back, unless a further window is there', async () => {

@@ -29,7 +29,10 @@ interface RecoveryLanding {
   keptPage?: RemoteBinding | undefined
 }
 
-export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windows' | 'tracker' | 'state' | 'logger'> {
+export interface RemoteWindowPorts extends Pick<
+  DesktopContext,
+  'shell' | 'windows' | 'tracker' | 'state' | 'unsavedPages' | 'logger'
+> {
   manager: () => ConnectionManager
   pages: WindowPages
   progress: ConnectProgress<StageProgress>
@@ -41,8 +44,6 @@ export interface RemoteWindowPorts extends Pick<DesktopContext, 'shell' | 'windo
   syncHost(binding: RemoteBinding): Promise<void>
   /** Ports of the host that the window has opened on this computer. */
   closeForwards(windowId: number): Promise<void>
-  /** Settles when the page has no unsaved work any more. Nothing for one that has none. */
-  untilReplaceable: (window: ShellWindow) => Promise<void> | undefined
   /** The page that the window has kept gets its server back. */
   returnToPage(window: ShellWindow, binding: RemoteBinding, previous: RemoteBinding): Promise<void>
   checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void>
@@ -122,7 +123,7 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
   async function land(window: ShellWindow, landing: RecoveryLanding, cause?: ReconnectCause): Promise<void> {
     landings.set(window.id, landing)
     if (keeping.has(window.id)) return
-    const replaceable = ports.untilReplaceable(window)
+    const replaceable = ports.unsavedPages.untilReplaceable(window)
     if (!replaceable) return showRecovery(window, pendingOf(landing, cause))
     keeping.add(window.id)
     await replaceable
@@ -351,9 +352,44 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     return landing?.configId === configId ? landing.keptPage : undefined
   }
 
+  /** Back to this computer. */
+  async function leave(window: ShellWindow, job: () => Promise<void> = async () => {}): Promise<void> {
+    leaving.add(window.id)
+    try {
+      await job()
+    } finally {
+      const wasBound = ports.manager().getBinding(window.id) !== undefined
+      await disconnectWindow(window)
+      landings.delete(window.id)
+      leaving.delete(window.id)
+      if (!wasBound && !window.destroyed) {
+        if (pages.showsLocalPage(window)) pages.endRecovery(window)
+        else await pages.showLocal(window)
+      }
+    }
+  }
+
+  /** Every window that shows the host leaves it, or none does. */
+  async function leaveHost(configId: string): Promise<void> {
+    const shown = ports
+      .manager()
+      .records.allWindows(configId)
+      .flatMap((id) => find(id) ?? [])
+    for (const window of shown.filter(ports.unsavedPages.isAtRisk)) {
+      // Out of sight, nobody would find the question.
+      window.show()
+      window.focus()
+      if (await ports.unsavedPages.mayReplace(window)) continue
+      throw new Error('A window that shows this host has changes that are not saved.')
+    }
+    await Promise.all(shown.map((window) => leave(window)))
+  }
+
   return {
     find,
     keptPageOf,
+    leave,
+    leaveHost,
     newRecord,
     openWindow,
     openWindowLike,
@@ -384,23 +420,6 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
         const isWanted = () => ports.manager().getBinding(window.id) === binding
         await pages.showRemote(window, binding, initialRoute, isWanted)
       })
-    },
-
-    /** Back to this computer. */
-    async leave(window: ShellWindow, job: () => Promise<void> = async () => {}): Promise<void> {
-      leaving.add(window.id)
-      try {
-        await job()
-      } finally {
-        const wasBound = ports.manager().getBinding(window.id) !== undefined
-        await disconnectWindow(window)
-        landings.delete(window.id)
-        leaving.delete(window.id)
-        if (!wasBound && !window.destroyed) {
-          if (pages.showsLocalPage(window)) pages.endRecovery(window)
-          else await pages.showLocal(window)
-        }
-      }
     },
   }
 }
