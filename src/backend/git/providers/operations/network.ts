@@ -60,10 +60,15 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
     if (!(await fetchesOnlyCopies(context, repoPath))) args.push('--no-prune')
     else if (prune) args.push('--prune')
     if (preserveFetchHead && (await git.supports('git:fetch:no-write-fetch-head'))) args.push('--no-write-fetch-head')
-    // Without the check for forced updates, git takes every update for one that moves a branch forward.
-    if (mirrored) args.push('--refmap=', '--show-forced-updates')
     const isWhole = refspecs.length === 0
-    args.push(...(remote ? [remote, ...(isWhole ? (mirrored ?? []) : refspecs)] : all ? ['--all'] : []))
+    const asked = isWhole ? (mirrored ?? []) : refspecs
+    if (mirrored) {
+      // Git copies what has no destination of its own to where the configured refspecs say, and forces that.
+      const targets = asked.some((refspec) => refspec.includes(':')) ? [''] : mirrored
+      // Without the check for forced updates, git takes every update for one that moves a branch forward.
+      args.push(...targets.map((target) => `--refmap=${target}`), '--show-forced-updates')
+    }
+    args.push(...(remote ? [remote, ...asked] : all ? ['--all'] : []))
 
     const snapshot = await takeFetchSnapshot(context, repoPath, { remote, refspecs })
     try {

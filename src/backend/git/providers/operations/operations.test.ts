@@ -312,6 +312,8 @@ test.each(['+refs/*:refs/*', '+refs/heads/*:refs/heads/*'])(
     await operations.fetch({ all: true, prune: true })
     expect(await readTips()).toBe([own, tip, tip, before].join('\n'))
     await operations.fetch({ remote: 'origin', refspecs: ['+refs/heads/own:refs/remotes/origin/own'] })
+    const fetchBranch = operations.fetch({ remote: 'origin', refspecs: ['refs/heads/own'] })
+    await expect(fetchBranch).rejects.toMatchObject({ details: { reason: 'noFastForward' } })
     await operations.pull()
     expect(await readTips()).toBe([own, tip, tip, tip].join('\n'))
     await repository.git('switch', '--quiet', 'own')
