@@ -28,6 +28,8 @@ const tools = [
   defineTool({ name: 'repo_get', feature: 'sync', description: '', inputSchema: {}, handler: () => recordAnswer({}) }),
 ]
 
+const connectTo = (url: string) => connectMcpClient({ type: 'http', name: 'orvane', url, headers: [] })
+
 async function serve(caller: Partial<ToolCaller> = {}) {
   const { drain, coordinator } = createRestartDrain({ forwarders: { park: async () => [], resume: async () => {} } })
   const track = vi.fn<(event: string, data: object) => void>()
@@ -46,7 +48,7 @@ async function serve(caller: Partial<ToolCaller> = {}) {
   const http = createServer((request, response) => void endpoint.handle(request, response))
   await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
   const url = `http://127.0.0.1:${(http.address() as AddressInfo).port}/mcp`
-  const client = await connectMcpClient({ type: 'http', name: 'orvane', url, headers: [] })
+  const client = await connectTo(url)
   onTestFinished(async () => {
     await client.close()
     http.close().closeAllConnections()
@@ -80,6 +82,15 @@ test('a call that its back end leaves behind breaks off, and does not end like o
   await vi.waitFor(() => expect(coordinator.activeCount).toBe(1))
   restart()
   await expect(answer.text()).rejects.toThrow('terminated')
+})
+
+test('a call goes on, however many sessions sub-agents begin meanwhile', async () => {
+  const { call, drain, coordinator, url } = await serve()
+  const waiting = call('inbox_read')
+  await vi.waitFor(() => expect(coordinator.activeCount).toBe(1))
+  for (let count = 0; count < 40; count++) await (await connectTo(url)).close()
+  await drain.begin()
+  expect(await waiting).toBe('{"gaveUp":true}')
 })
 
 test('a wrong argument is named by its whole path, and reported without its value', async () => {

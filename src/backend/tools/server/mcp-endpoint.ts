@@ -19,6 +19,8 @@ const maxBodyBytes = 32 * 1024 * 1024
 export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
   const transports = new Map<string, Promise<Transport>>()
   const dropped = new WeakSet<Transport>()
+  /** The sessions of calls that are not answered yet. */
+  const asking = new Map<ServerResponse, string>()
 
   async function connect(id: string): Promise<Transport> {
     const transport = new Transport({ sessionIdGenerator: () => id, onsessionclosed: () => void transports.delete(id) })
@@ -41,7 +43,11 @@ export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
     transports.delete(id)
     transports.set(id, transport)
     transport.catch(() => transports.delete(id))
-    if (transports.size > maxTransports) drop(transports.keys().next().value!)
+    if (transports.size > maxTransports) {
+      const needed = new Set([id, ...asking.values()])
+      const resting = transports.keys().find((each) => !needed.has(each))
+      if (resting) drop(resting)
+    }
     return transport
   }
 
@@ -59,6 +65,12 @@ export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
 
   return {
     async handle(request, response) {
+      const session = request.headers['mcp-session-id']?.toString()
+      // A standing stream is opened anew, but an answer comes only once.
+      if (session && request.method === 'POST') {
+        asking.set(response, session)
+        response.once('close', () => asking.delete(response))
+      }
       const body = request.method === 'POST' ? await readBody(request) : ''
       if (body === undefined) return void response.writeHead(413, { connection: 'close' }).end()
       const headers = Object.entries(request.headers).map(([name, value = '']): [string, string] => [
