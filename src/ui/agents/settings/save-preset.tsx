@@ -12,6 +12,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { SavePresetProps } from './presets.ts'
 import styles from './settings.module.css'
@@ -40,6 +41,7 @@ function SavePresetDialog({
   const t = useTranslation()
   const id = useId()
   const [name, setName] = useState('')
+  useUnsavedWork(name !== '')
   const { isPending, mutate } = useMutation({
     mutationFn: (given: string | undefined) => save(given),
     onSuccess() {

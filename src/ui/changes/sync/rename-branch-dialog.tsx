@@ -13,6 +13,7 @@ import {
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
 import { useBranchRename } from '../data/git-writes.ts'
@@ -32,6 +33,7 @@ export function RenameBranchDialog({ path, repoPath, branch, upstream, onClose }
   const t = useTranslation()
   const queryClient = useQueryClient()
   const [newBranch, setNewBranch] = useState(branch)
+  useUnsavedWork(newBranch !== branch)
   const [renameRemote, setRenameRemote] = useState(false)
   const [isSent, setSent] = useState(false)
   const [id, input] = [useId(), useRef<HTMLInputElement>(null)]

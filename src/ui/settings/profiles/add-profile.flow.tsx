@@ -14,6 +14,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
@@ -31,6 +32,7 @@ export default function CreateProfileDialog({ state, onClose }: FlowProps['add-p
   const profiles = listProfiles(snapshot, t)
   const open = useOpenProfile()
   const [name, setName] = useState('')
+  useUnsavedWork(name !== '')
   const [color, setColor] = useState<string | null>(null)
   const [from, setFrom] = useState(keyOf(snapshot.current))
   const [problem, setProblem] = useState<string>()

@@ -10,6 +10,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
 import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
@@ -25,6 +26,7 @@ export function RenameTaskDialog({ task, onClose }: RenameTaskDialogProps) {
   const t = useTranslation()
   const { mutate: update, isPending } = useUpdateTask()
   const [name, setName] = useState(task.name)
+  useUnsavedWork(name !== task.name)
   const inputId = useId()
   const input = useRef<HTMLInputElement>(null)
   useAutofocusSelect(input)

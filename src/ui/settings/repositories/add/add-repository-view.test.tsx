@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { CloneTargetStatus, RepoRecord, RepoSourceInspection } from '#common/repositories/catalog.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { SettingsLayout } from '#ui/settings/frame/settings-layout.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
@@ -12,7 +13,8 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 async function addRepository(
   inspection: object,
-  answers: { addRepo: () => Promise<RepoRecord>; cloneRepo?: () => Promise<string> },
+  answers: { addRepo: BackendClient['app']['addRepo']; cloneRepo?: () => Promise<string> },
+  name = '',
 ) {
   const onAdded = vi.fn<(repoId: string | null) => void>()
   const { addRepo, cloneRepo } = answers
@@ -39,6 +41,7 @@ async function addRepository(
   })
   await page.getByRole('textbox', { name: 'Folder or address' }).fill('shop')
   await button('Continue').click()
+  await page.getByRole('textbox', { name: 'Name' }).fill(name)
   await button('Add repository').click()
   return { onAdded, router }
 }
@@ -56,6 +59,15 @@ test('a clone is told of for as long as it takes, and the page is not closed una
   await expect.element(page.getByText('shop is there')).toBeVisible()
   await expect.element(page.getByText('Cloning shop…')).not.toBeInTheDocument()
   expect(isPageNeeded()).toBe(false)
+})
+
+test('a clone that has failed is tried again with the words that the person has given it', async () => {
+  const addRepo = vi.fn<BackendClient['app']['addRepo']>(async () => ({ id: 'r1', name: 'shop' }) as RepoRecord)
+  const cloneRepo = vi.fn<() => Promise<string>>(async () => '/code/shop').mockRejectedValueOnce(new Error('offline'))
+  await addRepository({ kind: 'clone', url, cloneParent: '/code' }, { cloneRepo, addRepo }, 'Our shop')
+  await button('Try again').click()
+  await expect.element(page.getByText('shop is there')).toBeVisible()
+  expect(addRepo.mock.calls).toEqual([[expect.objectContaining({ path: '/code/shop', customName: 'Our shop' })]])
 })
 
 test('whoever has left the form is not led to the repository that it adds', async () => {

@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { FolderOpen } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useReducer, useRef, useState } from 'react'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -169,22 +170,33 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
     const options = { url: inspection.url, ...(cloneParent && { parentPath: cloneParent }) }
     const target = await git.inspectCloneTarget(options)
     if (target.status === 'tracked') return onAdded(target.repoId)
-    const adding = cloneOrAdoptRepository(app, git, queryClient, { ...options, ...words })
-    if (target.status === 'conflict') return onAdded((await adding).id)
-    // A clone takes its time, and needs nobody to wait for it here. Only the page then adds it, as it was described.
+    const add = () => cloneOrAdoptRepository(app, git, queryClient, { ...options, ...words })
+    if (target.status === 'conflict') return onAdded((await add()).id)
+    // A clone takes its time, and needs nobody to wait for it here.
     onAdded(null)
+    cloneInBackground(inspection.url, folderName, add)
+  }
+
+  /** Only the page then adds the repository, as it was described. */
+  function cloneInBackground(url: string, folderName: string, add: () => Promise<RepoRecord>): void {
     const release = holdUnsavedWork()
-    const { url } = inspection
     const id = toast.info({
       id: `clone ${url}`,
       title: t('repo.add.cloning', { name: folderName }),
       duration: Infinity,
     })
-    adding
+    add()
       .then(
-        ({ name: cloned }) => toast.success({ id, title: t('repo.add.cloned', { name: cloned }) }),
+        ({ name }) => toast.success({ id, title: t('repo.add.cloned', { name }) }),
         (err: unknown) =>
-          toast.error({ id, title: t('repo.add.cloneFailed', { url }), message: errorMessage(err), cause: err }),
+          toast.error({
+            id,
+            title: t('repo.add.cloneFailed', { url }),
+            message: errorMessage(err),
+            cause: err,
+            duration: Infinity,
+            actions: [{ label: t('agent.error.tryAgain'), onClick: () => cloneInBackground(url, folderName, add) }],
+          }),
       )
       .finally(release)
   }

@@ -11,6 +11,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
 import { useCreateTaskGroup, useTaskGroups, useUpdateTaskGroup } from '#ui/tasks/data/task-groups.ts'
@@ -116,6 +117,7 @@ function useTaskGroupForm(target: TaskGroupTarget, onDone: () => void) {
   const [form, setForm] = useState<GroupForm>(
     () => getGroupFormDraft(draftKey) ?? { name: group?.name ?? '', color: group?.color ?? null },
   )
+  useUnsavedWork(form.name !== (group?.name ?? ''))
   const [refusal, setRefusal] = useState<NameRefusal>()
   const creation = useCreateTaskGroup()
   const update = useUpdateTaskGroup()

@@ -16,6 +16,7 @@ import {
   DialogTitle,
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRenameSession } from '#ui/session/view/actions/lifecycle.ts'
 import { SessionDeletionDialog, type SessionToDelete } from '#ui/session/view/cards/session-deletion.tsx'
@@ -81,6 +82,7 @@ function RenameSessionDialog({ session, onClose }: SessionDialogProps) {
   const input = useRef<HTMLInputElement>(null)
   useAutofocusSelect(input)
   const [name, setName] = useState(session.label)
+  useUnsavedWork(name !== session.label)
   const [isEmpty, setEmpty] = useState(false)
   const { isPending, mutate } = useRenameSession()
 
