@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { FileRange, FileWindow } from '#contract/requests/file-bytes.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import type { HostBridge } from '#ui/foundation/host-bridge.ts'
 import { saveFileCopy } from './save-file-copy.ts'
 
@@ -37,7 +38,10 @@ function installDesktop() {
   return saved
 }
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test('a copy is whole, in however many pieces it comes', async () => {
   const saved = installDesktop()
@@ -53,4 +57,19 @@ test('nothing is saved of a file that changes while it is read', async () => {
   const client = clientWith(new Uint8Array(chunkBytes + 10), 1)
   await expect(saveFileCopy(client, '/log.bin')).rejects.toThrow('File changed while being read')
   expect(saved).toEqual(new Map())
+})
+
+test('a copy goes on where the connection broke', async () => {
+  vi.useFakeTimers()
+  const saved = installDesktop()
+  const bytes = new Uint8Array(3 * chunkBytes).fill(7)
+  const { app } = clientWith(bytes)
+  const breaks = new Set([chunkBytes, 2 * chunkBytes])
+  const readFile: typeof app.readFile = async (path, range) => {
+    if (breaks.delete(range.start)) throw new ConnectionLostError()
+    return app.readFile(path, range)
+  }
+  const saving = saveFileCopy({ app: { readFile } }, '/log.bin')
+  await Promise.all([expect(saving).resolves.toBe('saved'), vi.advanceTimersByTimeAsync(5000)])
+  expect(Buffer.compare(saved.get('log.bin')!, bytes)).toBe(0)
 })

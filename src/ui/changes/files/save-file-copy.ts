@@ -3,6 +3,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { saveBlob } from '#ui/foundation/host/save-blob.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
+import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { readFileInChunks, type FileReader } from './read-file-in-chunks.ts'
 
@@ -69,9 +70,11 @@ function refuseTooLarge(totalBytes: number): void {
 async function whileSaving<Result>({ name, totalBytes }: NamedFile, read: () => Promise<Result>): Promise<Result> {
   if (totalBytes < minNoticedBytes) return read()
   const notice = toast.info({ title: translate('files.saving', { name }), duration: Infinity })
+  const release = holdWorkUnderWay()
   try {
     return await read()
   } finally {
+    release()
     toast.dismiss(notice)
   }
 }
