@@ -51,6 +51,17 @@ kill "$PPID"
 exit 1
 `
 
+/** Left to itself, ssh waits for hours on a connection that died, for instance while the laptop slept. */
+const watchfulSshScript = `#!/bin/sh
+exec ssh -o ServerAliveInterval=15 -o ServerAliveCountMax=4 "$@"
+`
+
+async function installScript(dataDir: string, name: string, content: string): Promise<string> {
+  const path = await ensureScript(join(dataDir, 'askpass', name), content)
+  if ((await stat(dirname(path))).mode & 0o022) throw new Error('others may write to the askpass folder')
+  return path
+}
+
 const withoutOurAskpass = { ORVANE_ASKPASS_SESSION: undefined, ORVANE_USER_ASKPASS: undefined }
 const noAskpassEnv: Environment = Object.freeze({
   ...withoutOurAskpass,
@@ -72,8 +83,7 @@ export async function gitAskpassEnv({
 }: Pick<GitCredentialsOptions, 'dataDir' | 'logger' | 'platform'>): Promise<Environment> {
   if (platform === 'win32') return noAskpassEnv
   try {
-    const helper = await ensureScript(join(dataDir, 'askpass', 'no-answer.sh'), noAnswerScript)
-    if ((await stat(dirname(helper))).mode & 0o022) throw new Error('others may write to the askpass folder')
+    const helper = await installScript(dataDir, 'no-answer.sh', noAnswerScript)
     return Object.freeze({ ...withoutOurAskpass, SSH_ASKPASS: helper, SSH_ASKPASS_REQUIRE: 'force' })
   } catch (err) {
     logger.warn('git runs without the no-answer helper', { err })
@@ -123,20 +133,39 @@ export function createGitCredentials(options: GitCredentialsOptions): GitCredent
     }
   }
 
+  async function answersFor(intent: FetchIntent, inherited: Environment): Promise<CredentialsEnvironment> {
+    if (intent !== 'user') return unwatched({ ...(await gitAskpassEnv(options)), ...noGitPrompts })
+    const userAskpass = await findUserAskpass(inherited)
+    if (!userAskpass) return unwatched(await gitAskpassEnv(options))
+    try {
+      return await throughWrapper(userAskpass, inherited)
+    } catch (err) {
+      if (!hasWarned) logger.warn("ssh askpass wrapper unavailable; fetching with the user's helper unbounded", { err })
+      hasWarned = true
+      return unwatched({ SSH_ASKPASS: userAskpass, SSH_ASKPASS_REQUIRE: 'force' })
+    }
+  }
+
+  /** Of all ways to name git's ssh, this one counts least: a command that the person has set for it stays. */
+  async function watchfulSsh({ GIT_SSH }: Environment): Promise<Environment> {
+    if (GIT_SSH || platform === 'win32') return {}
+    try {
+      const program = await installScript(dataDir, 'ssh', watchfulSshScript)
+      // Some homes lie on a volume from which nothing runs.
+      await access(program, constants.X_OK)
+      return { GIT_SSH: program }
+    } catch (err) {
+      logger.warn('ssh may wait long on a dead connection', { err })
+      return {}
+    }
+  }
+
   return {
     async credentialsFor(intent) {
-      if (intent !== 'user') return unwatched({ ...(await gitAskpassEnv(options)), ...noGitPrompts })
       const inherited = await options.getEnvironment()
-      const userAskpass = await findUserAskpass(inherited)
-      if (!userAskpass) return unwatched(await gitAskpassEnv(options))
-      try {
-        return await throughWrapper(userAskpass, inherited)
-      } catch (err) {
-        if (!hasWarned)
-          logger.warn("ssh askpass wrapper unavailable; fetching with the user's helper unbounded", { err })
-        hasWarned = true
-        return unwatched({ SSH_ASKPASS: userAskpass, SSH_ASKPASS_REQUIRE: 'force' })
-      }
+      const ssh = await watchfulSsh(inherited)
+      const answers = await answersFor(intent, inherited)
+      return { ...answers, env: { ...ssh, ...answers.env } }
     },
 
     async gitCredentialEnvironment() {

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { entryFile } from '#backend/foundation/entries.ts'
@@ -126,4 +126,25 @@ test("the person's own askpass answers their fetch, but only so often and so lon
   chmodSync(first.env.SSH_ASKPASS!, 0o755)
   await (await credentials.credentialsFor('user')).dispose()
   expect(statSync(first.env.SSH_ASKPASS!).mode & 0o777).toBe(0o700)
+})
+
+test('ssh is told to notice a dead connection, unless the person has a command of their own for it', async () => {
+  using data = temporaryFolder()
+  const at = (name: string) => join(data.path, name)
+  for (const name of ['ssh', 'own']) {
+    writeFileSync(at(name), `#!/bin/sh\necho "${name} $*" >> '${at('calls')}'\n`, { mode: 0o755 })
+  }
+  writeFileSync(at('config'), `[core]\n  sshCommand = ${at('own')} -4\n`)
+  const { env } = await credentialsWith(data.path, '').credentialsFor('unattended')
+  for (const own of [{}, { GIT_CONFIG_GLOBAL: at('config') }, { GIT_SSH_COMMAND: `${at('own')} -6` }]) {
+    const PATH = `${data.path}:${process.env.PATH}`
+    await runChild('git', ['ls-remote', 'ssh://host/repo'], {
+      env: { PATH, GIT_CONFIG_GLOBAL: '/dev/null', GIT_SSH_VARIANT: 'ssh', ...env, ...own },
+      timeoutMs: 0,
+    })
+  }
+  const calls = readFileSync(at('calls'), 'utf8').trim().split('\n')
+  expect(calls).toEqual(
+    [/^ssh -o ServerAliveInterval=15 /, /^own -4 /, /^own -6 /].map((call) => expect.stringMatching(call)),
+  )
 })

@@ -42,11 +42,6 @@ interface RemoteAccessOptions {
 const refusedAccess =
   /Authentication failed|could not read (?:Username|Password)|terminal prompts disabled|returned error: 40[134]|repository .*not found|refusing to allow/i
 
-/** Of `git config --get` for a key that is not there. */
-const unsetExitCode = 1
-/** Left to itself, ssh waits for hours on a connection that died, for instance while the laptop slept. */
-const watchfulSsh = { GIT_SSH_COMMAND: 'ssh -o ServerAliveInterval=15 -o ServerAliveCountMax=4' }
-
 export function createRemoteAccess({
   lib,
   credentials,
@@ -65,7 +60,7 @@ export function createRemoteAccess({
     // Of all remotes: one that lies inside another's address must not get that one's header.
     const addresses = (await repo.remotes.getRemotes()).flatMap(({ urls }) => urls.map(({ url }) => url))
     try {
-      const result = await withCredentials(addresses, { path: repo.path, repository: repo.path }, intent, work)
+      const result = await withCredentials(addresses, repo.path, intent, work)
       cooldown.recordSuccess(repository, key)
       return result
     } catch (failure) {
@@ -74,28 +69,17 @@ export function createRemoteAccess({
     }
   }
 
-  /** Without a repository, only the person's global settings count. A command of their own for ssh stays. */
-  async function sshEnvironment(inherited: Environment, repository: string | undefined): Promise<Environment> {
-    if (inherited.GIT_SSH_COMMAND || inherited.GIT_SSH) return {}
-    const scope = repository === undefined ? '--global' : undefined
-    const run = { cwd: repository, errors: 'ignore' } as const
-    const { exitCode } = await lib.provider.git.run(run, 'config', scope, '--get', 'core.sshCommand')
-    return exitCode === unsetExitCode ? watchfulSsh : {}
-  }
-
   async function withCredentials<Result>(
     addresses: string[],
-    { path, repository }: { path: string; repository?: string },
+    path: string,
     intent: FetchIntent,
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result> {
-    const inherited = await getEnvironment()
-    const ssh = await sshEnvironment(inherited, repository)
-    const provider = await providerCredentialEnv(lookupProviderGitCredential, addresses, logger, inherited)
+    const provider = await providerCredentialEnv(lookupProviderGitCredential, addresses, logger, await getEnvironment())
     const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
       runWithAskpass(path, asked, (askpass) =>
         work({
-          env: { ...ssh, ...providerEnv, ...askpass },
+          env: { ...providerEnv, ...askpass },
           timeout: 0,
           priority: intent === 'unattended' ? 'background' : undefined,
         }),
@@ -131,7 +115,7 @@ export function createRemoteAccess({
 
   return {
     withRemote,
-    withAddress: (url, path, ...rest) => withCredentials([url], { path }, ...rest),
+    withAddress: (url, ...rest) => withCredentials([url], ...rest),
     fetch: (repo, options, intent) =>
       withRemote(repo, options.all ? undefined : (options.branch?.remoteName ?? options.remote), intent, (run) =>
         repo.operations.fetch(options, run),
