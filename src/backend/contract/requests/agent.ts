@@ -404,8 +404,18 @@ export const agentRequests = defineRequestGroup('agent', {
   addMcpServer: { path: '/agent/mcp-servers/add', lane: 'interactive', body: namedBody(['input']) },
   copyMcpServer: { path: '/agent/mcp-servers/copy', lane: 'interactive', body: namedBody(['input']) },
   removeMcpServer: { path: '/agent/mcp-servers/remove', lane: 'interactive', body: namedBody(['ref']) },
-  listMcpTools: { path: '/agent/mcp-servers/tools', lane: 'interactive', body: namedBody(['ref', 'force']) },
-  listMcpAuthStatus: { path: '/agent/mcp-servers/auth-status', lane: 'background', body: namedBody(['ref', 'force']) },
+  listMcpTools: {
+    reads: true,
+    path: '/agent/mcp-servers/tools',
+    lane: 'interactive',
+    body: namedBody(['ref', 'force']),
+  },
+  listMcpAuthStatus: {
+    reads: true,
+    path: '/agent/mcp-servers/auth-status',
+    lane: 'background',
+    body: namedBody(['ref', 'force']),
+  },
   startMcpLogin: { path: '/agent/mcp-servers/login', lane: 'interactive', body: namedBody(['input']) },
   submitMcpLoginCallback: {
     path: '/agent/mcp-servers/login/callback',
@@ -436,6 +446,7 @@ export const agentRequests = defineRequestGroup('agent', {
     query: earlierHistoryQuery,
   },
   getSessionHistoryAround: {
+    reads: true,
     path: '/agent/session-history/around',
     lane: 'interactive',
     body: namedBody(['sessionId', 'request']),
@@ -453,11 +464,17 @@ export const agentRequests = defineRequestGroup('agent', {
   },
 
   // Transcript search
-  searchTranscripts: { path: '/agent/transcript-search', lane: 'interactive', body: 'first-arg' },
-  searchTranscriptMatches: { path: '/agent/transcript-search/matches', lane: 'interactive', body: 'first-arg' },
+  searchTranscripts: { reads: true, path: '/agent/transcript-search', lane: 'interactive', body: 'first-arg' },
+  searchTranscriptMatches: {
+    reads: true,
+    path: '/agent/transcript-search/matches',
+    lane: 'interactive',
+    body: 'first-arg',
+  },
   transcriptSearchOpened: { path: '/agent/transcript-search/opened', lane: 'interactive' },
   transcriptSearchStatus: { get: true, path: '/agent/transcript-search/status', lane: 'interactive' },
   searchSessionTranscript: {
+    reads: true,
     path: '/agent/transcript-search/session',
     lane: 'interactive',
     body: namedBody(['sessionId', 'query']),
@@ -471,6 +488,7 @@ export const agentRequests = defineRequestGroup('agent', {
     query: discoveredSessionsQuery,
   },
   listResumableSessions: {
+    reads: true,
     path: '/agent/resumable-sessions',
     lane: 'interactive',
     body: optionalNamedBody(['options']),

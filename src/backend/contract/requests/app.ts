@@ -23,7 +23,7 @@ const featureFlagsQuery: QueryCodec = {
 export const appRequests = defineRequestGroup('app', {
   // Tasks
   listTasks: { get: true, path: '/api/tasks', lane: 'interactive' },
-  matchTaskText: { path: '/api/tasks/text-match', lane: 'interactive', body: 'first-arg' },
+  matchTaskText: { reads: true, path: '/api/tasks/text-match', lane: 'interactive', body: 'first-arg' },
   getTask: { get: true, path: '/api/task', lane: 'interactive', query: positionalQuery(['id']) },
   getTaskCreatorAgent: {
     get: true,
@@ -78,8 +78,14 @@ export const appRequests = defineRequestGroup('app', {
     query: positionalQuery(['taskId']),
   },
   cancelTaskSignInWait: { path: '/api/task-sign-in-wait-cancel', lane: 'interactive', body: namedBody(['taskId']) },
-  getPrLaunchState: { path: '/api/pr-launch-state', lane: 'interactive', body: namedBody(['input', 'options']) },
+  getPrLaunchState: {
+    reads: true,
+    path: '/api/pr-launch-state',
+    lane: 'interactive',
+    body: namedBody(['input', 'options']),
+  },
   getLinkedTaskHistory: {
+    reads: true,
     path: '/api/linked-task-history',
     lane: 'interactive',
     body: namedBody(['kind', 'urls', 'claims', 'redirects']),
@@ -159,7 +165,7 @@ export const appRequests = defineRequestGroup('app', {
     lane: 'interactive',
     query: positionalQuery(['taskId']),
   },
-  listTasksResources: { path: '/api/tasks-resources', lane: 'interactive' },
+  listTasksResources: { reads: true, path: '/api/tasks-resources', lane: 'interactive' },
   setTaskResourceState: {
     path: '/api/task-resource-state',
     lane: 'interactive',
@@ -228,6 +234,7 @@ export const appRequests = defineRequestGroup('app', {
     query: positionalQuery(['taskId', 'noteId']),
   },
   getTaskNoteRevision: {
+    reads: true,
     path: '/api/task-context/note-revision',
     lane: 'interactive',
     body: namedBody(['taskId', 'noteId', 'version']),
@@ -321,6 +328,7 @@ export const appRequests = defineRequestGroup('app', {
   rescanDefaultRepositoriesRoot: { path: '/api/repos-rescan', lane: 'interactive' },
   inspectRepoSource: { path: '/api/repo-source-inspect', lane: 'interactive', body: namedBody(['source']) },
   listOnboardingRepoCandidates: {
+    reads: true,
     path: '/api/repos-onboarding-candidates',
     lane: 'interactive',
     body: optionalNamedBody(['options']),
@@ -364,7 +372,7 @@ export const appRequests = defineRequestGroup('app', {
     body: namedBody(['path', 'range']),
     ownHandler: ['http'],
   },
-  statPaths: { path: '/api/stat-paths', lane: 'interactive', body: namedBody(['paths', 'baseDir']) },
+  statPaths: { reads: true, path: '/api/stat-paths', lane: 'interactive', body: namedBody(['paths', 'baseDir']) },
   locateFile: { path: '/api/locate-file', lane: 'interactive', body: namedBody(['path', 'baseDir']) },
   locateFileForPreview: { path: '/api/locate-file-for-preview', lane: 'background', body: namedBody(['path']) },
   openHtmlPreview: { path: '/api/html-preview/open', lane: 'interactive', body: namedBody(['path']) },
@@ -381,7 +389,7 @@ export const appRequests = defineRequestGroup('app', {
     lane: 'interactive',
     query: positionalQuery(['rootPath', 'query']),
   },
-  searchFiles: { path: '/api/files/search', lane: 'interactive', body: 'first-arg' },
+  searchFiles: { reads: true, path: '/api/files/search', lane: 'interactive', body: 'first-arg' },
   warmFileSearch: { path: '/api/files/search-warm', lane: 'background', body: 'first-arg' },
   setFileWatch: { path: '/api/file-watch', lane: 'interactive', body: namedBody(['leaseId', 'paths', 'previewPaths']) },
 
@@ -538,6 +546,7 @@ export const appRequests = defineRequestGroup('app', {
   },
   getCredentialEpoch: { get: true, path: '/api/auth/credential-epoch', lane: 'interactive' },
   getConnectUrl: {
+    reads: true,
     path: '/api/auth/connect-url',
     lane: 'interactive',
     body: namedBody(['redirectUri', 'providerId', 'expectedEpoch']),

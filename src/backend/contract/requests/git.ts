@@ -34,16 +34,16 @@ export const gitRequests = defineRequestGroup('git', {
   // Status, log and diffs
   status: { get: true, lane: 'background', query: positionalQuery(['repoPath']) },
   worktreeSignals: { get: true, lane: 'background', query: positionalQuery(['worktreePath']) },
-  log: { lane: 'interactive', body: namedBody(['repoPath', 'params']) },
+  log: { reads: true, lane: 'interactive', body: namedBody(['repoPath', 'params']) },
   diffStaged: { get: true, lane: 'interactive', query: positionalQuery(['repoPath']) },
   diffUnstaged: { get: true, lane: 'interactive', query: positionalQuery(['repoPath']) },
-  diffFiles: { lane: 'interactive', body: namedBody(['repoPath', 'params']) },
-  diffSearch: { lane: 'interactive', body: namedBody(['repoPath', 'params']) },
-  diffSearchPrepare: { lane: 'background', body: namedBody(['repoPath', 'params']) },
+  diffFiles: { reads: true, lane: 'interactive', body: namedBody(['repoPath', 'params']) },
+  diffSearch: { reads: true, lane: 'interactive', body: namedBody(['repoPath', 'params']) },
+  diffSearchPrepare: { reads: true, lane: 'background', body: namedBody(['repoPath', 'params']) },
   diffWorkingSummary: { get: true, lane: 'background', query: positionalQuery(['repoPath']) },
   diffBaseSummary: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'baseSha']) },
   diffCommitSummary: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'hash']) },
-  diffRangeSummary: { lane: 'interactive', body: namedBody(['repoPath', 'params']) },
+  diffRangeSummary: { reads: true, lane: 'interactive', body: namedBody(['repoPath', 'params']) },
 
   // Tracked, untracked and ignored files
   readTrackedLevel: {
@@ -59,13 +59,24 @@ export const gitRequests = defineRequestGroup('git', {
     query: positionalQuery(['repoPath']),
   },
   filterTrackedFiles: {
+    reads: true,
     path: '/git/tracked-filter',
     lane: 'interactive',
     body: namedBody(['repoPath', 'filter', 'limit']),
   },
-  lookupTrackedPaths: { path: '/git/tracked-lookup', lane: 'interactive', body: namedBody(['repoPath', 'paths']) },
+  lookupTrackedPaths: {
+    reads: true,
+    path: '/git/tracked-lookup',
+    lane: 'interactive',
+    body: namedBody(['repoPath', 'paths']),
+  },
   readTrackedPage: { get: true, path: '/git/tracked-page', lane: 'interactive', query: trackedPageQuery },
-  rankTrackedPaths: { path: '/git/tracked-rank', lane: 'interactive', body: namedBody(['repoPath', 'paths']) },
+  rankTrackedPaths: {
+    reads: true,
+    path: '/git/tracked-rank',
+    lane: 'interactive',
+    body: namedBody(['repoPath', 'paths']),
+  },
   listIgnoredEntries: {
     get: true,
     path: '/git/ignored-entries',
@@ -86,7 +97,12 @@ export const gitRequests = defineRequestGroup('git', {
   },
 
   // Files of a worktree
-  getFileContents: { path: '/git/file-contents', lane: 'interactive', body: namedBody(['repoPath', 'params']) },
+  getFileContents: {
+    reads: true,
+    path: '/git/file-contents',
+    lane: 'interactive',
+    body: namedBody(['repoPath', 'params']),
+  },
   writeWorktreeFile: { path: '/git/worktree-file', lane: 'interactive', body: namedBody(['repoPath', 'params']) },
   deleteWorktreeFiles: {
     path: '/git/worktree-files/delete',

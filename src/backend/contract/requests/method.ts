@@ -24,6 +24,8 @@ export interface QueryCodec {
 export interface RequestDeclaration {
   get?: true
   delete?: true
+  /** A POST that changes nothing: it can be asked again, and its answer is often too large to be held. */
+  reads?: true
   /** Absent: derived from the method's name, under the prefix of its group. */
   path?: string
   lane: RequestLane

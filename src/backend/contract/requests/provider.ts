@@ -27,18 +27,28 @@ const orgsQuery: QueryCodec = {
 export const providerRequests = defineRequestGroup('provider', {
   // Provider list and lists of issues and pull requests
   listProviders: { get: true, path: '/api/providers', lane: 'interactive', query: forceRefreshQuery },
-  listAllIssues: { path: '/api/issues', lane: 'upstream-slow', body: 'first-arg' },
-  listAllVisibleIssues: { path: '/api/issues/all-visible', lane: 'interactive', body: 'first-arg' },
+  listAllIssues: { reads: true, path: '/api/issues', lane: 'upstream-slow', body: 'first-arg' },
+  listAllVisibleIssues: { reads: true, path: '/api/issues/all-visible', lane: 'interactive', body: 'first-arg' },
   refreshAllVisibleScope: { path: '/api/issues/all-visible/refresh-scope', lane: 'interactive' },
-  listAllPullRequests: { path: '/api/pull-requests', lane: 'upstream-slow', body: 'first-arg' },
+  listAllPullRequests: { reads: true, path: '/api/pull-requests', lane: 'upstream-slow', body: 'first-arg' },
   retryFailedPullRequests: { path: '/api/pull-requests/retry', lane: 'interactive' },
-  listRepoPullRequests: { path: '/api/repo-pull-requests', lane: 'upstream-slow', body: optionalNamedBody(['params']) },
-  listRepoIssues: { path: '/api/repo-issues', lane: 'upstream-slow', body: optionalNamedBody(['params']) },
-  searchIssues: { path: '/api/issues/search', lane: 'interactive', body: namedBody(['opts']) },
+  listRepoPullRequests: {
+    reads: true,
+    path: '/api/repo-pull-requests',
+    lane: 'upstream-slow',
+    body: optionalNamedBody(['params']),
+  },
+  listRepoIssues: { reads: true, path: '/api/repo-issues', lane: 'upstream-slow', body: optionalNamedBody(['params']) },
+  searchIssues: { reads: true, path: '/api/issues/search', lane: 'interactive', body: namedBody(['opts']) },
   cancelIssueSearch: { path: '/api/issues/search/cancel', lane: 'interactive', body: namedBody(['readId']) },
-  countIssues: { path: '/api/issues/count', lane: 'interactive', body: namedBody(['opts']) },
+  countIssues: { reads: true, path: '/api/issues/count', lane: 'interactive', body: namedBody(['opts']) },
   issueSearchCapabilities: { path: '/api/issues/search-capabilities', lane: 'interactive', body: namedBody(['opts']) },
-  searchPullRequests: { path: '/api/pull-requests/search', lane: 'interactive', body: namedBody(['opts']) },
+  searchPullRequests: {
+    reads: true,
+    path: '/api/pull-requests/search',
+    lane: 'interactive',
+    body: namedBody(['opts']),
+  },
   cancelPullRequestSearch: {
     path: '/api/pull-requests/search/cancel',
     lane: 'interactive',
@@ -49,7 +59,7 @@ export const providerRequests = defineRequestGroup('provider', {
     lane: 'interactive',
     body: namedBody(['opts']),
   },
-  countPullRequests: { path: '/api/pull-requests/count', lane: 'interactive', body: namedBody(['opts']) },
+  countPullRequests: { reads: true, path: '/api/pull-requests/count', lane: 'interactive', body: namedBody(['opts']) },
   resolveProviderAutolinks: { path: '/api/provider-autolinks', lane: 'upstream', body: namedBody(['request']) },
 
   // Single items, comments, avatars and images
@@ -85,6 +95,7 @@ export const providerRequests = defineRequestGroup('provider', {
     query: recordQuery(['providerId', 'issueUrl', 'githubIssueNodeId']),
   },
   getIssueCommentsReadKeys: {
+    reads: true,
     path: '/api/issue-comments-read-keys',
     lane: 'upstream',
     body: namedBody(['providerIds']),
@@ -92,16 +103,26 @@ export const providerRequests = defineRequestGroup('provider', {
   listObservedProviderWarnings: { get: true, path: '/api/provider-warnings', lane: 'interactive' },
 
   // Writes of pull requests and issues
-  getPullRequestCreateCapability: { path: '/api/pull-request/create-capability', lane: 'upstream' },
+  getPullRequestCreateCapability: { reads: true, path: '/api/pull-request/create-capability', lane: 'upstream' },
   resolvePullRequestWriteTarget: { path: '/api/pull-request/write-target', lane: 'upstream' },
   writePullRequest: { path: '/api/pull-request/write', lane: 'interactive' },
-  listIssueWriteRepositories: { path: '/api/issue/write-repositories', lane: 'interactive' },
+  listIssueWriteRepositories: { reads: true, path: '/api/issue/write-repositories', lane: 'interactive' },
   writeIssue: { path: '/api/issue/write', lane: 'interactive' },
   deleteIssue: { path: '/api/issue/delete', lane: 'interactive' },
 
   // Correlations of worktrees and tasks with provider items
-  getWorktreeCorrelationsBatch: { path: '/api/worktree-correlations', lane: 'upstream', body: namedBody(['requests']) },
-  getTaskLinkCorrelations: { path: '/api/task-link-correlations', lane: 'upstream', body: namedBody(['requests']) },
+  getWorktreeCorrelationsBatch: {
+    reads: true,
+    path: '/api/worktree-correlations',
+    lane: 'upstream',
+    body: namedBody(['requests']),
+  },
+  getTaskLinkCorrelations: {
+    reads: true,
+    path: '/api/task-link-correlations',
+    lane: 'upstream',
+    body: namedBody(['requests']),
+  },
   getTaskPrLinkCheckouts: {
     get: true,
     path: '/api/task-pr-link-checkouts',

@@ -22,9 +22,6 @@ export interface ContractRouteOptions {
   connectedSessionIds: () => ReadonlySet<string>
 }
 
-/** What is only read can be read again, and is often too large to be held. */
-const onlyReads = /\.(?:get|list|search|diff)[A-Z]/
-
 /** Serves one request of the contract to whoever brings a valid session token. */
 export function createContractRoute({ db, logger, handlers, connectedSessionIds }: ContractRouteOptions) {
   /** By session and request id. Failures are answers too. */
@@ -47,7 +44,7 @@ export function createContractRoute({ db, logger, handlers, connectedSessionIds 
       const given = await args()
       const handle = () => runInRequestContext(context, () => handleRequest(handlers, method, given))
       const requestId = request.headers[requestIdHeader]
-      const isKept = isClientId(requestId) && !onlyReads.test(method.name)
+      const isKept = isClientId(requestId) && !method.entry.reads
       return isKept ? answers.getOrCreate(`${session.sessionId} ${requestId}`, handle) : handle()
     }
     const readArguments = async () => decodeRequestArguments(method.entry, query, await readBody(request))
