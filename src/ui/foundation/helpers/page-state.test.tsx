@@ -8,6 +8,7 @@ import { fakeClient } from '../client/testing/fake-client.ts'
 import { changesWindowOriginPath } from './changes-prefetch.ts'
 import { useDiscoveredSessionsForFolders } from './discovered-sessions.ts'
 import { placeContext } from './place-context.ts'
+import { useEdits } from './use-edits.ts'
 import { useTabState } from './use-tab-state.ts'
 import { useTaskOpened } from './use-task-opened.ts'
 
@@ -26,6 +27,15 @@ test("a tab's change is written once, and another tab reads its own value", asyn
   await act(() => result.current[1]((value) => `${value}!`))
   await rerender('b')
   expect([result.current[0], write.mock.calls]).toEqual(['b', [['a', 'a!']]])
+})
+
+test('what a form corrects by itself is an edit only where the person has changed it', async () => {
+  const { result, act } = await renderHook(() => useEdits(() => ({ name: 'Swift', model: 'gone' })))
+  await act(() => result.current.correct({ model: 'quick' }))
+  expect(result.current).toMatchObject({ form: { model: 'quick' }, isEdited: false })
+  await act(() => result.current.change({ model: 'large' }))
+  await act(() => result.current.correct({ model: 'largest' }))
+  expect(result.current).toMatchObject({ first: { model: 'quick' }, form: { model: 'largest' }, isEdited: true })
 })
 
 test('a task stays opened once it was active, and the next one starts anew', async () => {
