@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { AiTriggerInput } from '#common/automations/automation.ts'
@@ -300,7 +300,14 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
   expect(await fire()).toMatchObject({ status: 'done', taskId })
   expect(await locks()).toEqual([expect.stringContaining(taskId)])
   rmSync(join(folder, 'news.txt'))
-  expect((await fire()).taskId).not.toBe(taskId)
+  const { taskId: next = '' } = await fire()
+  expect(next).not.toBe(taskId)
+
+  // As while its drive is unplugged.
+  const { id: worktreeId, path: away } = db.getWorktree(db.getTaskWorktreeEntries(next)[0]!.worktreeId)!
+  renameSync(dirname(away!), `${dirname(away!)}-unplugged`)
+  db.markWorktreeGone(worktreeId)
+  expect((await fire()).taskId).not.toBe(next)
 
   expect(await fire({ baseBranch: 'x' })).toMatchObject({
     status: 'failed',
@@ -312,7 +319,7 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
 
   await aiTriggers.update(id, { ...input, prompt: '{"do":"hang"}' })
   await aiTriggers.runNow(id)
-  await prompts(6)
+  await prompts(7)
   const working = await newest()
   expect(working.status).toBe('running')
   expect(await fire()).toMatchObject({ status: 'dismissed', failureReason: "the schedule's last run is still working" })

@@ -1,4 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
+import { wasDeleted } from '#backend/repos/worktrees/worktree-folder.ts'
+import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { findRepo } from '#backend/tasks/service/task-parts.ts'
 import type { AutomationParts } from '../automation-parts.ts'
 import type { ActionableEvent } from '../records.ts'
@@ -16,6 +18,9 @@ const isResumable = (session: SessionRecord | undefined, onceWorktreeBack = fals
   !session.archived &&
   session.strategy === 'acp' &&
   (session.state !== 'errored' || (onceWorktreeBack && session.resumableOnceWorktreeBack === true))
+
+/** What lies on a drive that is away would be lost to git if the worktree were made again. */
+const isDeleted = ({ path, reclaimedAt }: Worktree) => reclaimedAt !== null || (path !== null && wasDeleted(path))
 
 /** What a run does with the task that an earlier run of its item has launched. */
 export function createFollowUps(parts: AutomationParts, ops: RepoOperations) {
@@ -54,7 +59,7 @@ export function createFollowUps(parts: AutomationParts, ops: RepoOperations) {
       if (!isResumable(agent.findSessionRecord(sessionId), areGone)) return undefined
       if (!areGone) return { taskId, sessionId }
       const restore = worktrees
-        .filter(({ repo, worktree }) => repo && worktree?.branch && !worktree.isMain)
+        .filter(({ repo, worktree }) => repo && worktree?.branch && !worktree.isMain && isDeleted(worktree))
         .map(({ repoId, worktreeId }) => ({ repoId, worktreeId }))
       return restore.length > 0 ? { taskId, sessionId, restore } : undefined
     },
