@@ -28,7 +28,8 @@ export const settingsCleanUp = {
     other: '{count} files would conflict',
   },
   'settings.worktrees.deleteBranches': 'Delete their branches too',
-  'settings.worktrees.deleteNote': 'Whatever would lose work or is in use is kept, and you are told why.',
+  'settings.worktrees.deleteNote':
+    'On this computer, whatever would lose work or is in use is kept, and you are told why.',
   'settings.worktrees.deleteQuestion': { one: 'Delete {count} item?', other: 'Delete {count} items?' },
   'settings.worktrees.deleteRemotes': 'Delete their copies on remotes too',
   'settings.worktrees.detached': 'No branch',

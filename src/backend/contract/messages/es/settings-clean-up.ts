@@ -31,7 +31,8 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
     other: '{count} archivos entrarían en conflicto',
   },
   'settings.worktrees.deleteBranches': 'Eliminar también sus ramas',
-  'settings.worktrees.deleteNote': 'Lo que perdería trabajo o está en uso se conserva, y se te dice por qué.',
+  'settings.worktrees.deleteNote':
+    'En este equipo se conserva lo que perdería trabajo o está en uso, y se te dice por qué.',
   'settings.worktrees.deleteQuestion': { one: '¿Eliminar {count} elemento?', other: '¿Eliminar {count} elementos?' },
   'settings.worktrees.deleteRemotes': 'Eliminar también sus copias en remotos',
   'settings.worktrees.detached': 'Sin rama',

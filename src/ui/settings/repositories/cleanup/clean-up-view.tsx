@@ -120,7 +120,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     setBusy(true)
     if (deletions.length > 0) {
       const targets = deletions.map(({ repoId, row, remotes }): BranchDeletion => {
-        const landed = queryClient.getQueryData(branchLandedQuery(git, repoId, row).queryKey) ?? false
+        const landed = row.merged || (queryClient.getQueryData(branchLandedQuery(git, repoId, row).queryKey) ?? false)
         // One that is only on remotes was chosen as such.
         return { repoId, row: { ...row, landed }, remotes: withRemotes || !row.local ? remotes : [] }
       })
@@ -275,7 +275,7 @@ interface RemovalDialogProps {
   onClose: () => void
 }
 
-/** What would lose work is kept all the same, and told afterwards. Copies on remotes have no such guard. */
+/** What would lose work here is kept all the same, and told afterwards. Copies on remotes have no such guard. */
 function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDialogProps) {
   const t = useTranslation()
   const [branchesId, remotesId] = [useId(), useId()]

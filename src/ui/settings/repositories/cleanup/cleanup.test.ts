@@ -4,6 +4,7 @@ import type { ReclaimSkip, WorktreeInventoryEntry } from '#common/git/worktree-i
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
+import { deleteBranches } from './delete-branches.ts'
 import { groupCleanupRows, isSafe } from './inventory-groups.ts'
 import { reclaimSkipToast, runReclaim } from './reclaim.tsx'
 
@@ -48,6 +49,24 @@ test('a refusal says what is in the way', () => {
   expect(refusal('checked-out', { worktreePath: '/w' })).toBe('it is checked out in /w')
   expect(refusal('checked-out')).toBe('it is checked out')
   expect(refusal('other')).toBe('git said no')
+})
+
+test('a branch that was never merged outlives its deleted copy on the remote', async () => {
+  const error = vi.spyOn(toast, 'error').mockReturnValue('')
+  const remote = branch('origin/a', { kind: 'remote', remote: 'origin', sha: '1' })
+  const row = buildBranchRows([branch('a', { sha: '1' }), remote])[0]!
+  const left = new Set(['a', 'origin/a'])
+  const git = {
+    // Like `git branch -d`.
+    async deleteLocalBranch() {
+      if (!left.has('origin/a')) throw Object.assign(new Error(), { code: 'BRANCH_NOT_MERGED' })
+      left.delete('a')
+    },
+    deleteRemoteBranch: async () => void left.delete('origin/a'),
+  }
+  await deleteBranches(t, git, [{ repoId: 'r', row, remotes: row.remotes }])
+  expect([...left]).toEqual(['a'])
+  expect(error.mock.calls).toMatchObject([[{ message: 'a: it is not fully merged', actions: [{}] }]])
 })
 
 const entry = (worktreeId: string, fields: Partial<WorktreeInventoryEntry> = {}) =>

@@ -32,6 +32,12 @@ export async function deleteBranches(
     const { repoId, row, remotes } = deletion
     const { name, local, landed } = row
     const tasks = [
+      // First: git calls a local branch merged while its remote has the commits.
+      ...remotes.map(({ remote, sha }) => ({
+        name: `${remote ?? ''}/${name}`,
+        isLocal: false,
+        run: () => git.deleteRemoteBranch(repoId, name, remote ?? '', sha ? { expected: sha } : {}),
+      })),
       ...(local
         ? [
             {
@@ -47,11 +53,6 @@ export async function deleteBranches(
             },
           ]
         : []),
-      ...remotes.map(({ remote, sha }) => ({
-        name: `${remote ?? ''}/${name}`,
-        isLocal: false,
-        run: () => git.deleteRemoteBranch(repoId, name, remote ?? '', sha ? { expected: sha } : {}),
-      })),
     ]
     for (const { run, ...task } of tasks) {
       try {
