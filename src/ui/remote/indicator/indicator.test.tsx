@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import type { HostChoice, HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
@@ -63,6 +64,22 @@ test('a window of another machine names it, and updates its server after asking'
   await expect.element(page.getByText('npm run dev')).toBeVisible()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Update server' }).click()
   expect(updateServer.mock.calls).toEqual([[attic]])
+})
+
+test('who stops a server is never told that nothing is at work before that is known, or while a terminal is open', async () => {
+  const terminals = Promise.withResolvers<ListedTerminal[]>()
+  await openTestWindow({
+    topBar: [indicator],
+    client: { ...nothingRuns, terminal: { list: () => terminals.promise } },
+    native: { bindingKind: 'remote', remote: remoteOf(connected, { stopOwnServer: async () => {} }) },
+  })
+  await button(/Attic/).click()
+  await button('Stop the server on Attic').click()
+  const question = page.getByRole('alertdialog')
+  await expect.element(question).toHaveTextContent('What runs on Attic is not known.')
+  terminals.resolve([{ id: 't', exited: false, persistent: true } as ListedTerminal])
+  await expect.element(question).toHaveTextContent('Open terminals there close.')
+  await expect.element(question).not.toHaveTextContent('Nothing is at work')
 })
 
 test('a window of this computer goes to a host, and says why that failed', async () => {

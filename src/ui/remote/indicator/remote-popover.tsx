@@ -205,7 +205,6 @@ function StopOwnServer({
   const [isAsking, setAsking] = useState(false)
   const stop = useStopOwnServer()
   const work = useServerRunningWork(isAsking)
-  const sessions = work ? work.interruptedAgentTurns + work.orbiterActive + work.idleAgents : 0
   return (
     <>
       <IconButton
@@ -220,7 +219,7 @@ function StopOwnServer({
       <StopServerDialog
         open={isAsking}
         configName={current}
-        sessionCount={sessions}
+        work={work}
         extraNote={t('remote.server.stopOwnDisconnectsOthers', { host: current })}
         onClose={() => setAsking(false)}
         onConfirm={() => {

@@ -4,6 +4,7 @@ import type { RestartCost, StoppedWork } from '#common/remote/restart-cost.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { RunningWork } from '#ui/shell/updates/running-work.ts'
 import styles from './server.module.css'
 
 /** What ends when a server restarts. Null when nothing is to be said of it. */
@@ -37,8 +38,8 @@ interface ServerActionConfirmDialogProps extends ServerDialogProps {
   title: string
   confirmLabel: string
   destructive?: boolean
-  /** Before and after the name. */
-  lead: ReactNode
+  /** Before and after the name. Without a lead, nothing is said of it. */
+  lead?: ReactNode
   tail: ReactNode
   children?: ReactNode
 }
@@ -49,9 +50,11 @@ function ServerActionConfirmDialog({ lead, configName, tail, children, ...props 
       {...props}
       description={
         <span className={styles.body}>
-          <span>
-            {lead} <strong>{configName}</strong> {tail}
-          </span>
+          {lead && (
+            <span>
+              {lead} <strong>{configName}</strong> {tail}
+            </span>
+          )}
           {children}
         </span>
       }
@@ -108,12 +111,15 @@ function UpdateStopsList({ shown, more, hasAgents }: Extract<UpdateStopsContent,
 }
 
 interface StopServerDialogProps extends ServerDialogProps {
-  sessionCount: number
+  /** What ends with it. Null while that isn't known. */
+  work: RunningWork | null
   extraNote?: string
 }
 
-export function StopServerDialog({ sessionCount, extraNote, ...props }: StopServerDialogProps) {
+export function StopServerDialog({ work, extraNote, ...props }: StopServerDialogProps) {
   const t = useTranslation()
+  const sessionCount = work ? work.interruptedAgentTurns + work.orbiterActive + work.idleAgents : 0
+  const hasTerminals = work !== null && work.openTerminals + work.keptTerminals > 0
   return (
     <ServerActionConfirmDialog
       {...props}
@@ -127,11 +133,13 @@ export function StopServerDialog({ sessionCount, extraNote, ...props }: StopServ
             {t('remote.server.stopBodyPrefix', { count: sessionCount })}
           </>
         ) : (
-          t('remote.server.stopBodyNonePrefix')
+          work && !hasTerminals && t('remote.server.stopBodyNonePrefix')
         )
       }
       tail={t('remote.server.stopBodySuffix')}
     >
+      {!work && <Warning>{t('remote.server.updateState.unknown', { name: props.configName })}</Warning>}
+      {hasTerminals && <Warning>{t('remote.popover.updateState.closesTerminals')}</Warning>}
       <span>{t('remote.server.stopBodyNote')}</span>
       {extraNote && <span>{extraNote}</span>}
     </ServerActionConfirmDialog>
