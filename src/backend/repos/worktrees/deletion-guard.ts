@@ -17,7 +17,7 @@ import { findPushDestination } from '../network/push.ts'
 import { listIgnoredAtRisk } from './ignored-at-risk.ts'
 import { findRegisteredWorktree } from './listing.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
-import { exists, findAdminEntry } from './worktree-folder.ts'
+import { exists, findAdminEntry, wasDeleted } from './worktree-folder.ts'
 
 /** A folder, and git's entry for it where git has one. */
 export interface GuardedPlace {
@@ -90,7 +90,7 @@ export async function readWorkAtStake(
 ): Promise<WorkAtStake> {
   const { path, worktree } = place
   const isOnDisk = await exists(path)
-  if (isOnDisk && (!worktree || worktree.prunable)) return unreadable
+  if (isOnDisk ? !worktree || worktree.prunable : worktree && !wasDeleted(path)) return unreadable
   const checkout = isOnDisk ? lib.forRepo(path) : undefined
   const head = headOf(worktree)
 

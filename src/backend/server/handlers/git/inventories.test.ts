@@ -1,5 +1,5 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -64,6 +64,10 @@ test('the guard follows a branch from local work to landed, and counts the unrea
   await run('switch', '--detach')
   await commit({ d: '4' })
   expect((await inspect()).unpushed).toEqual({ kind: 'detached', localCommits: 1 })
+  // As while its drive is unplugged.
+  renameSync(dirname(at), `${dirname(at)}-unplugged`)
+  expect((await inspect()).unpushed).toEqual({ kind: 'unavailable' })
+  renameSync(`${dirname(at)}-unplugged`, dirname(at))
   writeFileSync(join(path, '.git/worktrees/topic/index'), 'damaged')
   expect((await inspect()).unpushed).toEqual({ kind: 'unavailable' })
 })
