@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
+import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
@@ -17,7 +18,7 @@ import { findPushDestination } from '../network/push.ts'
 import { listIgnoredAtRisk } from './ignored-at-risk.ts'
 import { findRegisteredWorktree } from './listing.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
-import { exists, findAdminEntry, wasDeleted } from './worktree-folder.ts'
+import { exists, findAdminEntry } from './worktree-folder.ts'
 
 /** A folder, and git's entry for it where git has one. */
 export interface GuardedPlace {

@@ -19,7 +19,7 @@ import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import { readWorkingTreeFingerprint } from '../watch/working-tree-fingerprint.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
 import { readTrackingRefReflog, resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
-import { wasDeleted } from './worktree-folder.ts'
+import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 
 const fetchValidMs = 30_000
 

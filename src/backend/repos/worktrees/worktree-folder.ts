@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { lstat, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -8,9 +7,6 @@ import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { canonicalKey } from './worktree-entry.ts'
 
 export const exists = async (path: string): Promise<boolean> => (await unlessMissing(lstat(path))) !== undefined
-
-/** Without the folder above it, its drive may only be unplugged. */
-export const wasDeleted = (path: string): boolean => !existsSync(path) && existsSync(dirname(path))
 
 /** Git adds a worktree only where nothing is, or an empty folder. */
 export const isOccupied = (path: string): Promise<boolean> =>

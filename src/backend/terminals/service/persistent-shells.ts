@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { ExitedTerminalRecord, TerminalMetadata } from '#backend/storage/tables/terminals.ts'
@@ -168,7 +168,7 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
 
   function restoreExitedTerminal(row: TerminalMetadata, exit: ExitedTerminalRecord | undefined): boolean {
     const isOfTask = row.taskId === null || db.getTask(row.taskId) !== undefined
-    if (!exit || !isOfTask || !existsSync(row.worktreePath)) return false
+    if (!exit || !isOfTask || wasDeleted(row.worktreePath)) return false
     const terminal = new ExitedTerminalSession(row, exit)
     live.enter(terminal)
     live.programs.restore(row.id, exit.programStatus)

@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { isStopped } from '../orbiter-host/recovery-marks.ts'
@@ -46,6 +47,22 @@ test('a command of a task runs in a terminal that ends with it, and is known aft
     { id: running, exited: true, stopped: true },
     { id: terminalId, exited: true, exitCode: 5 },
   ])
+})
+
+test('what an ended command has said outlasts a start without the drive of its folder, but not the folder', async () => {
+  await using terminals = createTestTerminals()
+  const { db, service } = terminals
+  const drive = join(terminals.rig.runtime.folder.path, 'drive')
+  writeFiles(drive, { 'task/file': '' })
+  db.createTask({ id: 'task', name: 'Task', prompt: '' })
+  db.updateTask('task', { folderPath: join(drive, 'task') })
+  const { terminalId } = await service.startTerminal({ taskId: 'task', ...shell, args: ['-c', 'echo done'] })
+  await waitUntil(() => db.getTerminalExitScreenBlobs(terminalId), { what: 'the kept screen' })
+  renameSync(drive, `${drive}-unplugged`)
+  expect((await terminals.restart()).getBuffer(terminalId)).toContain('done')
+  renameSync(`${drive}-unplugged`, drive)
+  rmSync(join(drive, 'task'), { recursive: true })
+  expect((await terminals.restart()).listTerminals()).toEqual([])
 })
 
 test('whoever closes a terminal learns how it ended', async () => {

@@ -1,5 +1,5 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import { wasDeleted } from '#backend/repos/worktrees/worktree-folder.ts'
+import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { findRepo } from '#backend/tasks/service/task-parts.ts'
 import type { AutomationParts } from '../automation-parts.ts'
