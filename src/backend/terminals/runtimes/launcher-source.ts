@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { getCompileCacheDir } from 'node:module'
+import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { mcpProxyPath } from './runtime-names.ts'
@@ -16,7 +17,10 @@ export function writeLauncherSource(sourceRoot: string): void {
   rmSync(sourceRoot, { recursive: true, force: true })
   mkdirSync(sourceRoot, { recursive: true, mode: 0o700 })
   const command = [process.execPath, entryFile('orbiter')].map(quote).join(' ')
-  writeFileSync(join(sourceRoot, orbiter), `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 })
+  // Node keeps what it compiled below a folder for its version. An Orbiter passes nothing of its environment on.
+  const compiled = getCompileCacheDir()
+  const cache = compiled ? `NODE_COMPILE_CACHE=${quote(dirname(compiled))} ` : ''
+  writeFileSync(join(sourceRoot, orbiter), `#!/bin/sh\n${cache}exec ${command} "$@"\n`, { mode: 0o755 })
   writeFileSync(
     join(sourceRoot, mcpProxyPath),
     `import ${JSON.stringify(pathToFileURL(entryFile('mcp-proxy')).href)}\n`,
