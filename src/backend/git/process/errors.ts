@@ -93,11 +93,16 @@ export class UntrustedPathError extends Error {
   }
 }
 
+export type RemovedPlace = 'worktree' | 'repository'
+
 /** A worktree that is being deleted loses what made it one first, and its folder last. */
 export class RemovedWorktreeError extends UntrustedPathError {
-  constructor(path: string) {
+  constructor(path: string, removed: RemovedPlace) {
     super(path)
-    this.message = `The worktree of '${path}' no longer exists`
+    this.message =
+      removed === 'worktree'
+        ? `The worktree of '${path}' no longer exists`
+        : `The repository of '${path}' was moved or deleted. The files of this worktree are still there. Move the repository back, or add it from its new place.`
   }
 }
 

@@ -18,6 +18,7 @@ import {
   MissingFolderError,
   RemovedWorktreeError,
   UntrustedPathError,
+  type RemovedPlace,
 } from './errors.ts'
 import { EventLoopMonitor } from './event-loop-monitor.ts'
 import { failureByExit, failureWithoutExit } from './exec.ts'
@@ -34,7 +35,7 @@ import { prepareNotify, type WriteListener } from './write-notifier.ts'
 export interface GitOptions {
   isTrusted: (path: string) => boolean
   /** Asked for paths that are not trusted. */
-  isInRemovedWorktree: (path: string) => boolean
+  findRemoved: (path: string) => RemovedPlace | undefined
   /** Further variables for commands that may start the person's own programs: writes and network commands. */
   getEnvironment: () => Promise<NodeJS.ProcessEnv>
   hooks: GitRunnerHooks
@@ -139,9 +140,8 @@ export class Git {
 
   assertPathTrusted(path: string): void {
     if (this.isPathTrusted(path)) return
-    throw this.#options.isInRemovedWorktree(resolvePath(path))
-      ? new RemovedWorktreeError(path)
-      : new UntrustedPathError(path)
+    const removed = this.#options.findRemoved(resolvePath(path))
+    throw removed ? new RemovedWorktreeError(path, removed) : new UntrustedPathError(path)
   }
 
   /** Until a provider is bound, no write is announced. */

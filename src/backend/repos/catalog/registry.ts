@@ -12,9 +12,10 @@ import type {
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
-import { findAtPath } from '../worktrees/worktree-entry.ts'
+import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout } from './checkout-files.ts'
+import { findMovedRepository, type MovedRepository } from './moved-repository.ts'
 import { createRepoSettingsUpdater } from './repo-settings.ts'
 
 export function requireRepo(db: CatalogParts['db'], repoId: string): RepoRecord {
@@ -38,12 +39,15 @@ export function createRepoRegistry(parts: CatalogParts) {
     requireAbsolute(input.path)
     const known = rowAt(input.path)
     if (known) return known
-    const path = (rootResolved ? undefined : (await findCheckout(input.path))?.repoRoot) ?? input.path
+    const checkout = await findCheckout(input.path)
+    const path = (rootResolved ? undefined : checkout?.repoRoot) ?? input.path
+    const moved = checkout && (await findMovedRepository(db.getRepos(), checkout.commonGitDir))
     // The second look is after the last wait: two registrations may overlap.
     const present = (await findAtPath(db.getRepos(), path)) ?? rowAt(path)
     if (present) return present
 
     const name = (locationKey(path) === locationKey(input.path) && input.name) || basename(path)
+    if (moved) return adoptMoved(moved, path, name)
     const { id } = db.transaction(() => {
       const added = db.addRepo({ ...input, path, name })
       db.recordRepoUse(added.id, added.lastActivityAt)
@@ -51,6 +55,22 @@ export function createRepoRegistry(parts: CatalogParts) {
     })
     telemetry.track('repoAdded', { repoId: id })
     return requireRepo(db, id)
+  }
+
+  /** Its tasks, conversations and worktrees stay its own. What lies at the new place has yet to be trusted. */
+  async function adoptMoved({ repo, reconnect }: MovedRepository, path: string, name: string): Promise<RepoRecord> {
+    const worktrees = db.listWorktrees(repo.id)
+    db.transaction(() => {
+      db.relocateRepo(repo.id, path, name)
+      db.updateRepo(repo.id, { trusted: false })
+      // So that discovery takes it for the one that it finds at the new place.
+      db.clearWorktreeGone(worktreeIdOf(repo.id, repo.path))
+    })
+    await reconnect()
+    for (const place of [repo.path, ...worktrees.map((worktree) => worktree.path)]) if (place) lib.close(place)
+    for (const taskId of new Set(worktrees.flatMap(({ id }) => db.boundTaskIds(id))))
+      events.emit('task-resources-changed', { taskId })
+    return requireRepo(db, repo.id)
   }
 
   /** Skips what the catalog has, and what the person once removed from it. */

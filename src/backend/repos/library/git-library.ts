@@ -6,6 +6,7 @@ import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts
 import type { GitCache } from '#backend/git/cache/git-cache.ts'
 import { UnwatchedCacheValidator } from '#backend/git/cache/validation/unwatched-cache-validator.ts'
 import { normalizePath } from '#backend/git/paths.ts'
+import type { RemovedPlace } from '#backend/git/process/errors.ts'
 import { createGitLogHooks } from '#backend/git/process/command-log.ts'
 import type { GitOptions } from '#backend/git/process/git.ts'
 import { createGitLocator, withShellFallback } from '#backend/git/process/locator.ts'
@@ -27,8 +28,8 @@ export interface GitLibraryOptions
   isPathTrusted: (path: string) => boolean
   /** What a person would have to trust for git to run at a path. */
   untrustedLocations: (path: string) => UntrustedLocation[]
-  /** For a path that is not trusted: all that is left of a known worktree is at most its folder. */
-  isInRemovedWorktree: (path: string) => boolean
+  /** For a path that is not trusted, in a known worktree: what made it one is gone, or its repository is. */
+  findRemoved: (path: string) => RemovedPlace | undefined
   /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
   findRepositoryFolders: (gitDir: string) => string[]
   gitLocationCacheFile: string
@@ -73,7 +74,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
       getEnvironment,
       onMissingFolder,
       isTrusted: isPathTrusted,
-      isInRemovedWorktree: options.isInRemovedWorktree,
+      findRemoved: options.findRemoved,
       hooks: createGitLogHooks(logger),
     },
     ignoredWorktreeFolders: [scratchWorktreesFolder],

@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import type { RemovedPlace } from '#backend/git/process/errors.ts'
 import { parseGitPointer, parsePathFile } from '#backend/git/process/git-dir-files.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
@@ -13,8 +14,8 @@ export interface TrustTest {
   isPathTrusted: (path: string) => boolean
   /** The entry of the catalog that a person would have to trust; none for a path outside the catalog. */
   untrustedLocations: (path: string) => UntrustedLocation[]
-  /** For a path that is not trusted: all that is left of a known worktree is at most its folder. */
-  isInRemovedWorktree: (path: string) => boolean
+  /** For a path that is not trusted, in a known worktree: what made it one is gone, or its repository is. */
+  findRemoved: (path: string) => RemovedPlace | undefined
   /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
   findRepositoryFolders: (gitDir: string) => string[]
 }
@@ -82,12 +83,14 @@ export function createTrustTest(db: Catalog): TrustTest {
   return {
     isPathTrusted,
     untrustedLocations,
-    isInRemovedWorktree(path) {
+    findRemoved(path) {
       const key = locationKey(realPathSoFar(resolve(path)))
       const removed = db
         .listWorktrees()
         .find((known) => known.path && !hasGitDir(known.path) && holdsLocation(keyOfWorktree(known.path), key))
-      return removed !== undefined && untrustedLocations(path).length === 0
+      if (!removed || untrustedLocations(path).length > 0) return undefined
+      const repo = db.getRepos().find(({ id }) => id === removed.repoId)
+      return repo && existsSync(removed.path!) && !existsSync(repo.path) ? 'repository' : 'worktree'
     },
     findRepositoryFolders(gitDir) {
       const key = locationKey(realPathSoFar(resolve(gitDir)))

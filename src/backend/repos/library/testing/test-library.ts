@@ -32,7 +32,7 @@ export function createTestLibrary({
     logger,
     isPathTrusted: () => true,
     untrustedLocations: () => [],
-    isInRemovedWorktree: () => false,
+    findRemoved: () => undefined,
     findRepositoryFolders: () => [],
     gitLocationCacheFile: join(folder.path, 'git-location.json'),
     getEnvironment: async () => ({}),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { argumentNames, handleRequest, requestMethods } from '#contract/requests/calls.ts'
@@ -152,4 +152,30 @@ test('a folder is trusted through the folder above it, and becomes a repository 
   )
   const [main] = await git.discoverWorktrees(notes, id)
   expect([await app.listFsResources(), root.db.boundTaskIds(main!.id)]).toEqual([[], [task.id]])
+})
+
+test('a repository that was moved on the disk is added as the same one, with its tasks and worktrees', async () => {
+  const { app, git, root, path, repoId, repository } = await openGitPage()
+  const linked = await repository.addWorktree('topic')
+  writeFiles(linked, { unsaved: '' })
+  const discover = async (repoPath: string) => (await git.discoverWorktrees(repoPath, repoId)).map(({ id }) => id)
+  const tasks = (await discover(path)).map((worktreeId) => {
+    const { id } = root.db.createTask({ name: 'Task', prompt: '' })
+    root.db.addTaskWorktree(id, repoId, worktreeId, null, {})
+    return id
+  })
+  await root.discovery.sweep(repoId)
+
+  const copy = `${path}-copy`
+  cpSync(path, copy, { recursive: true })
+  expect((await app.addRepo({ path: copy })).id).not.toBe(repoId)
+  const moved = `${path}-moved`
+  renameSync(path, moved)
+  await root.discovery.sweep(repoId)
+  await expect(git.status(linked)).rejects.toThrow('moved or deleted')
+  expect(await app.addRepo({ path: moved })).toMatchObject({ id: repoId, path: moved, trusted: false })
+  await app.trustLocations([{ kind: 'repo', id: repoId }])
+  await root.discovery.sweep(repoId)
+  expect((await discover(moved)).map((worktreeId) => root.db.boundTaskIds(worktreeId))).toEqual(tasks.map((id) => [id]))
+  expect((await git.status(linked)).untracked).toEqual(['unsaved'])
 })
