@@ -38,6 +38,7 @@ test('a profile of another computer is opened here, and deleted only knowingly w
   const openHostProfile = vi.fn<NonNullable<HostProfilesBridge['openHostProfile']>>(async () => {})
   const removeFromHost = vi.fn<NonNullable<HostProfilesBridge['removeFromHost']>>()
   removeFromHost
+    .mockResolvedValueOnce({ status: 'in-use', sessions: 0, clients: 0, localProfile: null })
     .mockResolvedValueOnce({ status: 'in-use', sessions: 2, clients: 1, localProfile: null })
     .mockResolvedValueOnce({ status: 'removed' })
   await openTestWindow({
@@ -51,10 +52,16 @@ test('a profile of another computer is opened here, and deleted only knowingly w
 
   await button('Remove Thesis from Attic').click()
   await button('Delete profile').click()
+  // Its server runs, and does not answer.
+  await expect.element(page.getByText('What runs on Attic is not known.')).toBeVisible()
+  await button('Cancel').click()
+  await button('Remove Thesis from Attic').click()
+  await button('Delete profile').click()
   await expect.element(page.getByText(/Agents at work: 2/)).toBeVisible()
   await button('Delete all the same').click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   expect(removeFromHost.mock.calls).toEqual([
+    ['h1', thesis.id, { force: false }],
     ['h1', thesis.id, { force: false }],
     ['h1', thesis.id, { force: true }],
   ])
@@ -136,6 +143,9 @@ test('a server that stayed behind when its profile was deleted is removed later,
     native: { bindingKind: 'local', profiles: { state: vi.fn<never>(), retryServerCleanup, forgetServerCleanup } },
   })
   await button('Remove the server from Attic now').click()
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Its tasks, conversations and settings')
+  expect(retryServerCleanup).not.toHaveBeenCalled()
+  await button('Remove').click()
   await expect.element(page.getByText('Attic is asleep')).toBeVisible()
   await button('Leave the server on Cellar').click()
   expect([retryServerCleanup.mock.calls, forgetServerCleanup.mock.calls]).toEqual([[['c1']], [['c2']]])

@@ -1,6 +1,7 @@
 import { ExternalLink, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HostProfiles, HostRemoval, OfferableHostProfile } from '#contract/desktop-channels/profiles.ts'
+import type { Translator } from '#contract/messages/translator.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -71,11 +72,20 @@ interface RemoveHostProfileDialogProps {
   onClose: () => void
 }
 
+type HostProfileUse = Extract<HostRemoval, { status: 'in-use' }>
+
+function describeHostUse(t: Translator, { localProfile, sessions, clients }: HostProfileUse, machine: string): string {
+  if (localProfile !== null) return t('profiles.hosts.usedHere', { name: localProfile })
+  // A server that runs and doesn't answer counts as used, too.
+  if (sessions + clients === 0) return t('remote.server.updateState.unknown', { name: machine })
+  return t('profiles.hosts.inUse', { sessions, clients })
+}
+
 /** Removes what a host holds of a profile. When something uses that, the person decides again. */
 function RemoveHostProfileDialog({ host: { id, machine }, profile, onClose }: RemoveHostProfileDialogProps) {
   const t = useTranslation()
   const [isRemoving, setRemoving] = useState(false)
-  const [use, setUse] = useState<Extract<HostRemoval, { status: 'in-use' }> | null>(null)
+  const [use, setUse] = useState<HostProfileUse | null>(null)
   const name = profile.name ?? t('remote.profiles.unnamed')
   async function remove(): Promise<void> {
     setRemoving(true)
@@ -97,13 +107,7 @@ function RemoveHostProfileDialog({ host: { id, machine }, profile, onClose }: Re
       pending={isRemoving}
       title={t('profiles.hosts.removeQuestion', { name, machine })}
       description={t('profiles.hosts.removeNote', { machine })}
-      warning={
-        use === null
-          ? t('common.cantUndo')
-          : use.localProfile === null
-            ? t('profiles.hosts.inUse', { sessions: use.sessions, clients: use.clients })
-            : t('profiles.hosts.usedHere', { name: use.localProfile })
-      }
+      warning={use === null ? t('common.cantUndo') : describeHostUse(t, use, machine)}
       confirmLabel={t(use ? 'profiles.hosts.removeAnyway' : 'profiles.remoteDelete.confirm')}
       onConfirm={() => void remove()}
       onClose={onClose}

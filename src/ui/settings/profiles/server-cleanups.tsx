@@ -3,19 +3,23 @@ import { useState } from 'react'
 import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './profiles.module.css'
 
-/** Servers of deleted profiles that are still on their machines. */
-export function ServerCleanups({ cleanups }: { cleanups: ProfilesSnapshot['serverCleanups'] }) {
+type ServerCleanup = ProfilesSnapshot['serverCleanups'][number]
+
+/** Servers of deleted profiles that are still on their machines, perhaps because somebody uses them. */
+export function ServerCleanups({ cleanups }: { cleanups: readonly ServerCleanup[] }) {
   const t = useTranslation()
   const [busyId, setBusyId] = useState<string | null>(null)
+  const [asked, ask] = useState<ServerCleanup | null>(null)
   const bridge = getHostBridge()?.profiles
   if (cleanups.length === 0) return null
 
-  async function run({ id, machine }: (typeof cleanups)[number], act: () => Promise<void> | undefined): Promise<void> {
+  async function run({ id, machine }: ServerCleanup, act: () => Promise<void> | undefined): Promise<void> {
     setBusyId(id)
     try {
       await act()
@@ -41,7 +45,7 @@ export function ServerCleanups({ cleanups }: { cleanups: ProfilesSnapshot['serve
                   label={t('profiles.cleanups.retry', { machine })}
                   loading={busyId === id}
                   disabled={busyId !== null}
-                  onClick={() => void run(cleanup, () => bridge.retryServerCleanup?.(id))}
+                  onClick={() => ask(cleanup)}
                 >
                   <RefreshCw aria-hidden />
                 </IconButton>
@@ -60,6 +64,21 @@ export function ServerCleanups({ cleanups }: { cleanups: ProfilesSnapshot['serve
           )
         })}
       </ul>
+      {asked && (
+        <ConfirmDialog
+          open
+          destructive
+          title={t('profiles.cleanups.question', { machine: asked.machine })}
+          description={t('profiles.hosts.removeNote', { machine: asked.machine })}
+          warning={t('remote.server.updateState.unknown', { name: asked.machine })}
+          confirmLabel={t('common.remove')}
+          onConfirm={() => {
+            ask(null)
+            void run(asked, () => bridge?.retryServerCleanup?.(asked.id))
+          }}
+          onClose={() => ask(null)}
+        />
+      )}
     </section>
   )
 }

@@ -10,6 +10,7 @@ export const profiles = {
   'profiles.cleanups.failed': 'The server on {machine} is still there',
   'profiles.cleanups.forget': 'Leave the server on {machine}',
   'profiles.cleanups.heading': 'Servers of deleted profiles',
+  'profiles.cleanups.question': 'Remove the server from {machine}?',
   'profiles.cleanups.retry': 'Remove the server from {machine} now',
   'profiles.color': 'Color',
   'profiles.create.confirm': 'Create profile',

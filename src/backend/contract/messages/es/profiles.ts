@@ -12,6 +12,7 @@ export const profiles: TranslationOf<typeof english> = {
   'profiles.cleanups.failed': 'El servidor sigue en {machine}',
   'profiles.cleanups.forget': 'Dejar el servidor en {machine}',
   'profiles.cleanups.heading': 'Servidores de perfiles eliminados',
+  'profiles.cleanups.question': '¿Quitar el servidor de {machine}?',
   'profiles.cleanups.retry': 'Quitar ahora el servidor de {machine}',
   'profiles.color': 'Color',
   'profiles.create.confirm': 'Crear perfil',
