@@ -31,6 +31,12 @@ test.each<{ name: string; scope: DiffScope; rows?: DiffRows; expected: string }>
     expected: 'check none none none none none',
   },
   {
+    name: 'a line of which only the newest commits were read has no place where it began',
+    scope: { kind: 'all' },
+    rows: { ...line, capped: true },
+    expected: 'check none none none none none',
+  },
+  {
     name: 'one commit has a check mark',
     scope: { kind: 'commits', pick: { oldest: 'c2', newest: 'c2' } },
     expected: 'none none none none check none none',

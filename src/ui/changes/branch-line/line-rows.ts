@@ -12,7 +12,7 @@ export type LineRow =
 export type RowMark = 'check' | 'run-start' | 'run-middle' | 'run-end' | 'none'
 
 /** From the top to the bottom. */
-export function lineRows({ workingShown, commits }: DiffRows): LineRow[] {
+export function lineRows({ workingShown, commits, capped }: DiffRows): LineRow[] {
   const first = workingShown ? 1 : 0
   if (first + commits.length === 0) return []
   return [
@@ -21,7 +21,8 @@ export function lineRows({ workingShown, commits }: DiffRows): LineRow[] {
     ...(workingShown ? [{ kind: 'working' as const, index: 0 }] : []),
     ...(commits.length > 0 ? [{ kind: 'commits-heading' as const }] : []),
     ...commits.map((hash, index) => ({ kind: 'commit' as const, index: first + index, hash })),
-    { kind: 'base' },
+    // Below the last commit that was read there are more, and the branch began further down.
+    ...(capped ? [] : [{ kind: 'base' as const }]),
   ]
 }
 
