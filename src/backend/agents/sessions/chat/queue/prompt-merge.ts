@@ -53,6 +53,8 @@ export function commitMergedQueue(session: ChatSession, batch: MergedPromptBatch
   const { head, absorbed, text, attachments } = batch
   if (absorbed.length === 0) return []
   head.merged = { text, attachments }
+  // With words of its own it is no mere look at the inbox any more, and stands in the transcript.
+  if (text || attachments) head.inboxWake = false
   const sent = absorbed.filter(({ status }) => status === 'pending')
   for (const entry of sent) dropEntry(session, entry, 'delivered')
   return sent

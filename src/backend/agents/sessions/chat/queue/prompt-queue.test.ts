@@ -148,6 +148,16 @@ test('a session rests when what waited behind its turn is taken back', async () 
   expect(transcriptOf(log()).slice(-2)).toEqual(['ended: end_turn', 'dropped: removed'])
 })
 
+test('what a person writes while the agent starts for its inbox stands in the conversation', async () => {
+  const { create, adapter, log } = openBackEnd()
+  const session = create()
+  session.sendPrompt('', { inboxWake: true })
+  session.sendPrompt('say yes')
+  await session.initialize(adapter)
+  await settled(session, 'unread')
+  expect(transcriptOf(log())).toContain('user: say yes')
+})
+
 test('what a usage limit cuts off goes on when the limit is over', async () => {
   let limit: QuotaHold | null = null
   const quotaHolds = { ...noQuotaHolds, holdFor: () => limit }
