@@ -37,6 +37,8 @@ export interface SendPromptOptions extends PromptContextSources {
   afterTurn?: boolean
   /** What the session shows of its last turn stays until the prompt is sent. */
   deferSettledStateReset?: boolean
+  /** Goes before what waits already. */
+  isNext?: boolean
 }
 
 export interface SentPrompt {
@@ -50,7 +52,7 @@ export interface SentPrompt {
 /** Every prompt comes in here. It is sent at once when nothing is ahead of it. */
 export function enqueuePrompt(session: ChatSession, text: string, options: SendPromptOptions = {}): SentPrompt {
   if (isOver(session.state)) throw new Error('Session closed')
-  const { promptId = randomUUID(), attachments, deferSettledStateReset, ...rest } = options
+  const { promptId = randomUUID(), attachments, deferSettledStateReset, isNext, ...rest } = options
   const { getSharedContext, getTaskResources, getInboxPointer, ...marks } = rest
   const earlyDelivery = Promise.withResolvers<EarlyDelivery>()
   const entry: QueuedPromptEntry = {
@@ -64,7 +66,8 @@ export function enqueuePrompt(session: ChatSession, text: string, options: SendP
     ...(marks.origin?.kind === 'subagent' && { relay: {} }),
   }
   const parked = session.pendingPromptCount > 0 || parkedPrompts(session).length > 0 || !session.ready
-  session.pendingPrompts.push(entry)
+  if (isNext) session.pendingPrompts.unshift(entry)
+  else session.pendingPrompts.push(entry)
   holdForLimit(session, entry)
   if (!deferSettledStateReset) forgetLastTurn(session)
   if (parked && !entry.queueRow) announceQueued(session, entry)

@@ -158,6 +158,21 @@ test('what a person writes while the agent starts for its inbox stands in the co
   expect(transcriptOf(log())).toContain('user: say yes')
 })
 
+test.each([
+  { name: 'that had not begun', steps: [], next: { limitResends: 1 } },
+  { name: 'in the middle', steps: [{ do: 'say', text: 'Half ' }], next: { limitContinue: true } },
+] as const)('a turn $name goes on after a usage limit before what was written behind it', async ({ steps, next }) => {
+  let limit: QuotaHold | null = null
+  const { start } = openBackEnd()
+  const session = await start({ services: { quotaHolds: { ...noQuotaHolds, holdFor: () => limit } } })
+  session.sendPrompt(promptOf(...steps, { do: 'wait', ms: 100 }, { do: 'fail', message: 'usage limit' }))
+  await settled(session, 'running')
+  session.sendPrompt('then this')
+  limit = { releaseAt: null }
+  await waitUntil(() => session.pendingPrompts.length === 2, { what: 'the turn that was cut off' })
+  expect(session.pendingPrompts).toMatchObject([next, { text: 'then this' }])
+})
+
 test('what a usage limit cuts off goes on when the limit is over', async () => {
   let limit: QuotaHold | null = null
   const quotaHolds = { ...noQuotaHolds, holdFor: () => limit }

@@ -97,7 +97,7 @@ function reportHoldChanges(session: ChatSession, entries: QueuedPromptEntry[], c
 
 export type LimitResumption = 'none' | 'queued' | 'declined'
 
-/** Queues what a usage limit cut off, to be taken up when the limit is over. */
+/** Queues what a usage limit cut off, to be taken up when the limit is over, before what was written since. */
 export function resumeAfterLimit(
   session: ChatSession,
   entry: QueuedPromptEntry,
@@ -117,6 +117,7 @@ export function resumeAfterLimit(
       attachments: content.attachments,
       origin,
       deferSettledStateReset: true,
+      isNext: true,
       limitResends: limitResends + 1,
       limitResent,
       turnRetry,
@@ -136,6 +137,7 @@ export function queueLimitContinuation(session: ChatSession): LimitResumption {
   session.sendPrompt(limitContinuePrompt, {
     origin: { kind: 'orvane', reason: 'limit_continue' },
     deferSettledStateReset: true,
+    isNext: true,
     limitContinue: true,
   })
   return 'queued'
