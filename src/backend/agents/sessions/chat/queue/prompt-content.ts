@@ -7,6 +7,7 @@ import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ChatSession } from '../state.ts'
+import { emitUpdate } from '../stream.ts'
 import { isCommandPrompt } from './prompt-merge.ts'
 import type { PromptContent, QueuedPromptEntry } from './queued-prompt.ts'
 
@@ -62,6 +63,14 @@ export async function preparePrompt(
   return {
     prepared: { prompt: [...textBlocks, ...blocks], ...(isTold && { injected: offer.receipts }) },
     unreadable,
+  }
+}
+
+/** The prompt went without them. */
+export function reportUnreadable(session: ChatSession, unreadable: readonly PromptAttachment[]): void {
+  for (const { name } of unreadable) {
+    const notice = { kind: 'attachment_missing_at_send', name } as const
+    emitUpdate(session, { type: 'status', state: session.state, message: `${name} could not be read.`, notice })
   }
 }
 

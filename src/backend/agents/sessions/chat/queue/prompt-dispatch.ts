@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
-import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
+import { preparePrompt, reportUnreadable, type PreparedPrompt } from './prompt-content.ts'
 import { mergeParkedQueue } from './prompt-merge.ts'
 import { announceQueued, holdBatch, isWaiting, parkedPrompts, reviveHeldPrompts } from './prompt-queue.ts'
 import type { PromptContextSources } from './prompt-sources.ts'
@@ -14,7 +14,7 @@ import type {
   TurnRetryMark,
 } from './queued-prompt.ts'
 import { maybeHandOverParkedQueue } from './steering.ts'
-import { emitUpdate, isBusy, isOver, publishState } from '../stream.ts'
+import { isBusy, isOver, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { resolveRelay } from '../work/subagent-relay.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
@@ -185,10 +185,7 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
 
   const dispatch = transport.openPromptDispatch()
   const turn = beginTurn(session, batch, prepared)
-  for (const { name } of unreadable) {
-    const notice = { kind: 'attachment_missing_at_send', name } as const
-    emitUpdate(session, { type: 'status', state: session.state, message: `${name} could not be read.`, notice })
-  }
+  reportUnreadable(session, unreadable)
   const finishHandOver = dispatch.handOver(batch.head)
   const answer = dispatch.send(() => connection.prompt(params))
   finishHandOver()

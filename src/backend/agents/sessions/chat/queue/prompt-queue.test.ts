@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { noQuotaHolds } from '#backend/agents/launch/testing/quiet-accounts.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
@@ -156,6 +157,18 @@ test('what a person writes while the agent starts for its inbox stands in the co
   await session.initialize(adapter)
   await settled(session, 'unread')
   expect(transcriptOf(log())).toContain('user: say yes')
+})
+
+test('a file that is gone is missed aloud, also when its prompt goes into a running turn', async () => {
+  const { start, log, folder } = openBackEnd({ script: { initialize: { _meta: { steering: { supported: true } } } } })
+  const session = await start()
+  session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
+  await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+  const attachments = [{ name: 'plan.png', mimeType: 'image/png', path: join(folder, 'plan.png') }]
+  await session.sendPrompt('say more', { attachments }).delivery
+  expect(log()).toContainEqual(
+    expect.objectContaining({ notice: { kind: 'attachment_missing_at_send', name: 'plan.png' } }),
+  )
 })
 
 test.each([

@@ -4,7 +4,7 @@ import type { ContentBlock } from '#common/session/acp.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
 import { OrbiterRpcError, type AcpRequest } from '#common/agents/rpc-envelope.ts'
 import { Gate } from '../gate.ts'
-import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
+import { preparePrompt, reportUnreadable, type PreparedPrompt } from './prompt-content.ts'
 import { commitMergedQueue, isCommandPrompt, joinPrompts, mergeParkedQueue } from './prompt-merge.ts'
 import { dropEntry, isWaiting, settleDelivery } from './prompt-queue.ts'
 import type { MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
@@ -56,7 +56,7 @@ function canTakeHandOver({ agentSupportsSteering, inFlightPrompt, state, connect
 /** Answers whether the agent took the prompt. */
 async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promise<boolean> {
   const batch = mergeParkedQueue(session, head, { skipAfterTurn: true })
-  const { prepared } = await preparePrompt(session, head, batch)
+  const { prepared, unreadable } = await preparePrompt(session, head, batch)
   const areWaiting = () => [head, ...batch.absorbed].every((entry) => isWaiting(session, entry))
   const sender = customRequestSender(session)
   if (prepared.prompt.length === 0 || !areWaiting() || !canTakeHandOver(session) || !sender) return false
@@ -68,7 +68,9 @@ async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promi
   }
   const take = (outcome: SteeringOutcome) => {
     if (outcome === 'startedNewTurn') session.agentSupportsSteering = false
-    if (areWaiting()) commitHandOver(session, batch, prepared)
+    if (!areWaiting()) return
+    commitHandOver(session, batch, prepared)
+    reportUnreadable(session, unreadable)
   }
   const result = await requestSteering(session, sender, session.acpSessionId!, prepared.prompt, take, head.promptId)
   // Without an answer in time the operation stays open: a later one still counts.
