@@ -7,6 +7,8 @@ export interface ArchiveOptions {
   deleteRemoteBranches?: boolean
   /** The person has seen what would be lost. Without it, a worktree with work of its own stays. */
   confirmed?: boolean
+  /** The person has seen that nothing would be lost with them. They go only while that holds, confirmed or not. */
+  losslessWorktreeIds?: string[]
   keepWorktreeIds?: string[]
 }
 

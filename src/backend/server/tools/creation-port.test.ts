@@ -76,12 +76,7 @@ test('an agent plans a sub-task, starts a session on it, and archives it with it
   expect((await port.sessionStart(caller, { ...outside, taskApproved: true })).kind).toBe('started')
 
   const { worktrees } = await port.taskArchivePlan(taskId, true)
-  const { cleanup } = await port.taskArchive(
-    caller,
-    taskId,
-    true,
-    worktrees.map(({ worktreeId }) => worktreeId),
-  )
+  const { cleanup } = await port.taskArchive(caller, taskId, true, worktrees)
   expect(await cleanup).toEqual({ deleted: [{ name: 'write-the-tests', branchDeleted: true }], kept: [], failures: [] })
   expect(
     existsSync(

@@ -94,6 +94,7 @@ async function cleanUp(
   const { repoPath, repoId, worktreeId, registered } = target
   const worktreeName = registered?.branch ?? basename(registered?.path ?? worktreeId)
   const named = { repoPath, worktreeId, worktreeName }
+  const mayLoseWork = options.confirmed === true && !options.losslessWorktreeIds?.includes(worktreeId)
   let stage: 'sessions' | 'worktree' | 'branch' = 'sessions'
   try {
     await options.awaitTeardown?.(worktreeId)
@@ -104,7 +105,7 @@ async function cleanUp(
 
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
-      const { guard, reasons, keptCounts } = await inspect(parts, target, path, options)
+      const { guard, reasons, keptCounts } = await inspect(parts, target, path, options, mayLoseWork)
       const isTakenBack =
         taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
       if (guard.isMainWorktree || isTakenBack) return undefined
@@ -117,7 +118,7 @@ async function cleanUp(
       const remotePlan = options.deleteRemoteBranches ? await planRemoteBranchDeletion(parts, target, guard) : undefined
       if (headSha || !target.removal) target.removal = { branch, headSha, mergedPullRequest, remotePlan }
       noteProgress()
-      await git.worktreeDelete(repoPath, repoId, path, { force: options.confirmed, unlock: true, reclaim: true })
+      await git.worktreeDelete(repoPath, repoId, path, { force: mayLoseWork, unlock: true, reclaim: true })
       const entry = { ...named, branchDeleted: false }
       deleted.push(entry)
       if (options.detachDeleted && options.ownerTaskId) detach(parts, options.ownerTaskId, worktreeId)
@@ -144,7 +145,8 @@ async function inspect(
   { agent, db, git, pullRequests }: CleanupParts,
   { repoPath, repoId, worktreeId }: CleanupTarget,
   path: string,
-  { confirmed, ownerTaskId, keepIfInUse = true }: CleanupOptions,
+  { confirmed, deleteBranches, ownerTaskId, keepIfInUse = true }: CleanupOptions,
+  mayLoseWork: boolean,
 ): Promise<{ guard: WorktreeDeletionGuard; reasons: KeptReason[]; keptCounts: Partial<Record<KeptReason, number>> }> {
   const read = await git.worktreeInspectDeletion(repoPath, repoId, path, ownerTaskId)
   const [guard = read] = await pullRequests.withBranchPullRequests([read])
@@ -152,8 +154,8 @@ async function inspect(
   // After the last wait: the task may have been unarchived meanwhile, and counts like any other then.
   const others = db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== ownerTaskId).length
   const isLocked = guard.lock?.kind === 'foreign' || (guard.lock?.kind === 'task' && others === 0)
-  // Commits that exist only here count even when the branch is to stay: nobody has looked at them.
-  const losses = confirmed ? [] : listLosses(guard, { deleteBranch: true })
+  // Commits that exist only here count even when the branch is to stay, unless somebody has looked at them.
+  const losses = mayLoseWork ? [] : listLosses(guard, { deleteBranch: !confirmed || deleteBranches === true })
   const reasons = losses.map(({ kind }) => keptReasonOfLoss[kind])
   if (others > 0) reasons.push('shared')
   if (isLocked) reasons.push('locked')

@@ -13,7 +13,7 @@ import { resolveTaskId, taskIdArgument } from './task-target.ts'
 const archiveArgs = z.object({
   taskId: z.string(),
   cleanup: z.boolean(),
-  approvedWorktrees: z.array(z.looseObject({ worktreeId: z.string() })).default([]),
+  approvedWorktrees: z.array(z.looseObject({ worktreeId: z.string(), loss: z.looseObject({}) })).default([]),
 })
 
 /** Archiving ends agents and takes the task off the person's board, so the person always decides. */
@@ -73,8 +73,7 @@ export function createTaskArchiveTool({ db, approvals, creation, family }: TaskT
       return "The task's worktrees, or the work they would lose, changed since you asked."
     },
     async execute({ taskId, cleanup, approvedWorktrees }, requester) {
-      const worktreeIds = approvedWorktrees.map(({ worktreeId }) => worktreeId)
-      const archived = await creation.taskArchive(requester, taskId, cleanup, worktreeIds)
+      const archived = await creation.taskArchive(requester, taskId, cleanup, approvedWorktrees)
       const cleaned = await archived.cleanup
       return recordText({
         ...archived.row,

@@ -62,6 +62,21 @@ test('a clean-up removes what is safe, and names each worktree that it keeps', a
   expect(onDisk()).toEqual([false, false, false, true, true])
 })
 
+test('what an agent writes after the person was told that nothing is lost is kept', async () => {
+  const { app, prepare, record } = await openTaskPage()
+  const tasks = await Promise.all(['told', 'untold'].map((name) => prepare(name)))
+  for (const { place } of tasks) writeFiles(place.worktreePath, { 'draft.txt': 'work' })
+  const notices = record('task-cleanup-failed')
+  const options = { ...everything, confirmed: true, losslessWorktreeIds: [tasks[1]!.place.worktreeId] }
+  await app.archiveTasks(
+    tasks.map(({ taskId }) => taskId),
+    options,
+  )
+  await until(() => notices.length > 0 && !existsSync(tasks[0]!.place.worktreePath))
+  expect(notices).toMatchObject([{ taskName: 'untold', failures: [{ kept: ['uncommitted'] }] }])
+  expect(existsSync(join(tasks[1]!.place.worktreePath, 'draft.txt'))).toBe(true)
+})
+
 test('a clean-up leaves a pushed branch on its remote that was never merged: nothing else has its commits', async () => {
   const { app, repository, prepare, record } = await openTaskPage()
   await repository.addRemote()

@@ -19,6 +19,7 @@ const archiveOptions = optional(
       deleteBranches: z.boolean(),
       deleteRemoteBranches: z.boolean(),
       confirmed: z.boolean(),
+      losslessWorktreeIds: ids,
       keepWorktreeIds: ids,
     })
     .partial(),

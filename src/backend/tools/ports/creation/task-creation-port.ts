@@ -112,7 +112,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       callerSessionId: string,
       taskId: string,
       cleanup: boolean,
-      approvedWorktreeIds: readonly string[] = [],
+      approvedWorktrees: readonly { worktreeId: string; loss: object }[] = [],
     ) {
       const { name, worktreeEntries } = requireTask(taskId)
       const row = { id: typedId('task', taskId), name, status: 'archived' as const }
@@ -120,13 +120,14 @@ export function createTaskCreationPort(parts: CreationParts) {
         await tasks.archiveTask(taskId, undefined, { exceptSessionId: callerSessionId })
         return { row, cleanup: undefined }
       }
-      const keepWorktreeIds = worktreeEntries
-        .map(({ worktreeId }) => worktreeId)
-        .filter((id) => !approvedWorktreeIds.includes(id))
+      const idsOf = (worktrees: readonly { worktreeId: string }[]) => worktrees.map(({ worktreeId }) => worktreeId)
+      const approvedIds = idsOf(approvedWorktrees)
+      const keepWorktreeIds = idsOf(worktreeEntries).filter((id) => !approvedIds.includes(id))
+      const losslessWorktreeIds = idsOf(approvedWorktrees.filter(({ loss }) => Object.keys(loss).length === 0))
       const { promise: settled, resolve: onCleanupSettled } = Promise.withResolvers<WorktreeCleanupResult>()
       await tasks.archiveTask(
         taskId,
-        { deleteWorktrees: true, confirmed: true, keepWorktreeIds },
+        { deleteWorktrees: true, confirmed: true, losslessWorktreeIds, keepWorktreeIds },
         { deleteMergedBranchesOnly: true, onCleanupSettled },
       )
       return { row, cleanup: settled.then(toArchiveCleanup) }

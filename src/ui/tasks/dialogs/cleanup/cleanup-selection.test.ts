@@ -58,6 +58,7 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
   const { deleteWorktrees, keepWorktreeIds, ...options } = cleanupOptions(selection, chosenNow)
   expect(deleteWorktrees).toBe(chosen.length > 0 || undefined)
   expect(options.confirmed).toBe(confirmed)
+  expect(options.losslessWorktreeIds).toEqual(confirmed && ids.filter((id) => id !== 'edited'))
   expect(keepWorktreeIds?.length).toBe(chosen.length > 0 ? 5 - chosen.length : undefined)
 })
 

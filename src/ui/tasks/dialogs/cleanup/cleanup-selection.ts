@@ -53,11 +53,12 @@ export function cleanupOptions({ rows }: CleanupSelection, choices: CleanupChoic
   const keepWorktreeIds = rows.filter((row) => !row.chosen).map(({ guard }) => guard.worktreeId)
   // A branch that stays keeps its commits, but the back end can't know that they were looked at.
   const confirmed = chosen.some(({ guard }) => listLosses(guard, { deleteBranch: true }).length > 0)
+  const losslessWorktreeIds = chosen.filter((row) => !row.atRisk).map(({ guard }) => guard.worktreeId)
   return {
     deleteWorktrees: true,
     deleteBranches: choices.deleteBranches,
     deleteRemoteBranches: choices.deleteBranches && choices.deleteRemoteBranches,
-    ...(confirmed && { confirmed }),
+    ...(confirmed && { confirmed, losslessWorktreeIds }),
     ...(keepWorktreeIds.length > 0 && { keepWorktreeIds }),
   }
 }
