@@ -13,7 +13,7 @@ import { chooseSyncLayout } from './status/sync-layout.ts'
 import { syncTips } from './status/sync-tips.ts'
 import { planUpdateActions, type ActionPlanFacts, type UpdateView } from './update/action-plan.ts'
 import { leaseTargetOf } from './update/leases.ts'
-import { initialUpdateState, updateReducer, type UpdateEvent } from './update/update-state.ts'
+import { initialUpdateState, isUpdatePushed, updateReducer, type UpdateEvent } from './update/update-state.ts'
 import { updateFailureText } from './update/update-steps.ts'
 
 const sha = (digit: string) => digit.repeat(40)
@@ -121,6 +121,13 @@ test('an older answer never takes the place of a result that was just prepared',
   expect(updateReducer(afterOther, adopt(status('resolved', sha('d')))).view).toBe('idle')
   const busy = { type: 'busy', busy: { action: 'apply', phase: 'applying' } } as const
   expect(viewAfter(busy, adopt(status('resolved', sha('d')))).view).toBe('idle')
+})
+
+test('a branch that went on after its update was pushed is not said to be pushed', () => {
+  expect((['resolved', 'modified'] as const).map((state) => isUpdatePushed({ state, pushOutcome: 'pushed' }))).toEqual([
+    true,
+    false,
+  ])
 })
 
 test('nobody is sent to the tools of an agent', () => {

@@ -56,6 +56,10 @@ export const initialUpdateState = (operation: SyncOperation, { passesOthers = fa
 export const missedSinceUpdate = (status: Pick<SyncStatus, 'state' | 'targetAhead'> | undefined): number =>
   status?.state === 'resolved' ? (status.targetAhead ?? 0) : 0
 
+/** Not once the branch has gone on: its new commits were not. */
+export const isUpdatePushed = (status: Pick<SyncStatus, 'state' | 'pushOutcome'> | undefined): boolean =>
+  status?.state === 'resolved' && status.pushOutcome === 'pushed'
+
 /** What a stored update makes of the view; nothing where it stays as it is. */
 function viewOf({ state, applied, hasResolved, locked }: SyncStatus, current: UpdateView): UpdateView {
   if (locked) return 'running'

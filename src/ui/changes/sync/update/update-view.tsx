@@ -23,7 +23,7 @@ import { ResolutionTimeline, ResolvedConflicts } from '../resolutions/resolved-c
 import type { UpdateAction } from './action-plan.ts'
 import { needsGit, UpdateConflicts } from './update-conflicts.tsx'
 import { PreparedChanges } from './prepared-changes.tsx'
-import { missedSinceUpdate } from './update-state.ts'
+import { isUpdatePushed, missedSinceUpdate } from './update-state.ts'
 import { useBranchUpdate, type BranchUpdate } from './use-branch-update.tsx'
 import styles from './update.module.css'
 
@@ -204,7 +204,7 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
               ? t('sync.update.behind', { count: missed, branch, base })
               : t(status?.state === 'modified' ? 'sync.update.movedOn' : 'sync.update.applied', { branch, base })}
           </p>
-          {status?.pushOutcome === 'pushed' && <p className={styles.hint}>{t('sync.update.pushed')}</p>}
+          {isUpdatePushed(status) && <p className={styles.hint}>{t('sync.update.pushed')}</p>}
         </>
       )
     case 'failed':
