@@ -85,9 +85,11 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
       throw err
     }
     const row = db.getSessionMetadata(id)
-    if (!row || err instanceof SessionClosedError) return { sessionId: id }
-    records.rememberLaunchFailure(id, normalizeLaunchFailure(err, row), { wasUnseen: false })
-    records.broadcastSession(id)
+    if (!row) return { sessionId: id }
+    if (!(err instanceof SessionClosedError)) {
+      records.rememberLaunchFailure(id, normalizeLaunchFailure(err, row), { wasUnseen: false })
+      records.broadcastSession(id)
+    }
     const isRetained = countWaiting() > 0 || room.terminals.firstTurnHold(id) === 'held'
     return { sessionId: id, ...(hasFirstPrompt && isRetained && { promptRetained: true }) }
   }

@@ -64,6 +64,16 @@ describe('a start', () => {
     expect(db.getSessionPendingPrompts(sessionId)).toEqual([])
   })
 
+  test('that the person stops keeps the prompt, so that nobody sends it again', async () => {
+    const { manager, context, folder } = openTestManager()
+    const sessionId = crypto.randomUUID()
+    const request = { adapterId: scripted, worktreePath: folder, sessionId, initialPrompt: 'say hello' }
+    const started = manager.startSession(request)
+    await waitUntil(() => context.live.acp.has(sessionId), { what: 'the chat' })
+    await manager.stopSession(sessionId)
+    expect(await started).toEqual({ sessionId, promptRetained: true })
+  })
+
   test('whose agent is broken keeps the prompt until there is one that works', async () => {
     const adapter: Partial<AgentAdapter> = {}
     const setup = openTestManager({ adapter })
