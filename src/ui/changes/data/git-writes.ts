@@ -1,14 +1,16 @@
-import { mutationOptions, useMutation, useQueryClient, type Query } from '@tanstack/react-query'
+import { mutationOptions, useIsMutating, useMutation, useQueryClient, type Query } from '@tanstack/react-query'
 import type { SyncRunRequest } from '#common/git/branch-sync.ts'
 import type { BranchRenameRequest } from '#common/git/merge-targets.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** A write to a checkout; `useIsMutating` finds those under way by their key. The back end announces what it changed. */
+/** A write to a checkout; `useIsGitWriting` finds those under way by their key. The back end announces what it changed. */
 export const gitWriteOptions = <Input, Answer>(repoPath: string, write: (input: Input) => Promise<Answer>) =>
   mutationOptions({ mutationKey: gitWriteKey(repoPath), mutationFn: write })
 
 export const gitWriteKey = (repoPath: string) => ['gitWrite', repoPath] as const
+
+export const useIsGitWriting = (repoPath: string): boolean => useIsMutating({ mutationKey: gitWriteKey(repoPath) }) > 0
 
 /** `worktreeListPath`: the repository whose list names the worktree's branch. */
 export function useBranchRename(repoPath: string, worktreeListPath: string) {

@@ -107,6 +107,7 @@ function LoadedSyncArea(props: LoadedProps) {
     <section ref={area} className={styles.area} aria-label={t('sync.areaLabel')}>
       {status.operation && (
         <PausedOperationNotice
+          path={path}
           status={status}
           onContinue={() => operations.onContinue(path)}
           onAbort={() => operations.onAbort(path, () => area.current?.querySelector('button')?.focus())}

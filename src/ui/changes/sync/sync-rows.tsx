@@ -7,6 +7,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton, RefreshButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -15,6 +16,7 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
 import { useTargetRemote } from '../data/hosted-repository.ts'
 import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
+import { useIsGitWriting } from '../data/git-writes.ts'
 import { operationNameKeys } from '../data/worktree-git-state.ts'
 import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
 import { useMergeTargetAnnouncements } from './pickers/merge-target-change.ts'
@@ -227,17 +229,27 @@ export function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOp
 }
 
 interface PausedOperationNoticeProps {
+  path: string
   status: StatusAnswer
   onContinue: () => void
   onAbort: () => void
 }
 
-/** A rebase, merge, cherry-pick or revert that waits for the person. */
-export function PausedOperationNotice({ status, onContinue, onAbort }: PausedOperationNoticeProps) {
+/** A rebase, merge, cherry-pick or revert that waits for the person. Git's files are the same while it goes on. */
+export function PausedOperationNotice({ path, status, onContinue, onAbort }: PausedOperationNoticeProps) {
   const t = useTranslation()
+  const isGoingOn = useIsGitWriting(path)
   const { operation: type, conflicted } = status
   if (!type) return null
   const operation = t(operationNameKeys[type])
+  if (isGoingOn) {
+    return (
+      <div role="status" className={styles.paused}>
+        <Spinner />
+        <p>{t('worktreePill.operationGoingOn', { operation })}</p>
+      </div>
+    )
+  }
   const conflicts = conflicted.length
   const blocked = conflicts > 0 ? t('worktreePill.operationContinueBlocked') : undefined
   return (

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import type { StatusAnswer } from '#common/git/status.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { PausedOperationNotice } from '../sync/sync-rows.tsx'
 import { useOperationActions } from './use-operation-actions.tsx'
 
 const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted: [], ...more }) as StatusAnswer
@@ -40,6 +41,29 @@ test('a question to abort goes with its operation, and does not come back with t
   show(statusOf({ operation: 'merge' }))
   await new Promise(requestAnimationFrame)
   expect(question.query()).toBeNull()
+})
+
+test('an operation that goes on is not said to be paused, and offers nothing until it stops again', async () => {
+  const stop = Promise.withResolvers<void>()
+  const status = statusOf({ operation: 'rebase' })
+  function Notice() {
+    const { onContinue } = useOperationActions()
+    return (
+      <PausedOperationNotice path="/shop" status={status} onContinue={() => onContinue('/shop')} onAbort={() => {}} />
+    )
+  }
+  const continueOperation = () => stop.promise.then(() => ({ conflicted: false }) as const)
+  await openTestWindow({
+    pages: { dashboard: Notice },
+    client: { git: { status: async () => status, continueOperation } },
+  })
+  await page.getByRole('button', { name: 'Continue rebase' }).click()
+  await expect.element(page.getByText('The rebase is going on')).toBeVisible()
+  expect([page.getByText('Rebase paused').query(), page.getByRole('button', { name: 'Abort rebase' }).query()]).toEqual(
+    [null, null],
+  )
+  stop.resolve()
+  await expect.element(page.getByText('Rebase paused')).toBeVisible()
 })
 
 test('a rebase that is over is not said to wait, though changes that were put aside conflict', async () => {

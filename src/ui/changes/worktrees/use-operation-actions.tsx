@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import type { PausedOperationType } from '#common/git/status.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -8,6 +8,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { gitErrorText } from '../data/git-error-text.ts'
+import { gitWriteOptions } from '../data/git-writes.ts'
 import { operationNameKeys, usePausedOperation, type PausedOperation } from '../data/worktree-git-state.ts'
 
 export interface OperationActions {
@@ -29,6 +30,7 @@ export function warnOfOwnConflicts(t: Translator, operation: PausedOperationType
 export function useOperationActions(): OperationActions {
   const t = useTranslation()
   const { git } = useBackendClient()
+  const queryClient = useQueryClient()
   const [asked, ask] = useState<{ path: string; restoreFocus: () => void } | null>(null)
   const { mutate: onContinue } = useMutation({
     mutationFn: async (path: string) => {
@@ -36,7 +38,8 @@ export function useOperationActions(): OperationActions {
       const name = t(operationNameKeys[operation])
       const title = t('worktreePill.operationContinueFailed', { operation: name })
       try {
-        const outcome = await git.continueOperation(path)
+        const write = gitWriteOptions(path, () => git.continueOperation(path))
+        const outcome = await queryClient.getMutationCache().build(queryClient, write).execute(undefined)
         if (!outcome.conflicted) return
         if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, operation)
         toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })

@@ -18,6 +18,7 @@ export const worktreePill = {
   'worktreePill.operationContinue': 'Continue {operation}',
   'worktreePill.operationContinueBlocked': 'Resolve every conflict before continuing',
   'worktreePill.operationContinueFailed': 'Unable to continue the {operation}',
+  'worktreePill.operationGoingOn': 'The {operation} is going on…',
   'worktreePill.operationOverConflicts': 'The {operation} is done, but uncommitted changes conflict with it',
   'worktreePill.operationOverConflictsHint':
     'Resolve the conflicts among the worktree’s changes. Git’s stash keeps your changes as they were.',

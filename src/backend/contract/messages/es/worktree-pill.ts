@@ -19,6 +19,7 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operationContinue': 'Continuar el {operation}',
   'worktreePill.operationContinueBlocked': 'Resuelve todos los conflictos antes de continuar',
   'worktreePill.operationContinueFailed': 'No se ha podido continuar el {operation}',
+  'worktreePill.operationGoingOn': 'El {operation} está en marcha…',
   'worktreePill.operationOverConflicts': 'El {operation} ha terminado, pero hay conflictos con cambios sin commit',
   'worktreePill.operationOverConflictsHint':
     'Resuelve los conflictos entre los cambios del worktree. El stash de Git conserva tus cambios como estaban.',
