@@ -163,7 +163,8 @@ test('a branch with nothing to do takes one line', () => {
     layout({}, landed, { operationStopped: true }),
     layout({}, { ahead: 2 }, { ownPullRequests: merged }),
     layout({ head: sha('b') }, { head: sha('b'), ahead: 3 }, { ownPullRequests: merged }),
-  ]).toEqual(['nothing-yet', 'full', 'full', 'full', 'full', 'merged', 'full', 'full', 'merged', 'full'])
+    layout({ head: sha('b') }, {}, { ownPullRequests: merged, detection: undefined, detectFailed: true }),
+  ]).toEqual(['nothing-yet', 'full', 'full', 'full', 'full', 'merged', 'full', 'full', 'merged', 'full', 'full'])
 })
 
 test('a branch that tracks its base is not published, and never pushed there', () => {

@@ -85,14 +85,19 @@ test('merged worktrees stand apart, and say what is left in them', () => {
     open: facts,
     whole: { ...facts, detection: { ...comparison, landed: { confidence: 'high' } } },
     late: { ...facts, uncommittedFiles: 1, pullRequests: [{ number: 7, merged: true, headSha: 'b' }] },
+    uncompared: { ...facts, detection: undefined, pullRequests: [{ number: 8, merged: true, headSha: 'b' }] },
   }
-  const worktrees = ['unknown', 'whole', 'open', 'late'].map((id) => ({ id, branch: id, repoName: 'app' }))
+  const worktrees = ['unknown', 'whole', 'open', 'late', 'uncompared'].map((id) => ({
+    id,
+    branch: id,
+    repoName: 'app',
+  }))
   const { active, merged } = splitMergedItems(
     worktrees,
     ({ id }) => known[id],
     () => 0,
   )
-  expect(active.map(({ id }) => id)).toEqual(['open', 'unknown'])
+  expect(active.map(({ id }) => id)).toEqual(['open', 'uncompared', 'unknown'])
   expect(merged.map((item) => mergedItemLabel(t, item))).toEqual([
     'whole in app, merged into origin/main, nothing left in it',
     'late in app, merged by #7, 1 changed file, 2 commits not pushed',

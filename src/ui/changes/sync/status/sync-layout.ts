@@ -29,7 +29,7 @@ export const hasLanded = ({
 /** What came after the merge, or was never committed. */
 function holdsMore({ status, summary, detection, ownPullRequests }: LayoutFacts): boolean {
   if (summary.uncommittedFiles > 0 || summary.uncountedFolders) return true
-  if (detection?.landed || (summary.commits?.count ?? 0) === 0) return false
+  if (detection?.landed || (detection && (summary.commits?.count ?? 0) === 0)) return false
   return !ownPullRequests.some(({ merged, headSha }) => merged && headSha !== undefined && headSha === status.head)
 }
 

@@ -39,13 +39,15 @@ function toMergedItem(item: ActiveItem, facts: MergeFacts): MergedItem | undefin
   if (!hasLanded({ detection, ownPullRequests: pullRequests, mainOnDefaultBranch })) return undefined
   const pullRequest = pullRequests.find(({ merged }) => merged)
   const isWhole = detection?.landed || (pullRequest?.headSha !== undefined && pullRequest.headSha === head)
+  // What came after the merge isn't known.
+  if (!isWhole && !detection) return undefined
   return {
     ...item,
     pr: pullRequest ? { ref: `#${pullRequest.number}` } : null,
     target: detection?.target ?? null,
     uncommittedFiles,
     uncountedFolders,
-    leftoverCommits: isWhole ? 0 : (detection?.ahead ?? 0),
+    leftoverCommits: isWhole ? 0 : detection!.ahead,
   }
 }
 
