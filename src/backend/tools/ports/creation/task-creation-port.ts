@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { WorktreeLoss } from '#common/approvals/facts.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { entityLink } from '#common/links/entity-link.ts'
@@ -5,6 +6,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import type { TaskRelation } from '#common/tasks/task-summary.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { isActiveSession } from '#backend/repos/interest/holders.ts'
 import { createTaskForAgent, type TaskCreationRequest, type TaskTarget } from '#backend/tasks/launch/task-creation.ts'
 import type { BoundTaskPlace } from '#backend/tasks/places/task-places.ts'
@@ -174,10 +176,20 @@ export function createTaskCreationPort(parts: CreationParts) {
       if (!before) throw unknownId('session', sessionId, 'session_list')
       const taskId = db.getSessionMetadata(callerSessionId)?.taskId ?? undefined
       const origin = { kind: 'session', sessionId: callerSessionId, taskId, via: 'session_send' } as const
-      const prompt = { text: message, origin, unattended: true, composer: false }
+      const promptId = randomUUID()
+      const prompt = { text: message, promptId, origin, unattended: true, composer: false }
       const isBusy = before.state === 'running' || before.state === 'waiting'
-      if (interrupt && isBusy) await agent.interruptAndSend(sessionId, prompt)
-      else await agent.sendPrompt(sessionId, { ...prompt, afterTurn: true })
+      try {
+        if (interrupt && isBusy) await agent.interruptAndSend(sessionId, prompt)
+        else await agent.sendPrompt(sessionId, { ...prompt, afterTurn: true })
+      } catch (err) {
+        // Told of a failure, the sender would send it once more.
+        if (!db.getSessionPendingPrompts(sessionId).some((waiting) => waiting.promptId === promptId)) throw err
+        return {
+          promptDelivery: 'queued',
+          hint: `The session could not start (${errorMessage(err)}), and gets the prompt once it does. Don't send it again; tell the user.`,
+        }
+      }
       const waitsForUser = agent.findSessionRecord(sessionId)?.terminalPromptDelivery?.status === 'waiting_for_user'
       return {
         promptDelivery: waitsForUser ? 'waiting_for_user' : isBusy && !interrupt ? 'queued' : 'sent',
