@@ -11,6 +11,8 @@ import { createRestartDrain } from './restart-drain.ts'
 import { defineTool, type ToolCaller } from './tool.ts'
 import { createWorkspaceMcpServer } from './workspace-server.ts'
 
+let createdTasks = 0
+
 const tools = [
   defineTool({
     name: 'task_get',
@@ -24,6 +26,15 @@ const tools = [
     inputSchema: {},
     handler: (_args, { signal }) =>
       new Promise((resolve) => signal.addEventListener('abort', () => resolve(recordAnswer({ gaveUp: true })))),
+  }),
+  defineTool({
+    name: 'task_create',
+    description: 'Takes so long.',
+    inputSchema: { seconds: z.number() },
+    handler({ seconds }) {
+      vi.setSystemTime(Date.now() + seconds * 1000)
+      return recordAnswer({ id: ++createdTasks })
+    },
   }),
   defineTool({ name: 'repo_get', feature: 'sync', description: '', inputSchema: {}, handler: () => recordAnswer({}) }),
 ]
@@ -91,6 +102,15 @@ test('a call goes on, however many sessions sub-agents begin meanwhile', async (
   for (let count = 0; count < 40; count++) await (await connectTo(url)).close()
   await drain.begin()
   expect(await waiting).toBe('{"gaveUp":true}')
+})
+
+test('a change that took so long that its agent gave it up is not made again when the agent repeats it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { call } = await serve()
+  const create = (seconds: number) => call('task_create', { seconds })
+  expect([await create(1), await create(1)]).toEqual(['{"id":1}', '{"id":2}'])
+  expect([await create(55), await create(55)]).toEqual(['{"id":3}', '{"id":3}'])
 })
 
 test('a wrong argument is named by its whole path, and reported without its value', async () => {

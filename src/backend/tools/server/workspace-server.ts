@@ -14,6 +14,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { ToolError } from '../tool-error.ts'
 import { invalidArgumentError, withoutEmptyArguments, type ArgumentDetail } from './argument-errors.ts'
 import { workspaceInstructions } from './instructions.ts'
+import { createRepeatedCalls } from './repeated-calls.ts'
 import type { RestartDrainCoordinator } from './restart-drain.ts'
 import type { ToolCaller, ToolDefinition } from './tool.ts'
 
@@ -46,6 +47,7 @@ export function createWorkspaceMcpServer(options: WorkspaceServerOptions): (call
   })
   // Each server would build one of its own.
   const jsonSchemaValidator = new AjvJsonSchemaValidator()
+  const runOnce = createRepeatedCalls<CallOutcome>({ mayRepeat: ({ result }) => result.isError === true })
 
   function isOffered({ feature, scope }: ToolDefinition, { callerScope }: ToolCaller): boolean {
     if (scope && scope !== callerScope) return false
@@ -66,10 +68,20 @@ export function createWorkspaceMcpServer(options: WorkspaceServerOptions): (call
       const { error, detail } = invalidArgumentError(tool.name, parsed.error.issues[0]!, args, argNames)
       return { ...refused(error), ...detail }
     }
+    const work = () => carryOut(tool, parsed.data, caller, gone)
+    return tool.readOnly ? work() : runOnce(JSON.stringify([caller.callerSessionId, tool.name, args]), work)
+  }
+
+  async function carryOut(
+    tool: ToolDefinition,
+    args: Parameters<ToolDefinition['handler']>[0],
+    caller: ToolCaller,
+    gone: AbortSignal,
+  ): Promise<CallOutcome> {
     using call = restartDrainCoordinator.enter()
     try {
       const signal = AbortSignal.any([gone, call.signal])
-      const { content, approvalStatus } = await tool.handler(parsed.data, { ...caller, signal })
+      const { content, approvalStatus } = await tool.handler(args, { ...caller, signal })
       return { result: { content }, approvalStatus }
     } catch (err) {
       if (err instanceof ToolError) return refused(err)
