@@ -10,6 +10,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import '#ui/shell/theme/base.css'
 import { walkSearchableText } from '../transcript/search/walk-text.ts'
 import { setComposerOpened } from '../terminal-mode/delivery/composer-visibility.ts'
@@ -296,6 +297,14 @@ test('a conversation leads to the archived one that it goes on from', async () =
   await renderView({ session, log: talk, agent: { listArchivedForTask: async () => [archived] }, draw })
   await page.getByRole('button', { name: 'Continues from First look (archived). Open session' }).click()
   expect(pane.openArchivedSession).toHaveBeenCalledWith('before')
+})
+
+test('in an archived task, whose sessions are read with it alone, a conversation still names what it goes on from', async () => {
+  const session = sessionOf({ taskId: 'task', sourceSessionId: 'before' })
+  const { queryClient } = await renderView({ session, log: talk, agent: { listArchivedForTask: async () => [] }, draw })
+  const source = sessionOf({ id: 'before', taskId: 'task', label: 'First look' })
+  queryClient.setQueryData(queryKeys.taskSessions('task'), [source, session])
+  await expect.element(page.getByRole('region', { name: 'Conversation' }).getByText('First look')).toBeVisible()
 })
 
 test('a reply that comes while an earlier one is marked as read is marked after it', async () => {

@@ -1,5 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { useTaskSessionById } from '#ui/session/data/roster.ts'
 import { useSessionRecord } from '#ui/session/transcript/requests/session-record.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import { shortSessionId } from '../status/session-facts.ts'
@@ -30,7 +31,10 @@ export interface ReferencedSession {
 
 /** What another session is called in a session of the task `ownTaskId`: one of another task goes by its task's name. */
 export function useReferencedSession(sessionId: string | undefined, ownTaskId: string | undefined): ReferencedSession {
-  const record = useSessionRecord(sessionId ?? '')
+  const listed = useSessionRecord(sessionId ?? '')
+  // The sessions of an archived task are read with it alone.
+  const ofOwnTask = useTaskSessionById(ownTaskId, sessionId ?? '')
+  const record = listed ?? ofOwnTask
   const otherTaskId = record?.taskId === ownTaskId ? undefined : record?.taskId
   const taskName = useTask(otherTaskId).data?.name
   const label = record?.label || shortSessionId(sessionId ?? '')
