@@ -7,6 +7,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import styles from './composer.module.css'
+import { DiscardPromptDialog } from './discard-prompt-dialog.tsx'
 import { sentPrompts, type SentPrompt } from './sending/sent-prompts.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
 
@@ -23,6 +24,7 @@ interface WaitingPromptsProps {
 /** What a person has written and the agent doesn't have yet: queued, on its way, or not sent at all. */
 export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPromptsProps) {
   const t = useTranslation()
+  const [discardedId, setDiscardedId] = useState<string | null>(null)
   const { data: queued = [] } = useSessionStream(sessionId, (stream) => stream.queuedPrompts)
   const sent = useSyncExternalStore(sentPrompts.subscribe, sentPrompts.list).filter(
     (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
@@ -69,15 +71,17 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
             <Button variant="ghost" size="xs" onClick={() => sending.restorePrompt(prompt.promptId)}>
               {t('composer.waiting.restore')}
             </Button>
-            <IconButton
-              size="xs"
-              label={t('composer.waiting.discard')}
-              onClick={() => sending.discardPrompt(prompt.promptId)}
-            >
+            <IconButton size="xs" label={t('composer.waiting.discard')} onClick={() => setDiscardedId(prompt.promptId)}>
               <X aria-hidden />
             </IconButton>
           </WaitingPrompt>
         ),
+      )}
+      {discardedId !== null && (
+        <DiscardPromptDialog
+          onConfirm={() => sending.discardPrompt(discardedId)}
+          onClose={() => setDiscardedId(null)}
+        />
       )}
     </ul>
   )

@@ -155,6 +155,13 @@ test('a failed prompt and what was typed meanwhile both stay', async () => {
   await waiting.getByRole('button', { name: 'Restore' }).click()
   expect(textOf(chat)).toBe('Second')
   await expect.element(waiting).toHaveTextContent('Set asideFirst')
+
+  await waiting.getByRole('button', { name: 'Discard this prompt' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(waiting).toHaveTextContent('Set asideFirst')
+  await waiting.getByRole('button', { name: 'Discard this prompt' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+  await expect.element(waiting).not.toBeInTheDocument()
 })
 
 test('a prompt that never arrived is told to be not sent once the connection is back, and keeps its id', async () => {

@@ -3,13 +3,13 @@ import { Info, TriangleAlert } from 'lucide-react'
 import { use, useState, type ReactNode } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { DiscardPromptDialog } from '#ui/session/composer/discard-prompt-dialog.tsx'
 import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import { useComposerShown } from './composer-visibility.ts'
 import { discardAttempt } from './deliver-prompt.ts'
@@ -212,20 +212,7 @@ function DiscardButton({ disabled, onDiscard }: { disabled: boolean; onDiscard: 
       <Button size="xs" variant="ghost" disabled={disabled} onClick={() => setAsked(true)}>
         {t('chat.terminalMode.delivery.discard')}
       </Button>
-      {isAsked && (
-        <ConfirmDialog
-          open
-          destructive
-          title={t('chat.terminalMode.delivery.discardTitle')}
-          description={t('chat.terminalMode.delivery.discardTip')}
-          confirmLabel={t('chat.terminalMode.delivery.discard')}
-          onConfirm={() => {
-            setAsked(false)
-            onDiscard()
-          }}
-          onClose={() => setAsked(false)}
-        />
-      )}
+      {isAsked && <DiscardPromptDialog onConfirm={onDiscard} onClose={() => setAsked(false)} />}
     </>
   )
 }
