@@ -8,6 +8,7 @@ import { ProgressBar } from '#ui/components/surfaces/meters.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { ActivityCard } from './cards/activity.tsx'
 import { AgentsModelsCard } from './cards/agents-models.tsx'
 import { ApprovalsCard } from './cards/approvals.tsx'
@@ -38,15 +39,18 @@ export function InsightsView({ query, period, filterBar }: InsightsViewProps) {
   const [lead] = useMetricCards(leadMetric, query)
   const since = lead?.result?.coverage.since ?? null
   const isUntouched = lead?.result !== undefined && since === null && !lead.result.value
-  const firstDataDate = since !== null && query.range.from < since ? since : null
-  const day = new Intl.DateTimeFormat(t.locale, { dateStyle: 'medium' })
   const { from, to } = query.range
+  // `since` is of this time alone, so only the time before it can tell whether the figures begin there.
+  const [before] = useMetricCards(leadMetric, { ...query, range: { from: 0, to: from } })
+  const firstDataDate = since !== null && before?.result && !before.result.value ? since : null
+  const day = new Intl.DateTimeFormat(t.locale, { dateStyle: 'medium' })
+  const now = useNow()
   return (
     <div className={styles.view}>
       <div className={styles.content}>
         <header className={styles.header}>
           <h1>{t('dashboard.segment.insights')}</h1>
-          <p>{day.formatRange(firstDataDate ?? from, to - 1)}</p>
+          <p>{day.formatRange(firstDataDate ?? from, Math.min(to - 1, now))}</p>
           {filterBar}
         </header>
         {status?.openError !== undefined ? (
