@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { reportError } from '#backend/foundation/crash-privacy/crash-reporter.ts'
+import type { OutgoingPrompt } from '#backend/agents/sessions/manager/prompts/outgoing-prompt.ts'
 import type { ReviewItems } from '#backend/tasks/review-items/review-items.ts'
 
 interface CarriedItems {
@@ -8,18 +9,24 @@ interface CarriedItems {
   reviewItemIds: readonly string[] | undefined
 }
 
-/** Keeps the comments that a prompt carries in step with it: on their way as long as it is, and sent once it is taken. */
+/**
+ * Keeps the comments that a prompt carries in step with it: on their way as long as it is, and sent once it is taken, even
+ * if its agent cannot start yet.
+ */
 export async function sendWithItems<Answer>(
   reviewItems: ReviewItems,
   { sessionId, promptId = randomUUID(), reviewItemIds }: CarriedItems,
-  send: (promptId: string) => Promise<Answer>,
+  send: (carrying: Pick<OutgoingPrompt, 'promptId' | 'reviewItems' | 'onAccepted'>) => Promise<Answer>,
 ): Promise<Answer> {
-  if (!reviewItemIds) return send(promptId)
+  if (!reviewItemIds) return send({ promptId })
   const endSend = reviewItems.beginSend(sessionId, reviewItemIds, promptId)
+  const markSent = () => reviewItems.markSent(sessionId, reviewItemIds, promptId)
   try {
-    const answer = await send(promptId)
-    reportFailure('sendPrompt', () => reviewItems.markSent(sessionId, reviewItemIds, promptId))
-    return answer
+    return await send({
+      promptId,
+      reviewItems: reviewItemIds,
+      onAccepted: () => reportFailure('sendPrompt', markSent),
+    })
   } finally {
     endSend()
   }

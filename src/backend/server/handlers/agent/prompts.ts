@@ -18,21 +18,20 @@ export function createPromptHandlers({
       [...promptArguments, optionalText],
       (sessionId, prompt, attachments, givenId, reviewItemIds, delivery) =>
         sendAttempt(sessionId, givenId, () =>
-          sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (promptId) =>
+          sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (carrying) =>
             agent.sendPrompt(sessionId, {
+              ...carrying,
               text: prompt,
               attachments,
-              promptId,
               composer: true,
-              reviewItems: reviewItemIds,
               afterTurn: delivery === 'after-turn',
             }),
           ),
         ),
     ),
     interruptAndSend: checked([...promptArguments], (sessionId, prompt, attachments, givenId, reviewItemIds) =>
-      sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (promptId) =>
-        agent.interruptAndSend(sessionId, { text: prompt, attachments, promptId, reviewItems: reviewItemIds }),
+      sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (carrying) =>
+        agent.interruptAndSend(sessionId, { ...carrying, text: prompt, attachments }),
       ),
     ),
     cancel: checked([id], (sessionId) => agent.cancel(sessionId)),

@@ -4,8 +4,9 @@ import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openAgentPage } from './testing/test-agent-page.ts'
 
-test('comments go with prompts, and replies in their threads reach the agent', async () => {
-  const { start, settled, ask, request, root, agent } = await openAgentPage()
+async function openReview(script?: Parameters<typeof openAgentPage>[0]) {
+  const page = await openAgentPage(script)
+  const { ask, root } = page
   const { id: taskId } = root.db.createTask({ name: 'Task', prompt: '' })
   const add = (id: string, more: object = {}) =>
     ask('/api/review-items', {
@@ -29,7 +30,11 @@ test('comments go with prompts, and replies in their threads reach the agent', a
     })
   const item = async (id: string) =>
     (await ask<ReviewItem[]>(`/api/review-items?taskId=${taskId}`)).find((each) => each.id === id)!
+  return { ...page, taskId, add, item }
+}
 
+test('comments go with prompts, and replies in their threads reach the agent', async () => {
+  const { taskId, add, item, start, settled, ask, request, agent } = await openReview()
   await add('first')
   const hanging = promptOf({ do: 'hang' })
   const sessionId = await start({ taskId, initialPrompt: hanging, initialPromptId: 'p0', reviewItemIds: ['first'] })
@@ -67,4 +72,21 @@ test('comments go with prompts, and replies in their threads reach the agent', a
   await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the reply' })
   expect(JSON.stringify(agent.received('session/prompt')[1]!.params)).toMatch(/\[comment:first\].*> Why\?.*Because\./)
   expect((await item('first')).replies).toMatchObject([{ author: 'user', sessionId, promptId: 'r', body: 'Because.' }])
+}, 60_000)
+
+test('what waits for an agent that cannot start has gone with its prompt, and not again with the next', async () => {
+  const { taskId, add, item, start, request, root } = await openReview({ start: [{ do: 'die', code: 1 }] })
+  await add('first')
+  const prompt = { initialPrompt: 'look', initialPromptId: 'p0', reviewItemIds: ['first'] }
+  const sessionId = await start({ taskId, ...prompt })
+  await add('second', { attachTo: sessionId })
+  const next = { sessionId, prompt: 'here, too', promptId: 'p1', reviewItemIds: ['second'] }
+  const { status } = await request('/agent/send-prompt', next)
+  const reply = { taskId, itemId: 'first', sessionId, body: 'Because.', promptId: 'r', seenUpTo: null }
+  await request('/agent/review-reply', { input: reply })
+
+  expect(status).not.toBe(200)
+  expect(root.db.getSessionPendingPrompts(sessionId).map(({ promptId }) => promptId)).toEqual(['p0', 'p1', 'r'])
+  expect(await item('first')).toMatchObject({ sends: [{ promptId: 'p0' }], replies: [{ promptId: 'r' }] })
+  expect(await item('second')).toMatchObject({ delivery: { state: 'sent' }, sends: [{ promptId: 'p1' }] })
 }, 60_000)

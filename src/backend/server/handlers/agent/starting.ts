@@ -27,7 +27,7 @@ export const createStartHandlers = ({
         composerFirstTurn: true,
         ...(ids && { firstTurnReviewItemIds: ids }),
       })
-      if (ids && started.promptDelivered) {
+      if (ids && (started.promptDelivered || started.promptRetained)) {
         reportFailure('startSession', () =>
           reviewItems.markSent(started.sessionId, ids, request.initialPromptId ?? null),
         )

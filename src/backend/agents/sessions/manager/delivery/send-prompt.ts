@@ -41,10 +41,16 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
     const row = db.getSessionMetadata(id)
     if (composer && !session && row?.lastState === 'terminated') throw refuseResumeOnlyPrompt(room, row, 'stopped')
     const options = { lazyStart: true, firstPrompt: prompt }
-    const started = await whileNoted(room, { sessionId: id, prompt }, () =>
-      reconnecting.requestReconnect(id, undefined, options),
-    )
-    isDelivered = started.firstPromptDelivered
+    try {
+      const started = await whileNoted(room, { sessionId: id, prompt }, () =>
+        reconnecting.requestReconnect(id, undefined, options),
+      )
+      isDelivered = started.firstPromptDelivered
+    } catch (err) {
+      // It waits for the next start, with all that it carries.
+      if (db.getSessionPendingPrompts(id).some(({ promptId }) => promptId === prompt.promptId)) onAccepted?.()
+      throw err
+    }
   }
   if (inboxOnly) onInboxOutcome?.(isDelivered ? 'sent' : 'skipped')
   onAccepted?.()
