@@ -20,10 +20,11 @@ import { createCodeSelection } from '../code/selection/code-selection.ts'
 import type { ViewerItem } from '../code/viewer-item.ts'
 // The view loads it on demand, and a test would wait for that as well.
 import './drawn-editable-stack.tsx'
-import { createEditController } from './edit-controller.ts'
+import { createEditController, type EditController } from './edit-controller.ts'
 import { EditableCodeStack } from './editable-code-stack.tsx'
 import { KeptEditOfFile } from './kept-edit-of-file.tsx'
 import { createKeptEdits, keptEditsOf } from './kept-edits.ts'
+import { UnsavedEditsBar } from './unsaved-edits.tsx'
 
 const before = 'one\ntwo\nthree\nfour\nfive\nsix\nseven\neight\n'
 const path = 'src/a.txt'
@@ -161,6 +162,23 @@ async function openEditor(kind: 'file' | 'diff') {
 }
 
 beforeEach(() => void vi.restoreAllMocks())
+
+test('the edits of several files are named before they are discarded together', async () => {
+  const edited = ['src/a.txt', 'src/b.txt'].map((each) => ({ itemId: each, path: each, isSaving: false }))
+  const finishAll = vi.fn<EditController['finishAll']>(async () => ['saved', 'saved'])
+  const edits = { editedItems: () => edited, onEditsChanged: () => () => {}, finishAll } as Partial<EditController>
+  await render(
+    <TooltipProvider>
+      <UnsavedEditsBar edits={edits as EditController} />
+    </TooltipProvider>,
+  )
+  await page.getByRole('button', { name: 'Discard' }).click()
+  const question = page.getByRole('alertdialog')
+  await expect.element(question).toHaveTextContent('src/a.txt, src/b.txt')
+  expect(finishAll).not.toHaveBeenCalled()
+  await question.getByRole('button', { name: 'Discard edits' }).click()
+  expect(finishAll.mock.calls).toEqual([['reject', ['src/a.txt', 'src/b.txt']]])
+})
 
 test.each(['file', 'diff'] as const)(
   'in a %s, what is typed stays while an agent writes the file, is saved only over what it began from, and goes when it is discarded',

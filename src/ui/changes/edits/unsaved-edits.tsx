@@ -22,7 +22,10 @@ import { useUnsavedEdits } from './use-edit-controller.ts'
 export function UnsavedEditsBar({ edits }: { edits: EditController }) {
   const t = useTranslation()
   const unsaved = useUnsavedEdits(edits)
+  const { leave, dialog } = useUnsavedGuard(edits)
   if (unsaved.length === 0) return null
+  // The person sees one of them, so the others are named first.
+  const isOne = unsaved.length === 1
   const names = unsaved.map(({ path }) => baseName(path)).join(', ')
   return (
     <div role="status" className={styles.inHeader}>
@@ -30,8 +33,8 @@ export function UnsavedEditsBar({ edits }: { edits: EditController }) {
       <OptionalTooltip content={names}>
         <span className={styles.text}>{t('changesOverlay.unsavedStatus')}</span>
       </OptionalTooltip>
-      <OptionalTooltip content={t('changesOverlay.unsavedDiscardTip')}>
-        <Button variant="ghost" size="xs" onClick={() => void edits.finishAll('reject')}>
+      <OptionalTooltip content={t(`changesOverlay.${isOne ? 'unsavedDiscardTip' : 'unsavedDiscardFiles'}`)}>
+        <Button variant="ghost" size="xs" onClick={() => (isOne ? void edits.finishAll('reject') : leave(() => {}))}>
           {t('changesOverlay.unsavedDiscardButton')}
         </Button>
       </OptionalTooltip>
@@ -43,6 +46,7 @@ export function UnsavedEditsBar({ edits }: { edits: EditController }) {
       >
         {t('changesOverlay.unsavedSaveButton')}
       </Button>
+      {dialog}
     </div>
   )
 }
