@@ -11,9 +11,10 @@
  * received, and `conversations/`, which a new process can load. A script says what else it does: see `script.ts`.
  */
 import { readFileSync } from 'node:fs'
-import { flushCompileCache } from 'node:module'
+import { enableCompileCache, flushCompileCache } from 'node:module'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import { openLog } from './log.ts'
 import { processActions } from './process-steps.ts'
@@ -42,7 +43,10 @@ for (const step of script.start ?? []) {
   await act(step, { signal, log })
 }
 
-// Most agents are killed in the end, and what Node compiled for them would be lost for the next.
+// Orvane keeps the variable that names it from agents. Most are killed in the end, so each saves at once what Node compiled.
+enableCompileCache(fileURLToPath(new URL('../../../.cache/compiled', import.meta.url)))
+// The library would wait for its tasks with messages, for which Node.js loads a whole HTTP client.
+Reflect.deleteProperty(globalThis, 'MessageChannel')
 if (values.terminal) {
   const { runTerminal } = await import('./terminal.ts')
   flushCompileCache()
