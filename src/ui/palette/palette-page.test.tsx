@@ -204,6 +204,18 @@ test('words that were found in a chat are shown where they stand in it', async (
   expect(asked).toEqual([['chat', { anchor, query: 'zebra' }]])
 })
 
+test('words from an archived task, whose sessions are not listed, are found under its name', async () => {
+  const old = { id: 'old', name: 'Count the stripes', status: 'archived', prompt: '', updatedAt: '2026-01-01' }
+  const task = { ...old, issueLinks: [], prLinks: [], worktreeEntries: [] } as unknown as TaskSummary
+  const sessions = found.sessions.map((session) => ({ ...session, taskId: 'old' }))
+  await openPalette('zebra', {
+    app: { listTasks: async () => [task] },
+    agent: { searchTranscripts: async () => ({ ...found, sessions }) },
+  })
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await expect.element(page.getByRole('group', { name: 'Count the stripes' })).toHaveTextContent('Where is the zebra?')
+})
+
 test.each<[string, () => Promise<typeof found>]>([
   ['the index can’t be opened', async () => ({ ...found, status: 'unavailable', sessions: [] })],
   ['the search fails', () => Promise.reject(new Error('The disk is full'))],

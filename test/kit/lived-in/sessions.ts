@@ -51,7 +51,6 @@ function storeOldSessions({ db }: BackendRoot, tasks: PlacedTask[], count: numbe
       const { taskId, name, repoId, worktreeId, worktreePath } = tasks[index % tasks.length]!
       const [id, promptId] = [randomUUID(), randomUUID()]
       const at = new Date(Date.now() - (index + 1) * 3 * hourMs).toISOString()
-      const archived = db.getTask(taskId)?.status === 'archived'
       db.saveSessionMetadata({
         id,
         adapterId,
@@ -62,7 +61,6 @@ function storeOldSessions({ db }: BackendRoot, tasks: PlacedTask[], count: numbe
         label: name,
         createdAt: at,
         lastActiveAt: at,
-        archived,
       })
       const answer = { type: 'text', text: 'Done. The tests pass, and the change is ready for review.' } as const
       db.appendSessionUpdate(id, { type: 'user_prompt', promptId, text: `${name}.` }, at)

@@ -8,6 +8,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { groupTranscriptHits } from '#ui/session/transcript/hits/hit-groups.ts'
 import { TranscriptHitGroups } from '#ui/session/transcript/hits/transcript-hit-groups.tsx'
 import { jumpRequests } from '#ui/session/transcript/stream/jump-requests.ts'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { useTranscriptSearchOpened, useTranscriptSearchStatus } from '#ui/tasks/search/session-matches.ts'
 import { useTranscriptSearchPages, type TranscriptSearchPages } from '#ui/tasks/search/transcript-pages.ts'
 import { scopeTaskId } from '../palette-view.ts'
@@ -29,6 +30,7 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
   const progress = useTranscriptSearchStatus(true)?.backfill
   const taskId = scopeTaskId(view)
   const { data: sessions = [] } = useAgentSessions()
+  const { data: tasks = [] } = useTasks()
   const found = useTranscriptSearchPages(query, taskId === null ? {} : { taskId })
   const { pages, status, pending, hasMore, fetchingMore, fetchMore } = found
   useResultsKey(frame, pending ? 'stale' : '')
@@ -36,9 +38,11 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
   const groups = groupTranscriptHits(
     pages.flatMap((page) => page.sessions),
     t,
-    ({ sessionId, adapterId }) => {
+    ({ sessionId, adapterId, taskId: ofTask }) => {
       const session = sessions.find(({ id }) => id === sessionId)
-      return { label: session?.label ?? t('goToTranscript.untitled'), agentName: session?.adapterName ?? adapterId }
+      // What was archived is not among the sessions.
+      const label = session?.label ?? tasks.find(({ id }) => id === ofTask)?.name
+      return { label: label || t('goToTranscript.untitled'), agentName: session?.adapterName ?? adapterId }
     },
   )
   const isIndexing = progress?.running === true
