@@ -35,10 +35,24 @@ export function validateServerDefinition(definition: unknown): McpServerSpec {
 /** What a definition changes of a server. The result has to be sound; the members that are left out are not sent on. */
 export function validateServerChange(before: McpServerSpec | undefined, definition: unknown): McpServerChange {
   if (!isRecord(definition)) throw invalidRequest('MCP server definition is required')
-  const given = Object.fromEntries(Object.entries(definition).filter(([, value]) => value !== undefined))
+  const known = { env: {}, headers: {}, ...before }
+  const given = Object.fromEntries(
+    Object.entries(definition)
+      .filter(([, value]) => value !== undefined)
+      .map(([member, value]) => [
+        member,
+        member === 'env' || member === 'headers' ? changedMap(known[member], value) : value,
+      ]),
+  )
   const whole = validateServerDefinition(changedSpec(before, given as McpServerChange))
   const members = Object.entries(whole).filter(([member]) => member in given)
   return Object.fromEntries(members) as McpServerChange
+}
+
+/** Whoever changes a map doesn't see what else is in it, such as keys that are nowhere else. An empty value takes one out. */
+function changedMap(before: Record<string, string>, given: unknown): unknown {
+  if (!isRecord(given)) return given
+  return Object.fromEntries(Object.entries({ ...before, ...given }).filter(([name]) => given[name] !== ''))
 }
 
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')

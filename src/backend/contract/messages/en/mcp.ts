@@ -31,7 +31,7 @@ export const mcp = {
   'mcp.manager.form.envPlaceholder': 'NAME=value, one per line',
   'mcp.manager.form.headers': 'Headers',
   'mcp.manager.form.headersPlaceholder': 'Name=value, one per line',
-  'mcp.manager.form.keeps': 'What you leave empty stays as it is.',
+  'mcp.manager.form.keeps': 'What you leave out stays as it is. A variable or header without a value is removed.',
   'mcp.manager.form.mapInvalid': 'Write NAME=value, one per line.',
   'mcp.manager.form.name': 'Name',
   'mcp.manager.form.nameInvalid': 'Use up to 64 letters, digits, ".", "_" and "-". It can\'t begin with "-".',

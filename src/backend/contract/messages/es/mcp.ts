@@ -32,7 +32,7 @@ export const mcp: TranslationOf<typeof english> = {
   'mcp.manager.form.envPlaceholder': 'NOMBRE=valor, una por línea',
   'mcp.manager.form.headers': 'Cabeceras',
   'mcp.manager.form.headersPlaceholder': 'Nombre=valor, una por línea',
-  'mcp.manager.form.keeps': 'Lo que dejes vacío queda como está.',
+  'mcp.manager.form.keeps': 'Lo que no escribas queda como está. Una variable o cabecera sin valor se quita.',
   'mcp.manager.form.mapInvalid': 'Escribe NOMBRE=valor, una por línea.',
   'mcp.manager.form.name': 'Nombre',
   'mcp.manager.form.nameInvalid': 'Usa hasta 64 letras, cifras, «.», «_» y «-», sin empezar por este último.',

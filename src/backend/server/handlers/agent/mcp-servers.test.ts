@@ -68,6 +68,13 @@ test('a server is added, probed, switched, copied and removed, and the rest of t
   expect(copied().env).toEqual(definition.env)
   await agent.addMcpServer({ ...copy, definition: { transport: 'stdio', args: ['other.js'] }, replace: true })
   expect(copied()).toEqual({ command: definition.command, args: ['other.js'], env: definition.env })
+  for (const [env, left] of [
+    [{ MORE: '1' }, { ...definition.env, MORE: '1' }],
+    [{ KEY: '' }, { MORE: '1' }],
+  ]) {
+    await agent.addMcpServer({ ...copy, definition: { transport: 'stdio', env }, replace: true })
+    expect(copied().env).toEqual(left)
+  }
   await expect(agent.addMcpServer({ ...copy, definition: { transport: 'http' }, replace: true })).rejects.toThrow(
     'needs an http(s) URL',
   )
