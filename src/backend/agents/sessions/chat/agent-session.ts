@@ -25,7 +25,7 @@ import { resolvePlanReview } from './questions/plan-reviews.ts'
 import { inboxWakeAfterFailure, inboxWakeState } from './queue/inbox-readiness.ts'
 import { createInjectedBlocks } from './queue/injected-sources.ts'
 import { enqueuePrompt, resendHeldPrompts, type SendPromptOptions, type SentPrompt } from './queue/prompt-dispatch.ts'
-import { dropEntry, extractQueuedPrompts, parkedPrompts, retireHeldPrompts } from './queue/prompt-queue.ts'
+import { extractQueuedPrompts, parkedPrompts, retireHeldPrompts, takeBackPrompt } from './queue/prompt-queue.ts'
 import type { TransferredPrompt } from './queue/queued-prompt.ts'
 import { restoreQueue } from './queue/restored-queue.ts'
 import { maybeHandOverParkedQueue } from './queue/steering.ts'
@@ -126,9 +126,7 @@ export class AcpAgentSession extends ChatSession {
 
   /** False when it is no longer in the queue. */
   dropPrompt(promptId: string, reason: string): boolean {
-    const entry = parkedPrompts(this).find((parked) => parked.promptId === promptId)
-    if (entry) dropEntry(this, entry, reason)
-    return entry !== undefined
+    return takeBackPrompt(this, promptId, reason)
   }
 
   resendHeldPrompts(restoreId: string): void {

@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { noQuotaHolds } from '#backend/agents/launch/testing/quiet-accounts.ts'
@@ -237,4 +238,43 @@ test('what a usage limit cuts off goes on when the limit is over', async () => {
     'agent: Going on.',
     'ended: end_turn',
   ])
+})
+
+test.each([
+  {
+    name: 'takes it stays',
+    answers: undefined,
+    fates: ['delivered', 'delivered'],
+    sent: 'steered: say one\n\nsay two',
+  },
+  {
+    name: 'does not take it leaves alone',
+    answers: { '_session/steering': { result: { outcome: 'promptRequired' } } },
+    fates: ['removed'],
+    sent: 'user: say two',
+  },
+])('a prompt that is taken back on its way to an agent that $name', async ({ answers, fates, sent }) => {
+  const script = { initialize: { _meta: { steering: { supported: true } } }, answers }
+  const { start, log, folder } = openBackEnd({ script })
+  const session = await start()
+  const told = join(folder, 'told')
+  const look = { do: 'tool', call: { title: 'Look' }, permission: {} } as const
+  session.sendPrompt(promptOf(look, { do: 'wait-for-file', path: told }))
+  await settled(session, 'waiting')
+  for (const text of ['say one', 'say two']) session.sendPrompt(text, { promptId: text })
+  const connection = session.connection!
+  const request = connection.request.bind(connection)
+  connection.request = (...message) => {
+    const answer = request(...message)
+    session.dropPrompt('say one', 'removed')
+    return answer
+  }
+  session.resolvePermission(session.toRecord().pendingRequests![0]!.requestId, 'allow')
+  const dropped = () => transcriptOf(log()).filter((line) => line.startsWith('dropped'))
+  await waitUntil(() => dropped().length > 0, { what: 'the answer' })
+  writeFileSync(told, '')
+  await settled(session, 'unread')
+  expect(dropped()).toEqual(fates.map((fate) => `dropped: ${fate}`))
+  const sentLines = transcriptOf(log()).filter((line) => /^(user|steered): say/.test(line))
+  expect(sentLines).toEqual([sent])
 })

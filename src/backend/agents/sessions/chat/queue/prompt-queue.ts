@@ -58,6 +58,15 @@ export function dropEntry(session: ChatSession, entry: QueuedPromptEntry, reason
   openHeldGateWhenFree(session)
 }
 
+/** Takes back a parked prompt. False when it is no longer in the queue. */
+export function takeBackPrompt(session: ChatSession, promptId: string, reason: string): boolean {
+  const entry = parkedPrompts(session).find((parked) => parked.promptId === promptId)
+  // The agent may have it already, which only its answer tells.
+  if (entry?.handOver) entry.handOver.dropReason = reason
+  else if (entry) dropEntry(session, entry, reason)
+  return entry !== undefined
+}
+
 export function leaveQueue(session: ChatSession, entry: QueuedPromptEntry): void {
   session.pendingPrompts = session.pendingPrompts.filter((other) => other !== entry)
 }

@@ -36,6 +36,8 @@ export interface QueuedPromptEntry {
   limitResends?: number
   /** Never handed over into a running turn. */
   afterTurn?: boolean
+  /** It is being handed over into the running turn, and is dropped for this reason unless the agent takes it. */
+  handOver?: { dropReason?: string }
   turnRetry?: TurnRetryMark
   /** Why a held prompt was not sent. */
   notSent?: PromptHoldDetail

@@ -57,7 +57,8 @@ function canTakeHandOver({ agentSupportsSteering, inFlightPrompt, state, connect
 async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promise<boolean> {
   const batch = mergeParkedQueue(session, head, { skipAfterTurn: true })
   const { prepared, unreadable } = await preparePrompt(session, head, batch)
-  const areWaiting = () => [head, ...batch.absorbed].every((entry) => isWaiting(session, entry))
+  const entries = [head, ...batch.absorbed]
+  const areWaiting = () => entries.every((entry) => isWaiting(session, entry))
   const sender = customRequestSender(session)
   if (prepared.prompt.length === 0 || !areWaiting() || !canTakeHandOver(session) || !sender) return false
 
@@ -72,7 +73,10 @@ async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promi
     commitHandOver(session, batch, prepared)
     reportUnreadable(session, unreadable)
   }
+  for (const entry of entries) entry.handOver = {}
   const result = await requestSteering(session, sender, session.acpSessionId!, prepared.prompt, take, head.promptId)
+  const takenBack = entries.map((entry) => ({ entry, reason: entry.handOver?.dropReason }))
+  for (const entry of entries) entry.handOver = undefined
   // Without an answer in time the operation stays open: a later one still counts.
   if (result.kind !== 'timeout') forgetOperation(session, head.promptId)
   const outcome = result.kind === 'response' ? steeringOutcomeOf(result.value) : undefined
@@ -83,6 +87,7 @@ async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promi
   session.handOverDeclined = true
   session.transport.runSettlement(() => {
     flushSteeringWindow(session)
+    for (const { entry, reason } of takenBack) if (reason !== undefined) dropEntry(session, entry, reason)
     session.transport.persistRecovery()
   })
   return false
