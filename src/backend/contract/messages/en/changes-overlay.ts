@@ -543,6 +543,7 @@ export const changesOverlay = {
   'changesOverlay.usedIncomingVersionTrashed': 'Used the incoming version of {path} and moved your copy to the {bin}',
   'changesOverlay.viewAsList': 'View as list',
   'changesOverlay.viewAsTree': 'View as tree',
+  'changesOverlay.waitsForAgentStart': 'The agent was unable to start. It gets this when it starts.',
   'changesOverlay.workingBadge': 'Working',
   'changesOverlay.workingBadgeTip': 'Shows the file on disk. The counts beside it are its uncommitted changes.',
   'changesOverlay.workingCopyUnavailable': 'Unable to open the working copy of {file}',

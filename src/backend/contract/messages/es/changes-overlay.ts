@@ -556,6 +556,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
     'Se ha usado la versión entrante de {path} y tu copia se ha movido a la {bin}',
   'changesOverlay.viewAsList': 'Ver como lista',
   'changesOverlay.viewAsTree': 'Ver como árbol',
+  'changesOverlay.waitsForAgentStart': 'El agente no ha podido iniciarse. Recibirá esto cuando se inicie.',
   'changesOverlay.workingBadge': 'En curso',
   'changesOverlay.workingBadgeTip':
     'Muestra el archivo en el disco. Los recuentos de al lado son sus cambios sin confirmar.',

@@ -11,6 +11,7 @@ import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
 import { useTaskSessions } from '#ui/session/data/roster.ts'
+import { hasArrivedAnyway } from '#ui/session/transcript/requests/reviews/arrived-anyway.ts'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import { chooseQuoteTarget, quoteTargetOption } from '#ui/session/transcript/requests/reviews/quote-target.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
@@ -154,7 +155,6 @@ async function sendComments(
   // What is known to have arrived is sent once more on purpose.
   const promptId = earlierId === undefined || isListed(items, earlierId) ? crypto.randomUUID() : earlierId
   const taskId = items[0]?.taskId ?? ''
-  /** The answer was lost, and the prompt may have arrived all the same. */
   const hasArrived = async () => isListed(await app.listReviewItems(taskId), promptId)
   // What waits for another session's prompt would not count as sent.
   const elsewhere = items.filter(({ delivery }) => delivery.state === 'attached' && delivery.sessionId !== session.id)
@@ -170,10 +170,8 @@ async function sendComments(
     await agent.sendPrompt(session.id, prompt, undefined, promptId, reviewItemIds)
     return true
   } catch (err) {
-    if (!isDefiniteRefusal(err)) {
-      if (await hasArrived().catch(() => false)) return true
-      unanswered.set(content, promptId)
-    }
+    if (await hasArrivedAnyway(err, hasArrived)) return true
+    if (!isDefiniteRefusal(err)) unanswered.set(content, promptId)
     tellSendFailure(err)
     return false
   } finally {

@@ -214,7 +214,7 @@ test('holding and releasing nothing new keeps the same set', () => {
   expect(releaseIds(held, ['a']).size).toBe(0)
 })
 
-describe('a reply whose answer was lost', () => {
+describe('a reply that failed to be sent', () => {
   const input = { taskId: 't', itemId: 'c1', sessionId: 's', body: 'Done?', promptId: 'p' }
   const send = (error: Error, isStored: boolean) => {
     let sent: ReviewReplyInput | undefined
@@ -236,15 +236,25 @@ describe('a reply whose answer was lost', () => {
   }
 
   test.each([
-    { name: 'counts as sent when it is there', error: new ConnectionLostError(), isStored: true, result: true },
-    { name: 'failed when only others are there', error: new ConnectionLostError(), isStored: false, result: false },
-    { name: 'was refused, and is not looked for', error: new Error('empty reply'), isStored: true, result: false },
-  ])('$name', async ({ error, isStored, result }) => {
-    const told: string[] = []
-    const { error: tell } = toast
-    toast.error = ({ title }) => String(told.push(title))
-    expect(await send(error, isStored)).toBe(result)
-    toast.error = tell
-    expect(told).toEqual(result ? [] : [`Unable to send the reply. ${error.message}`])
+    { name: 'has arrived when only the answer was lost', error: new ConnectionLostError(), isStored: true, told: [] },
+    {
+      name: 'is missing when only others are there',
+      error: new ConnectionLostError(),
+      isStored: false,
+      told: [`Unable to send the reply. ${new ConnectionLostError().message}`],
+    },
+    {
+      name: 'waits for an agent that could not start',
+      error: new Error('exited'),
+      isStored: true,
+      told: ['The agent was unable to start. It gets this when it starts.'],
+    },
+  ])('$name', async ({ error, isStored, told }) => {
+    const titles: string[] = []
+    const { error: tellError, warning } = toast
+    toast.error = toast.warning = ({ title }) => String(titles.push(title))
+    expect(await send(error, isStored)).toBe(isStored)
+    Object.assign(toast, { error: tellError, warning })
+    expect(titles).toEqual(told)
   })
 })

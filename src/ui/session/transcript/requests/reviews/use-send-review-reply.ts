@@ -2,10 +2,10 @@ import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import type { ReviewReplyInput } from '#contract/requests/signatures.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useFormPromptIds } from '#ui/session/view/actions/prompts.ts'
+import { hasArrivedAnyway } from './arrived-anyway.ts'
 import { reviewItemsQuery } from './review-items.ts'
 
 export type SendReviewReply = (reply: Omit<ReviewReplyInput, 'promptId'>) => Promise<boolean>
@@ -30,7 +30,6 @@ export async function sendReviewReply(
   { client, queryClient }: { client: Pick<BackendClient, 'agent' | 'app'>; queryClient: QueryClient },
   reply: ReviewReplyInput,
 ): Promise<boolean> {
-  /** The answer was lost, and the reply may have arrived all the same. */
   const hasArrived = async () => {
     const items = await queryClient.fetchQuery({ ...reviewItemsQuery(client, reply.taskId), staleTime: 0 })
     const replies = items.find(({ id }) => id === reply.itemId)?.replies ?? []
@@ -40,7 +39,7 @@ export async function sendReviewReply(
     await client.agent.sendReviewReply(reply)
     return true
   } catch (error) {
-    if (!isDefiniteRefusal(error) && (await hasArrived().catch(() => false))) return true
+    if (await hasArrivedAnyway(error, hasArrived)) return true
     const reason = error instanceof Error ? error.message : ''
     toast.error({ title: translate('changesOverlay.sendReplyFailed', { reason }) })
     return false

@@ -1,0 +1,16 @@
+import { errorMessage } from '#common/text/error-message.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+
+/**
+ * Whether a prompt has arrived although sending it failed: the answer was lost, or the agent could not start and gets the
+ * prompt when it does.
+ */
+export async function hasArrivedAnyway(error: unknown, look: () => Promise<boolean>): Promise<boolean> {
+  const hasArrived = await look().catch(() => false)
+  if (hasArrived && isDefiniteRefusal(error)) {
+    toast.warning({ title: translate('changesOverlay.waitsForAgentStart'), message: errorMessage(error) })
+  }
+  return hasArrived
+}
