@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import type { BranchInventoryEntry } from '#common/git/branch-inventory.ts'
-import type { ReclaimSkip, WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
+import type {
+  ReclaimAnswer,
+  ReclaimOptions,
+  ReclaimSkip,
+  WorktreeInventoryEntry,
+} from '#common/git/worktree-inventory.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
@@ -117,6 +122,26 @@ test('a branch that stays although its worktree went is told with its reason', a
     [{ items: [{ primary: 'a', secondary: 'shop', detail: 'It has moved.' }] }],
   ])
   expect(onRemoved).toHaveBeenCalledWith(new Set(['a']))
+})
+
+test('a worktree goes in spite of its work only while that is what the person was told of', async () => {
+  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+  let count = 1
+  const request = vi.fn<(targets: unknown, options: ReclaimOptions) => Promise<ReclaimAnswer>>()
+  request.mockImplementation(async (_targets, { force }) => {
+    const loss = [{ kind: 'uncommitted' as const, count }]
+    return { removed: [], skipped: force ? [] : [{ worktreePath: '/w/a', kind: 'at-risk', loss, liveSessions: 0 }] }
+  })
+  const forced = () => request.mock.calls.filter(([, { force }]) => force).length
+  const deleteAnyway = () => warning.mock.lastCall![0].actions![0]!.onClick()
+  await runReclaim([entry('a')], {}, { t, request, onRemoved: () => {}, refresh: () => {} })
+  // An agent writes on.
+  count = 2
+  void deleteAnyway()
+  await vi.waitFor(() => expect(warning.mock.lastCall![0].items![0]!.detail).toContain('2 uncommitted files'))
+  expect(forced()).toBe(0)
+  void deleteAnyway()
+  await vi.waitFor(() => expect(forced()).toBe(1))
 })
 
 test('only what the person chose and what loses work or agents can be forced, and once', () => {

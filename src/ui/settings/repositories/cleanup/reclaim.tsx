@@ -23,16 +23,22 @@ interface Reclaim {
   refresh: () => unknown
 }
 
-/** Removes worktrees from the disk and tells which of them and of their branches were kept, and why. Answers whether the request succeeded. */
+/**
+ * Removes worktrees from the disk and tells which of them and of their branches were kept, and why. Answers whether the request
+ * succeeded. `agreed`: with what the person said that they may go. When more would be lost by now, they are asked anew.
+ */
 export async function runReclaim(
   entries: readonly ReclaimEntry[],
   options: ReclaimOptions,
   reclaim: Reclaim,
+  agreed: readonly ReclaimSkip[] = [],
 ): Promise<boolean> {
   const { t, request, onRemoved, refresh } = reclaim
   try {
     const targets = entries.map(({ repoId, path }) => ({ repoId, worktreePath: path }))
     const { removed, skipped } = await request(targets, options)
+    if (agreed.length > 0 && JSON.stringify(skipped) === JSON.stringify(agreed))
+      return await runReclaim(entries, { ...options, force: true }, reclaim)
     if (skipped.length > 0) {
       const { variant, forceable, ...toastOptions } = reclaimSkipToast(t, skipped, entries, options.force ?? false)
       toast[variant]({
@@ -44,7 +50,11 @@ export async function runReclaim(
               label: t('settings.worktrees.forceDelete', { count: forceable.length }),
               emphasis: 'danger',
               effect: 'in-place',
-              onClick: () => void runReclaim(forceable, { ...options, force: true }, reclaim),
+              onClick: () => {
+                const paths = new Set(forceable.map(({ path }) => path))
+                const told = skipped.filter(({ worktreePath }) => paths.has(worktreePath))
+                void runReclaim(forceable, options, reclaim, told)
+              },
             },
           ],
         }),
