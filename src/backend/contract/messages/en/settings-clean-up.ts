@@ -123,6 +123,7 @@ export const settingsCleanUp = {
   'settings.worktrees.update.rollbackFailed': 'Unable to undo the update',
   'settings.worktrees.update.rollbackItem': 'Undo',
   'settings.worktrees.update.rolledBack': 'Undone',
+  'settings.worktrees.update.rolledBackHere': 'Undone here. Its remote still has the update.',
   'settings.worktrees.update.running': 'Updating…',
   'settings.worktrees.update.start': { one: 'Update {count}', other: 'Update {count}' },
   'settings.worktrees.update.startFailed': 'Unable to start the update',

@@ -132,6 +132,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.update.rollbackFailed': 'No se pudo deshacer la actualización',
   'settings.worktrees.update.rollbackItem': 'Deshacer',
   'settings.worktrees.update.rolledBack': 'Deshecho',
+  'settings.worktrees.update.rolledBackHere': 'Deshecho aquí. Su remoto aún tiene la actualización.',
   'settings.worktrees.update.running': 'Actualizando…',
   'settings.worktrees.update.start': { one: 'Actualizar {count}', other: 'Actualizar {count}' },
   'settings.worktrees.update.startFailed': 'No se pudo iniciar la actualización',

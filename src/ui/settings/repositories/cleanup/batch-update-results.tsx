@@ -93,7 +93,7 @@ export function BatchUpdateResults({ repos }: { repos: readonly { id: string; na
           {run.items.map((item) => (
             <li key={item.worktreeId}>
               <strong>{item.branch ?? baseName(item.path)}</strong>
-              <span>{itemText(t, item)}</span>
+              <span>{batchItemText(t, item)}</span>
               {run.state === 'completed' && item.status === 'updated' && !item.rolledBack && (
                 <>
                   {item.push === 'not-requested' && item.upstream && (
@@ -134,8 +134,14 @@ function countsText(t: Translator, runs: readonly BatchUpdateRun[]): string {
   return new Intl.ListFormat(t.locale, { type: 'unit' }).format(texts)
 }
 
-function itemText(t: Translator, { status, reason, message, push, base, rolledBack }: BatchUpdateItem): string {
-  if (rolledBack) return t('settings.worktrees.update.rolledBack')
+export function batchItemText(
+  t: Translator,
+  { status, reason, message, push, base, rolledBack }: BatchUpdateItem,
+): string {
+  if (rolledBack) {
+    const isOnRemote = push === 'pushed' || push === 'published'
+    return t(isOnRemote ? 'settings.worktrees.update.rolledBackHere' : 'settings.worktrees.update.rolledBack')
+  }
   if (status === 'skipped' && reason !== null)
     return reason === 'up-to-date'
       ? t('settings.worktrees.update.upToDate')

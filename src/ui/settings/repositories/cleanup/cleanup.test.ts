@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { BatchUpdateItem } from '#common/git/batch-update.ts'
 import type { BranchInventoryEntry } from '#common/git/branch-inventory.ts'
 import type {
   ReclaimAnswer,
@@ -8,6 +9,7 @@ import type {
 } from '#common/git/worktree-inventory.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { batchItemText } from './batch-update-results.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
 import { deleteBranches } from './delete-branches.ts'
 import { groupCleanupRows, isSafe } from './inventory-groups.ts'
@@ -142,6 +144,12 @@ test('a worktree goes in spite of its work only while that is what the person wa
   expect(forced()).toBe(0)
   void deleteAnyway()
   await vi.waitFor(() => expect(forced()).toBe(1))
+})
+
+test('an update that was pushed and then undone is still on its remote', () => {
+  const text = (push: BatchUpdateItem['push']) =>
+    batchItemText(t, { status: 'updated', push, rolledBack: true } as BatchUpdateItem)
+  expect([text('not-requested'), text('pushed')]).toEqual(['Undone', expect.stringContaining('remote still has')])
 })
 
 test('only what the person chose and what loses work or agents can be forced, and once', () => {
