@@ -72,7 +72,8 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       const { base = null, createdBy = null, sessionId = null } = moved ?? {}
       db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId })
       if (moved) moveBindings(moved, id)
-      if (row?.goneAt) notifyTasks(id)
+      // A task shows which branch is checked out, but no commit.
+      if (row && (row.goneAt || row.branch !== branch)) notifyTasks(id)
       return [row !== undefined || !isMain]
     })
     return changes.includes(true)

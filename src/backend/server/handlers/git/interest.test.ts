@@ -153,6 +153,15 @@ test('a task goes along with its worktree when another shell moves that', async 
   }
 })
 
+test('a task hears that its branch was renamed in another shell', async () => {
+  const { root, repoId, repository, worktreePath, worktreeId, taskId, record } = await openWithTask()
+  await root.discovery.sweep(repoId)
+  const news = record('task-resources-changed')
+  await repository.git('-C', worktreePath, 'branch', '-m', 'renamed')
+  await vi.waitFor(() => expect(news).toContainEqual({ taskId }))
+  expect(root.db.getWorktree(worktreeId)?.branch).toBe('renamed')
+})
+
 test("a worktree's lock moves between its tasks, and another tool's stays", async () => {
   const { root, path, repository, worktreeId, worktreePath, addTask, taskId: first } = await openWithTask()
   const [second, third] = [addTask(), addTask()]
