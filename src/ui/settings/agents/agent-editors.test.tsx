@@ -5,6 +5,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { agentPresetsKey } from '#common/agents/selection/launch-options.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { SubpageContext, type SubpagePlacement } from '../frame/subpage.tsx'
+import { SignOutDialog } from './accounts/sign-out-dialog.tsx'
 import { CustomAgentEditor } from './custom/custom-agent-editor.tsx'
 import { PresetEditor } from './presets/preset-editor.tsx'
 
@@ -65,4 +66,10 @@ test('an own agent that is edited in two windows keeps what each of them changed
   await expect
     .poll(editor.stored)
     .toEqual({ ...agent, command: 'robot-2', env: { KEY: 'sealed-3', THEIRS: 'sealed-4', MINE: '1' } })
+})
+
+test('whoever signs out of a program’s own login is told that their terminal uses it, too', async () => {
+  const dialog = <SignOutDialog adapterId="codex" agentName="Codex" accountId={null} onClose={() => {}} />
+  await openTestWindow({ pages: { dashboard: () => dialog } })
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('in your own terminal uses the same login')
 })

@@ -66,7 +66,7 @@ export const settingsAgents = {
     one: '{count} running session keeps the old login until you restart it.',
     other: '{count} running sessions keep the old login until you restart them.',
   },
-  'settings.agents.switchAccount.cliWarning': 'The agent’s program in your own terminal changes its login too.',
+  'settings.agents.switchAccount.cliWarning': 'The agent’s program in your own terminal uses the same login.',
   'settings.agents.shareHistory': 'Share the conversation history',
   'settings.agents.isolateHistory': 'Keep its own conversation history',
   'settings.agents.historyModeConfirmSharedTitle': 'Share the conversation history?',

@@ -5,6 +5,7 @@ import { useAccountChange } from './use-account-change.ts'
 interface SignOutDialogProps {
   adapterId: string
   agentName: string
+  /** Null for the program's own login. */
   accountId: string | null
   onClose: () => void
 }
@@ -24,6 +25,7 @@ export function SignOutDialog({ adapterId, agentName, accountId, onClose }: Sign
           {t('settings.agents.authClearConfirmSuffix')}
         </>
       }
+      warning={accountId === null && t('settings.agents.switchAccount.cliWarning')}
       confirmLabel={t('settings.agents.signOut')}
       onConfirm={() => mutate((agent) => agent.clearAdapterAuth(adapterId, accountId), { onSuccess: onClose })}
       onClose={onClose}
