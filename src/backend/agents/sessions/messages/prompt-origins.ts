@@ -1,4 +1,26 @@
 import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+
+/** What was sent to an agent, as its sender wrote it. */
+export interface AuthoredPrompt {
+  text: string
+  attachments?: PromptAttachment[]
+  /** Absent when the person wrote it. */
+  origin?: SessionOrigin
+}
+
+/** All that came into one turn, to be sent anew: one prompt for each sender, but a command stays alone. */
+export function joinBySender(prompts: readonly AuthoredPrompt[]): AuthoredPrompt[] {
+  const joined: AuthoredPrompt[] = []
+  for (const { text, attachments = [], origin } of prompts) {
+    const last = joined.at(-1)
+    if (last && sameOrigin(last.origin, origin) && !/^\/\S/.test(last.text)) {
+      last.text = [last.text, text].filter(Boolean).join('\n\n')
+      last.attachments = [...(last.attachments ?? []), ...attachments]
+    } else joined.push({ text, attachments: [...attachments], origin })
+  }
+  return joined
+}
 
 /** Whether two prompts come from the same place, so that they may go to the agent together. */
 export function sameOrigin(a: SessionOrigin | undefined, b: SessionOrigin | undefined): boolean {

@@ -187,6 +187,26 @@ test.each([
   expect(session.pendingPrompts).toMatchObject([next, { text: 'then this' }])
 })
 
+test('all that came into a turn that had not begun waits for the end of a usage limit', async () => {
+  let limit: QuotaHold | null = null
+  const { start, folder } = openBackEnd({ script: { initialize: { _meta: { steering: { supported: true } } } } })
+  const session = await start({ services: { quotaHolds: { ...noQuotaHolds, holdFor: () => limit } } })
+  const told = join(folder, 'told')
+  const text = promptOf({ do: 'wait-for-file', path: told }, { do: 'fail', message: 'usage limit' })
+  const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
+  session.sendPrompt(text)
+  await settled(session, 'running')
+  await session.sendPrompt('then this').delivery
+  await session.sendPrompt('and that', { origin }).delivery
+  limit = { releaseAt: null }
+  writeFileSync(told, '')
+  await settled(session, 'errored')
+  expect(session.pendingPrompts).toMatchObject([
+    { text: `${text}\n\nthen this`, limitResends: 1 },
+    { text: 'and that', origin },
+  ])
+})
+
 test('what a usage limit cuts off goes on when the limit is over', async () => {
   let limit: QuotaHold | null = null
   const quotaHolds = { ...noQuotaHolds, holdFor: () => limit }

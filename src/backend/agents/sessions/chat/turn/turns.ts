@@ -194,7 +194,6 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
       await services.quotaHolds.refreshForLimit(adapterId, accountId, error.code === 'quota_exhausted')
   }
   if (!isCurrent()) return
-  const { entry, producedOutput, sentAt } = turn
   if (session.orbiterStopTask) {
     session.orbiterHeldDuringStop.promptError = { error, recovered: turn.isRecovered === true }
     return
@@ -206,8 +205,8 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
     flushSteeringWindow(session)
     const isLimit = error.code === 'quota_exhausted' || (error.code === 'rate_limited' && currentHold(session) !== null)
     session.limitStopOpen = isLimit
-    settleFailedTurn(session, { error, promptId: entry.promptId })
-    if (isLimit) settleLimitTurn(session, entry, entry.merged ?? entry, producedOutput, sentAt)
+    settleFailedTurn(session, { error, promptId: turn.entry.promptId })
+    if (isLimit) settleLimitTurn(session, turn)
   })
 }
 

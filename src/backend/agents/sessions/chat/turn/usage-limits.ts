@@ -1,8 +1,9 @@
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import { joinBySender } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import { Gate } from '../gate.ts'
 import { announceQueued, dropEntry, parkedPrompts } from '../queue/prompt-queue.ts'
-import type { PromptContent, QueuedPromptEntry } from '../queue/queued-prompt.ts'
+import type { InFlightPrompt, PromptContent, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import type { LimitCutoff, QuotaHoldChange } from '../session-callbacks.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState, runEffect } from '../stream.ts'
@@ -156,11 +157,15 @@ const findLimitContinuation = (session: ChatSession) =>
 /** A turn ended at a usage limit: decides what becomes of its work and tells the manager. */
 export function settleLimitTurn(
   session: ChatSession,
-  entry: QueuedPromptEntry,
-  content: PromptContent,
-  producedOutput: boolean,
-  sentAt: number,
+  { entry, steered, producedOutput, sentAt }: InFlightPrompt,
 ): void {
+  const told = [entry, ...steered.map((prompt) => prompt.entry)]
+  const [content = entry, ...others] = joinBySender(told.map((prompt) => ({ ...prompt, ...prompt.merged })))
+  if (!producedOutput && currentHold(session)) {
+    for (const { text, ...other } of others.toReversed()) {
+      session.sendPrompt(text, { ...other, deferSettledStateReset: true, isNext: true })
+    }
+  }
   const resumption = resumeAfterLimit(session, entry, content, producedOutput)
   if (sentAt !== session.lastSentAt) {
     session.limitStopOpen = false

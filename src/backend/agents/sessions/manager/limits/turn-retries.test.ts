@@ -1,15 +1,18 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
+import type { AgentScript } from '#test/kit/agent/script.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openTestManager, scripted, transcript, type TestManager } from '../testing/test-manager.ts'
 import { turnRetryPrompt } from './repeated-turn.ts'
 
 const overloaded = { do: 'fail', message: 'Overloaded', data: { status: 529 } } as const
 
-async function openSession({ waits, prompts = {} }: { waits: number[]; prompts?: object }) {
+async function openSession({ waits, ...script }: { waits: number[] } & AgentScript) {
   const opened = openTestManager({
-    script: { prompts: { ...prompts } },
+    script,
     options: { times: { turnRetryWaitsMs: waits } },
   })
   const { sessionId: id } = await opened.manager.startSession({ adapterId: scripted, worktreePath: opened.folder })
@@ -72,6 +75,27 @@ test('retries end after the last one, and go on when the user wants it', async (
   ])
   await manager.stopTurnRetry(id)
   expect(record()).not.toHaveProperty('turnRetryEnded')
+})
+
+test('all that came into a turn goes again when its model gave no answer', async () => {
+  const initialize = { _meta: { steering: { supported: true } } }
+  const { manager, context, agent, folder, id, settled } = await openSession({ waits: [1], initialize })
+  const allSent = join(folder, 'all-sent')
+  const prompt = promptOf({ do: 'wait-for-file', path: allSent }, overloaded)
+  const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
+  await manager.sendPrompt(id, { text: prompt })
+  await settled(id, 'running')
+  const sent = [{ text: 'say more' }, { text: 'say most' }, { text: 'say else', origin }]
+  for (const [index, each] of sent.entries()) {
+    await manager.sendPrompt(id, each)
+    await waitUntil(() => context.live.acp.get(id)!.inFlightPrompt?.steered.length === index + 1, { what: each.text })
+  }
+  writeFileSync(allSent, '')
+  await waitUntil(() => promptsOf(agent).length === 3, { what: 'the retry' })
+  expect(promptsOf(agent).slice(1)).toEqual([
+    `${prompt}\n\nsay more\n\nsay most`,
+    expect.stringMatching(/session:other.*say else/s),
+  ])
 })
 
 test.each([

@@ -88,15 +88,9 @@ async function sendRetry(room: LimitsRoom, id: string, { manual = false } = {}):
   series.wait = undefined
   const { attempt, maxAttempts } = series
   const log = live.acp.get(id)?.updates.snapshot().log ?? (live.has(id) ? [] : db.getSessionUpdates(id))
-  const { text, attachments, origin } = repeatedTurn(log)
+  const turnRetry = { attempt, maxAttempts, ...(manual && { manual }) }
   try {
-    await delivery.sendPrompt(id, {
-      text,
-      attachments,
-      unattended: true,
-      origin,
-      turnRetry: { attempt, maxAttempts, ...(manual && { manual }) },
-    })
+    for (const prompt of repeatedTurn(log)) await delivery.sendPrompt(id, { ...prompt, unattended: true, turnRetry })
   } catch (err) {
     logger.warn('a failed turn was not sent again', { sessionId: id, err })
     if (memory.turnRetries.get(id) !== series) return
