@@ -99,4 +99,15 @@ test('tasks are found by their notes and conversations, and a typed query, filte
   await page.getByRole('menuitem', { name: 'Group Jam' }).press('ArrowRight')
   await page.getByRole('menuitem', { name: 'No group' }).press('Enter')
   await expect.poll(async () => (await app.listTasks()).some(({ groupId }) => groupId)).toBe(false)
+
+  // Work that was put away is not said to be gone.
+  await app.archiveTask(noted.id)
+  await page.keyboard.press('Escape')
+  await type('noted')
+  await tasks.getByText('Only archived tasks have these words.').waitFor()
+  await tasks.getByRole('button', { name: 'Archived (1)' }).click()
+  await page
+    .getByRole('region', { name: 'Archived tasks' })
+    .getByRole('link', { name: /^Noted/ })
+    .waitFor()
 }, 300_000)

@@ -8,6 +8,7 @@ import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { baseName } from '#common/text/base-name.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { StatusDot, type StatusDotProps } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -139,19 +140,21 @@ function Tasks(props: TasksProps) {
     (key) => !isBoard && foldedAtFirst.has(readCellKey(key)?.bucketKey ?? key),
   )
 
-  const archivedCount = useMemo(() => rows.filter(({ bucket }) => bucket === 'archived').length, [rows])
-  const { sections, hidden, places, total } = useMemo(() => {
+  const { sections, hidden, places, total, archivedCount, hasArchived } = useMemo(() => {
     const pending = pendingLaunchRows(
       launches.map(({ launch }) => launch),
       new Set(tasks?.map(({ id }) => id)),
       repoDisplayNames(repositories),
       now,
     )
-    const shown = rows.filter(({ bucket }) => (bucket === 'archived') === showsArchived)
-    const all = showsArchived ? shown : [...pending, ...shown]
+    const { archived = noRows, open = noRows } = Object.groupBy(rows, ({ bucket }) =>
+      bucket === 'archived' ? 'archived' : 'open',
+    )
+    const all = showsArchived ? archived : [...pending, ...open]
     const { hits: asyncSearchHits, sessionTaskId } = answer
     const filter = { search, context: names, asyncSearchHits, sessionTaskId }
     const listed = applyDashboardFilters(all, filter)
+    const archivedFound = showsArchived ? listed : applyDashboardFilters(archived, filter)
     const order = taskRowComparator(sort, orderKeys)
     // On a board, a card can be dropped where nothing stands yet.
     const keepsEmpty = isBoard && !isSearching
@@ -167,6 +170,8 @@ function Tasks(props: TasksProps) {
             : groupTaskRows(listed, groupBy, sort, order, options),
       places: hiddenSearchPlaces(listed, search, asyncSearchHits),
       total: all.length,
+      archivedCount: archivedFound.length,
+      hasArchived: archived.length > 0,
       hidden: searchMatchCounts(all, filter, listed.length).searchMatchesHidden,
     }
   }, [
@@ -218,7 +223,7 @@ function Tasks(props: TasksProps) {
       <div data-drop-bar-place="" className={mergeClassNames(styles.heading, !hasHeaders && styles.apart)}>
         <h2>{title}</h2>
         {rows.length > 0 && toolbar}
-        {(archivedCount > 0 || showsArchived) && (
+        {(hasArchived || showsArchived) && (
           <Button
             variant="ghost"
             size="xs"
@@ -233,9 +238,7 @@ function Tasks(props: TasksProps) {
         <LoadingRow label={t('common.loading')} />
       ) : sections.length === 0 ? (
         <DashboardEmptyState
-          message={t(
-            isSearching ? 'dashboard.toolbar.nothingFound' : showsArchived ? 'home.noArchivedTasks' : 'home.noTasks',
-          )}
+          message={t(emptyKey({ isSearching, showsArchived, archivedCount }))}
           noMatch={isSearching}
           queryActive={Boolean(search.q?.trim())}
           filtersActive={hasFilters(search)}
@@ -268,6 +271,20 @@ function Tasks(props: TasksProps) {
       />
     </section>
   )
+}
+
+/** Whoever looks for old work must not take it for gone. */
+function emptyKey({ isSearching, showsArchived, archivedCount }: EmptyListFacts): PlainMessageKey {
+  if (!isSearching) return showsArchived ? 'home.noArchivedTasks' : 'home.noTasks'
+  if (showsArchived) return 'home.nothingArchivedFound'
+  return archivedCount > 0 ? 'home.onlyArchivedFound' : 'dashboard.toolbar.nothingFound'
+}
+
+interface EmptyListFacts {
+  isSearching: boolean
+  showsArchived: boolean
+  /** Of those that were looked for. */
+  archivedCount: number
 }
 
 const isLoose = ({ archived, external, scope, taskId }: SessionRecord) =>

@@ -12,6 +12,8 @@ export const home = {
   'home.noSessions': 'All sessions belong to tasks.',
   'home.noTasks': 'Your tasks will be listed here. Write above what is to be done.',
   'home.notStarted': 'Not started',
+  'home.nothingArchivedFound': 'No archived task has these words.',
+  'home.onlyArchivedFound': 'Only archived tasks have these words.',
   'home.restore': 'Restore',
   'home.sessionMenu': 'Session actions',
   'home.sessions': 'Sessions without a task',

@@ -12,6 +12,8 @@ export const home: TranslationOf<typeof english> = {
   'home.noSessions': 'Todas las sesiones pertenecen a tareas.',
   'home.noTasks': 'Aquí verás tus tareas. Escribe arriba qué hay que hacer.',
   'home.notStarted': 'Sin empezar',
+  'home.nothingArchivedFound': 'Ninguna tarea archivada tiene estas palabras.',
+  'home.onlyArchivedFound': 'Solo hay tareas archivadas con estas palabras.',
   'home.restore': 'Restaurar',
   'home.sessionMenu': 'Acciones de la sesión',
   'home.sessions': 'Sesiones sin tarea',
