@@ -1,3 +1,4 @@
+import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
@@ -8,24 +9,55 @@ import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 
+export interface AbortOutcome {
+  stashed: boolean
+  keptBranch?: string
+}
+
 /**
  * Gives up what is paused. Git resets the files then, and with them what somebody wrote beside the operation: that is put
- * back. Where it doesn't fit the branch, it stays in the stash.
+ * back. Where it doesn't fit the branch, it stays in the stash. What was committed during a rebase stays on a branch.
  */
-export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<{ stashed: boolean }> {
-  const edits = await stashEdits(lib, repo)
+export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
+  const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
+  const edits = operation && (await stashEdits(lib, repo, operation))
+  let keptBranch: string | undefined
   try {
+    if (operation?.type === 'rebase') keptBranch = await keepNewCommits(lib, repo, operation)
     await sparingHiddenEdits(lib, repo, () => repo.pausedOps.abortPausedOperation())
   } catch (err) {
     if (edits !== undefined) await dropStash(repo, edits)
+    if (keptBranch !== undefined) await repo.branches.deleteLocalBranch(keptBranch, { force: true }).catch(() => {})
     throw err
   }
-  if (edits === undefined) return { stashed: false }
+  const kept = keptBranch !== undefined && { keptBranch }
+  if (edits === undefined) return { stashed: false, ...kept }
   const fits = await repo.stash.applyStash(edits).then(
     ({ conflicted }) => !conflicted,
     () => false,
   )
-  return { stashed: !fits || !(await dropStash(repo, edits)) }
+  return { stashed: !fits || !(await dropStash(repo, edits)), ...kept }
+}
+
+/** Gives a branch to commits that the rebase didn't bring. One that it did keeps its author and their time. */
+async function keepNewCommits(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  { incoming, onto }: GitPausedOperationStatus,
+): Promise<string | undefined> {
+  if (incoming.sha === undefined || onto === undefined) return undefined
+  const list = async (...revisions: string[]) => {
+    const args = ['log', '--no-show-signature', '--format=%H %at %ae', `^${onto}`, ...revisions]
+    return (await runGit(lib, repo.path, args)).stdout.split('\n').filter(Boolean)
+  }
+  const authorship = (line: string) => line.slice(line.indexOf(' '))
+  const rebased = new Set((await list(incoming.sha)).map(authorship))
+  const made = await list('HEAD', '--not', '--branches')
+  if (made.every((line) => rebased.has(authorship(line)))) return undefined
+  const [head] = made[0]!.split(' ')
+  const branch = `during-rebase-${head!.slice(0, 10)}`
+  await repo.branches.createBranch(branch, head!, { noTracking: true })
+  return branch
 }
 
 /** Answers whether it is gone: a stash that git has made meanwhile lies on top of it. */
@@ -39,9 +71,11 @@ const dropStash = (repo: RepositoryHandle, sha: string): Promise<boolean> =>
  * Stashes what an abort would take away and the operation hasn't brought. The working tree stays as it is. Refuses where an
  * untracked file, which no stash would hold, stands in the place of one that comes back.
  */
-async function stashEdits(lib: GitLibrary, repo: RepositoryHandle): Promise<string | undefined> {
-  const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  if (!operation) return undefined
+async function stashEdits(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  operation: GitPausedOperationStatus,
+): Promise<string | undefined> {
   if (operation.type === 'rebase') await assertStashable(lib, repo)
   const list = async (...args: string[]) => {
     const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']

@@ -87,7 +87,9 @@ function AbortQuestion({ path, operation: { type }, onClose }: AbortQuestionProp
   const operation = t(operationNameKeys[type])
   const { mutate: abort, isPending } = useMutation({
     mutationFn: () => git.abortOperation(path),
-    onSuccess: ({ stashed }) => {
+    onSuccess: ({ stashed, keptBranch }) => {
+      if (keptBranch !== undefined)
+        toast.warning({ title: t('worktreePill.operationAbortKept', { operation, branch: keptBranch }) })
       if (!stashed) return
       toast.warning({
         title: t('worktreePill.operationAbortStashed', { operation }),

@@ -11,6 +11,7 @@ export const worktreePill = {
   'worktreePill.operationAbortBody': 'The branch goes back to how it was before the {operation}.',
   'worktreePill.operationAbortConfirm': 'Abort {operation}',
   'worktreePill.operationAbortFailed': 'Unable to abort the {operation}',
+  'worktreePill.operationAbortKept': 'Commits made during the {operation} are on the branch {branch}',
   'worktreePill.operationAbortStashed': 'Some changes made during the {operation} don’t fit the branch',
   'worktreePill.operationAbortStashedHint': 'They are kept in Git’s stash.',
   'worktreePill.operationAbortTitle': 'Abort the {operation}?',

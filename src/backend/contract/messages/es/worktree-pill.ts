@@ -12,6 +12,7 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operationAbortBody': 'La rama vuelve a quedar como antes del {operation}.',
   'worktreePill.operationAbortConfirm': 'Abortar el {operation}',
   'worktreePill.operationAbortFailed': 'No se ha podido abortar el {operation}',
+  'worktreePill.operationAbortKept': 'Los commits hechos durante el {operation} están en la rama {branch}',
   'worktreePill.operationAbortStashed': 'Algunos cambios hechos durante el {operation} no encajan en la rama',
   'worktreePill.operationAbortStashedHint': 'Se han guardado en el stash de Git.',
   'worktreePill.operationAbortTitle': '¿Abortar el {operation}?',

@@ -24,8 +24,11 @@ export interface GitWriteSignatures {
   'git.merge': (repoPath: string, branch: string) => OperationOutcome
   'git.rebase': (repoPath: string, upstream: string) => OperationOutcome
   'git.getOperationStatus': (repoPath: string) => OperationStatus | null
-  /** `stashed`: what was changed meanwhile doesn't fit the branch, and waits in git's stash. */
-  'git.abortOperation': (repoPath: string) => { stashed: boolean }
+  /**
+   * `stashed`: what was changed meanwhile doesn't fit the branch, and waits in git's stash. `keptBranch` has what was
+   * committed meanwhile.
+   */
+  'git.abortOperation': (repoPath: string) => { stashed: boolean; keptBranch?: string }
   'git.continueOperation': (repoPath: string) => OperationOutcome
   'git.getConflictingFiles': (repoPath: string) => ConflictedFile[]
   'git.conflictMarkers': (repoPath: string, paths: readonly string[]) => ConflictMarkerCheck[]

@@ -104,6 +104,25 @@ test.each(['rebase', 'merge'] as const)(
   },
 )
 
+test('what was committed during an aborted rebase stays on a branch', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n' })
+  await repository.addBranch('topic', { a: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  const resolve = async () => {
+    await git.rebase(path, 'topic')
+    writeFiles(path, { a: 'resolved\n' })
+    await repository.git('commit', '--quiet', '--all', '--no-edit')
+  }
+  await resolve()
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  await resolve()
+  writeFiles(path, { b: 'an agent goes on\n' })
+  await repository.git('add', 'b')
+  await repository.git('commit', '--quiet', '--date=2020-01-01T00:00:00Z', '-m', 'Go on')
+  const { keptBranch } = await git.abortOperation(path)
+  expect(await repository.git('show', `${keptBranch}:b`)).toBe('an agent goes on')
+})
+
 test('an abort that git refuses leaves no stash behind', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
   await repository.addBranch('topic', { a: 'topic\n' })
