@@ -19,15 +19,17 @@ export function startAutomaticMove(room: LimitsRoom, { id }: LimitedSession, lim
 
 async function moveOn(room: LimitsRoom, id: string, limitAt: number): Promise<void> {
   const { db, live, logger, memory, operations } = room
-  const settle = (verdict: LimitVerdict) => settleLimitDecision(room, id, limitAt, verdict)
+  const settle = (verdict: LimitVerdict | 'cleared') => settleLimitDecision(room, id, limitAt, verdict)
   const row = db.getSessionMetadata(id)
   const session = live.get(id)?.session
   if (!row || !session) return settle({ kind: 'ask', releaseAt: null })
 
   const releaseAt = releaseTimeOf(room, row)
+  const isOwed = isOwedAtReset(room, id, row.limitCutoff)
+  // The limit ended while the move waited, and the work goes on where it is.
+  if (isOwed && !accountHoldOf(room, row)) return settle('cleared')
   const others = moveOptionsOf(room, row)
   if (others.length === 0) {
-    const isOwed = isOwedAtReset(room, id, row.limitCutoff)
     return settle(isOwed ? { kind: 'waiting', releaseAt, noOtherAccount: true } : { kind: 'ask', releaseAt })
   }
   const target = others.find((account) => !accountHoldOf(room, { ...row, accountId: account.id }))

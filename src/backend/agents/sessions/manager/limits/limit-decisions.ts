@@ -28,7 +28,10 @@ export function settleLimitDecision(
   const { db, memory, records } = room
   const decision = memory.limitDecisions.get(id)
   if (decision?.limitAt !== limitAt || (decision.kind !== 'deciding' && decision.kind !== 'deferred')) return
-  if (verdict === 'cleared') return clearLimitDecision(room, id)
+  if (verdict === 'cleared') {
+    clearLimitDecision(room, id)
+    return records.broadcastSession(id)
+  }
   const asks = verdict.kind === 'ask' || verdict.kind === 'failed'
   const decidedBy = asks ? starterThatDecides(room, id) : undefined
   const { fromAccountId } = decision

@@ -107,6 +107,24 @@ test('a session with work in the background goes on elsewhere once that has ende
   expect(record()).toMatchObject({ accountId: 'work' })
 })
 
+test('a session whose limit ends before its work in the background goes on where it is', async () => {
+  const opened = await openSession()
+  const { manager, context, db, id, record, hold, moves, settled } = opened
+  db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
+  const session = context.live.acp.get(id)!
+  const hasBackgroundWork = vi.spyOn(session, 'hasBackgroundWork').mockReturnValue(true)
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'Half.' }, work, usedUp) })
+  hold(['home'])
+  await waitUntil(() => record().limitOutcome?.kind === 'deferred', { what: 'the move to wait' })
+  hold([])
+  session.releaseQuotaHold({ onReset: true })
+  await settled(id, 'unread')
+  hasBackgroundWork.mockReturnValue(false)
+  session.announceState()
+  await waitUntil(() => !record().limitOutcome || moves.length > 0, { what: 'an end' })
+  expect(record()).toMatchObject({ accountId: 'home' })
+})
+
 test('a session that works for another one leaves the decision to that', async () => {
   const opened = await openSession()
   const { manager, id, folder, hold, tellSender, db, context } = opened
