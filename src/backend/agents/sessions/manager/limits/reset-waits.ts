@@ -5,16 +5,28 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { HeldLimitContinues } from '../records/listing.ts'
 import { isResumable, mayStartByItself, runsInTerminal } from '../records/resumable.ts'
-import { accountHoldOf, slotOf } from './account-hold.ts'
+import { accountHoldOf, releaseTimeOf, slotOf } from './account-hold.ts'
 import { handContinuationToTerminal } from './cut-off-work.ts'
+import { isOwedAtReset, settleLimitDecision } from './limit-decisions.ts'
 import { limitFallbackOf } from './limit-settings.ts'
 import type { LimitsRoom } from './limits-room.ts'
 import { endTurnRetry } from './turn-retries.ts'
 
 /** Work that a usage limit cut off, and that goes on by itself when the account's usage resets. */
 
-/** Lets the session go on at the reset. Not without a limit that it could wait for. */
+/** Lets the session go on at the reset, and not on another account. Not without a limit that it could wait for. */
 export async function continueSessionAfterReset(room: LimitsRoom, id: string): Promise<{ queued: boolean }> {
+  const { db, memory } = room
+  const row = db.getSessionMetadata(id)
+  const move = memory.deferredMoves.get(id)
+  if (!row || !move || move.isRunning) return queueContinuation(room, id)
+  const answer = isOwedAtReset(room, id, row.limitCutoff) ? { queued: true } : await queueContinuation(room, id)
+  const releaseAt = releaseTimeOf(room, row)
+  if (answer.queued) settleLimitDecision(room, id, move.limitAt, { kind: 'waiting', releaseAt })
+  return answer
+}
+
+async function queueContinuation(room: LimitsRoom, id: string): Promise<{ queued: boolean }> {
   const { db, live, operations, reconnecting } = room
   const row = db.getSessionMetadata(id)
   if (!row || operations.isDeleted(id) || row.archived || !accountHoldOf(room, row)) return { queued: false }

@@ -93,7 +93,10 @@ test.each([
   expect(record()).toMatchObject({ accountId: 'home', limitOutcome: { ...outcome, releaseAt } })
 })
 
-test('a session with work in the background goes on elsewhere once that has ended', async () => {
+test.each([
+  { does: 'goes on elsewhere once that has ended', waits: false, outcome: 'moved', accountId: 'work' },
+  { does: 'stays when told to wait for the reset', waits: true, outcome: 'waiting', accountId: 'home' },
+])('a session with work in the background $does', async ({ waits, outcome, accountId }) => {
   const { manager, context, db, id, record, hold } = await openSession()
   db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
   const session = context.live.acp.get(id)!
@@ -101,10 +104,11 @@ test('a session with work in the background goes on elsewhere once that has ende
   await manager.sendPrompt(id, { text: promptOf(work, usedUp) })
   hold(['home'])
   await waitUntil(() => record().limitOutcome?.kind === 'deferred', { what: 'the move to wait' })
+  if (waits) await manager.continueSessionAfterReset(id)
   hasBackgroundWork.mockReturnValue(false)
   session.announceState()
-  await waitUntil(() => record().limitOutcome?.kind === 'moved', { what: 'the move' })
-  expect(record()).toMatchObject({ accountId: 'work' })
+  await waitUntil(() => record().limitOutcome?.kind === outcome, { what: outcome })
+  expect(record()).toMatchObject({ accountId })
 })
 
 test('a session whose limit ends before its work in the background goes on where it is', async () => {
