@@ -167,6 +167,9 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
     return describeSession(conversation, script)
   }
 
+  const goOnIn = ({ sessionId, cwd }: { sessionId: string; cwd: string }) =>
+    Object.assign(findStored(sessionId), { cwd })
+
   const { session } = methods.agent
   const app = agent({ name: 'scripted-agent' })
     .onRequest(methods.agent.initialize, () => ({
@@ -181,13 +184,11 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
       return { sessionId: conversation.id, ...openSession(conversation, client, params.mcpServers) }
     })
     .onRequest(session.load, async ({ params, client }) => {
-      const conversation = findStored(params.sessionId)
+      const conversation = goOnIn(params)
       for (const update of conversation.updates()) await client.notify<unknown>('session/update', update)
       return openSession(conversation, client, params.mcpServers)
     })
-    .onRequest(session.resume, ({ params, client }) =>
-      openSession(findStored(params.sessionId), client, params.mcpServers),
-    )
+    .onRequest(session.resume, ({ params, client }) => openSession(goOnIn(params), client, params.mcpServers))
     .onRequest(session.fork, ({ params, client }) => {
       const fork = store.fork(findStored(params.sessionId), params.cwd)
       return { sessionId: fork.id, ...openSession(fork, client, params.mcpServers) }

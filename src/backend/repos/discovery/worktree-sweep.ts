@@ -52,12 +52,14 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
         db.boundTaskIds(row.id).length > 0,
     )
 
-  function moveBindings(from: Worktree, worktreeId: string) {
+  function moveBindings(from: Worktree, worktree: WorktreeEntry) {
+    const { id: worktreeId } = worktree
     for (const binding of db.getWorktreeBindings(from.id)) {
       db.restoreTaskWorktreeBinding({ ...binding, worktreeId })
       db.removeTaskWorktree(binding.taskId, from.id)
     }
     notifyTasks(worktreeId)
+    void parts.moveSessions(from.id, worktree)
   }
 
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
@@ -71,7 +73,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       const moved = row && !row.goneAt ? undefined : findMoved([...rows.values()], entry)
       const { base = null, createdBy = null, sessionId = null } = moved ?? {}
       db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId })
-      if (moved) moveBindings(moved, id)
+      if (moved) moveBindings(moved, entry)
       // A task shows which branch is checked out, but no commit.
       if (row && (row.goneAt || row.branch !== branch)) notifyTasks(id)
       return [row !== undefined || !isMain]

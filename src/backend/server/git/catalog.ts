@@ -65,6 +65,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     ...parts,
     breadcrumbDir,
     claimLock: (request) => claimWorktreeLock(parts, request),
+    moveSessions: agent.followWorktree,
     recordAsAgents: (repoId, worktree, sessionId) =>
       recordWorktreeInRegistry(db, logger, repoId, worktree, 'agent', sessionId),
   })

@@ -38,6 +38,7 @@ export function managerOf(rooms: ManagerRooms) {
   const {
     records,
     stream,
+    stopping,
     prompts,
     starting,
     reconnecting,
@@ -111,6 +112,7 @@ export function managerOf(rooms: ManagerRooms) {
     terminalReports: createTerminalSessionReports(rooms),
     readAccountPlanUsage: limits.readAccountPlanUsage,
 
+    followWorktree: stopping.followWorktree,
     stopSession: removal.stopSession,
     stopTaskAgents: removal.stopTaskAgents,
     terminate: removal.terminate,

@@ -153,6 +153,24 @@ test('a task goes along with its worktree when another shell moves that', async 
   }
 })
 
+test('an agent goes on where its worktree was moved, and not in the old folder', async () => {
+  const { root, repoId, repository, worktreeId, worktreePath, taskId } = await openWithTask()
+  using agent = scriptedAgent()
+  const custom = { id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }
+  root.db.setSetting(customAgentsKey, JSON.stringify([custom]))
+  await root.discovery.sweep(repoId)
+  const place = { taskId, repoId, worktreeId, worktreePath }
+  const { sessionId } = await root.agent.startSession({ adapterId: 'custom:a', ...place, initialPrompt: 'say Hello' })
+  const state = () => root.agent.findSessionRecord(sessionId)
+  await vi.waitFor(() => expect(state()?.state).toBe('unread'))
+  const elsewhere = `${worktreePath}-moved`
+  await repository.git('worktree', 'move', '--force', '--force', worktreePath, elsewhere)
+  await vi.waitFor(() => expect(state()).toMatchObject({ worktreePath: elsewhere, process: null }))
+  await root.handlers.agent.sendPrompt(sessionId, promptOf({ do: 'edit', path: 'later' }))
+  await vi.waitFor(() => expect(existsSync(join(elsewhere, 'later'))).toBe(true))
+  expect(existsSync(worktreePath)).toBe(false)
+})
+
 test('a task hears that its branch was renamed in another shell', async () => {
   const { root, repoId, repository, worktreePath, worktreeId, taskId, record } = await openWithTask()
   await root.discovery.sweep(repoId)

@@ -71,8 +71,15 @@ export function createIdleSleepSweep(options: IdleSleepOptions): IdleSleepSweep 
   return { sweep, dispose: stopTimer }
 }
 
+/** Somebody may have come back to the session since it was found to be idle. */
+export async function sleepUnlessUsed(room: StoppingRoom, id: string): Promise<void> {
+  const session = room.live.get(id)?.session
+  if (!session || !isResting(session.state) || room.operations.has(id, 'prompt-admission')) return
+  await stop(room, id, { sleeping: true })
+}
+
 export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
-  const { db, live, logger, operations, times } = room
+  const { db, live, logger, times } = room
   const timeoutOf = (id: 'general.idle-agent-sleep' | 'general.idle-ask-orvane-sleep') => {
     const { key, defaultValue } = settings[id]
     const chosen = db.getSettingParsed(key) as IdleSleep
@@ -91,13 +98,7 @@ export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
         return isResting(state) ? [{ sessionId: id, kind: scope === 'panel' ? 'panel' : 'task', idleSince }] : []
       }),
     isKeptAwake: (id, time) => isKeptAwake(room, id, time),
-    async sleep(id) {
-      // Somebody may have come back to it while the others went to sleep.
-      const session = live.get(id)?.session
-      if (session && isResting(session.state) && !operations.has(id, 'prompt-admission')) {
-        await stop(room, id, { sleeping: true })
-      }
-    },
+    sleep: (id) => sleepUnlessUsed(room, id),
     logger,
   })
 }

@@ -1,4 +1,5 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
+import { followWorktree } from './follow-worktree.ts'
 import { startIdleSleepSweep } from './idle-sleep.ts'
 import { isKeptAwake } from './keep-awake.ts'
 import { hasRunningOrbiter, explainBusyOrbiter } from './left-over.ts'
@@ -15,6 +16,7 @@ import {
 import { sweepUnconfirmedStops, sweepUnconfirmedStopsSoon, startUnconfirmedSweep } from './unconfirmed-sweep.ts'
 
 const operations = {
+  followWorktree,
   isKeptAwake,
   hasRunningOrbiter,
   explainBusyOrbiter,
