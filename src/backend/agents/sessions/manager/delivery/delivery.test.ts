@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
+import { holdBatch } from '#backend/agents/sessions/chat/queue/prompt-queue.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { noInbox } from '../testing/quiet-ports.ts'
@@ -24,6 +25,21 @@ test('a page that got no answer sends its prompt again, and the agent gets it on
   await manager.sendPrompt(id, { text: 'say two', promptId: 'q' })
   await waitUntil(() => prompts().length > 1, { what: 'the next prompt' })
   expect(prompts()).toEqual([expect.stringContaining('one'), expect.stringContaining('two')])
+})
+
+test.each([
+  { ahead: 'a turn that still runs', road: 'Orbiter' },
+  { ahead: 'a prompt that was not sent', road: 'child' },
+] as const)('prompts wait in the queue behind $ahead after a restart', async ({ road }) => {
+  const first = await openSession({ road })
+  const { id } = first
+  await first.manager.sendPrompt(id, { text: promptOf({ do: 'hang' }) })
+  await first.settled(id, 'running')
+  const session = first.context.live.acp.get(id)!
+  if (road === 'child') holdBatch(session, [session.inFlightPrompt!.entry], { message: 'No' })
+  const { manager, db } = await first.restart()
+  await Promise.all(['one', 'two'].map((text) => manager.sendPrompt(id, { text })))
+  expect(db.getSessionPendingPrompts(id).slice(-2)).toMatchObject([{ text: 'one' }, { text: 'two' }])
 })
 
 test('a prompt that interrupts ends the running turn and comes next', async () => {

@@ -13,12 +13,12 @@ export async function handFirstPrompt(
 ): Promise<FirstPromptFate> {
   const sent = handToChat(room, session, prompt)
   const waiting = () => session.pendingPrompts.find((entry) => entry.promptId === sent.promptId)
-  // It may wait for hours, for a usage limit or for the user, and nobody waits that long for a start.
-  using isHeld = room.stream.watchSession(session, () => {
+  // It may wait for hours, for another turn, a usage limit or the user, and nobody waits that long for a start.
+  using staysBehind = room.stream.watchSession(session, () => {
     const entry = waiting()
-    return entry?.status === 'held' || entry?.quotaHold !== undefined
+    return entry !== undefined && Boolean(session.inFlightPrompt ?? session.heldGate ?? entry.quotaHold)
   })
-  const delivery = await Promise.race([sent.delivery, isHeld.met])
+  const delivery = await Promise.race([sent.delivery, staysBehind.met])
   if (delivery?.dispatched) return 'delivered'
   return waiting() ? 'retained' : 'dropped'
 }
