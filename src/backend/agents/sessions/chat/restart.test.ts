@@ -81,9 +81,11 @@ test('a back end that ends while an agent starts leaves the start to the next on
 test.each([
   { when: 'still runs', waitMs: 0, how: 'steered', turns: 1 },
   { when: 'has ended', waitMs: 800, how: 'user', turns: 2 },
-])('a prompt on its way into a turn that $when after a restart is sent once', async ({ waitMs, how, turns }) => {
+  { when: 'still runs, and is taken back just', waitMs: 0, how: 'steered', turns: 1, isTakenBack: true },
+])('a prompt on its way into a turn that $when after a restart is sent once', async (given) => {
+  const { waitMs, how, turns, isTakenBack = false } = given
   const script = { initialize: { _meta: { steering: { supported: true } } } }
-  const { start, log, agent } = openBackEnd({ road: 'Orbiter', script })
+  const { create, start, adapter, log, agent } = openBackEnd({ road: 'Orbiter', script })
   const first = await start()
   first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 600 }))
   await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
@@ -94,11 +96,13 @@ test.each([
     first.orbiterBinding!.connection.close()
     return answer
   }
-  first.sendPrompt('say more')
+  first.sendPrompt('say more', { promptId: 'more' })
   await settled(first, 'disconnected')
   await new Promise((resolve) => setTimeout(resolve, waitMs))
 
-  const second = await start({ orbiterReattach: true })
+  const second = create()
+  if (isTakenBack) void second.attachedGate.passed.then(() => second.dropPrompt('more', 'removed'))
+  await second.initialize(adapter, { orbiterReattach: true })
   await waitUntil(() => transcriptOf(log()).includes('agent: more'), { what: 'the answer' })
   await settled(second, 'unread')
   await waitUntil(() => transcriptOf(log()).includes(`${how}: say more`), { what: 'the prompt in the transcript' })

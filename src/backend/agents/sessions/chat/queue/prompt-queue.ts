@@ -51,6 +51,7 @@ export function dropEntry(session: ChatSession, entry: QueuedPromptEntry, reason
   }
   entry.status = 'dropped'
   entry.dropReason = reason
+  entry.handOver = undefined
   leaveQueue(session, entry)
   session.transport.persistRecovery()
   if (!entry.inboxWake) emitUpdate(session, { type: 'prompt_dropped', promptId: entry.promptId, reason })

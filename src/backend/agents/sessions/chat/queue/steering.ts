@@ -73,10 +73,8 @@ async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promi
     commitHandOver(session, batch, prepared)
     reportUnreadable(session, unreadable)
   }
-  for (const entry of entries) entry.handOver = {}
+  holdHandedOver(entries)
   const result = await requestSteering(session, sender, session.acpSessionId!, prepared.prompt, take, head.promptId)
-  const takenBack = entries.map((entry) => ({ entry, reason: entry.handOver?.dropReason }))
-  for (const entry of entries) entry.handOver = undefined
   // Without an answer in time the operation stays open: a later one still counts.
   if (result.kind !== 'timeout') forgetOperation(session, head.promptId)
   const outcome = result.kind === 'response' ? steeringOutcomeOf(result.value) : undefined
@@ -87,10 +85,24 @@ async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promi
   session.handOverDeclined = true
   session.transport.runSettlement(() => {
     flushSteeringWindow(session)
-    for (const { entry, reason } of takenBack) if (reason !== undefined) dropEntry(session, entry, reason)
+    releaseHandedOver(session, entries)
     session.transport.persistRecovery()
   })
   return false
+}
+
+/** From here on only the agent's answer tells whether a prompt can still be taken back. */
+function holdHandedOver(entries: readonly QueuedPromptEntry[]): void {
+  for (const entry of entries) entry.handOver = {}
+}
+
+/** The agent has not taken them. */
+function releaseHandedOver(session: ChatSession, entries: readonly QueuedPromptEntry[]): void {
+  for (const entry of entries) {
+    const reason = entry.handOver?.dropReason
+    entry.handOver = undefined
+    if (reason !== undefined) dropEntry(session, entry, reason)
+  }
 }
 
 function forgetOperation(session: ChatSession, promptId: string): void {
@@ -218,10 +230,14 @@ export function resumeOrbiterSteering(session: ChatSession): void {
   session.orbiterSteeringRecovery = recovery
   const answers = operations.flatMap(({ promptId, absorbedIds, phase, rpcId }) => {
     if (phase !== 'requested' || rpcId === undefined || session.orbiterAgentExited || !transport.ledger) return []
-    return { promptId, absorbedIds, answer: transport.ledger.waitForRecoveredRequest(toRpcId(rpcId)) }
+    const entries = [promptId, ...absorbedIds].flatMap(
+      (id) => session.pendingPrompts.find((entry) => entry.promptId === id) ?? [],
+    )
+    holdHandedOver(entries)
+    return { promptId, entries, answer: transport.ledger.waitForRecoveredRequest(toRpcId(rpcId)) }
   })
   const settle = async () => {
-    for (const { promptId, absorbedIds, answer } of answers) {
+    for (const { promptId, entries, answer } of answers) {
       const outcome = await within(limits.steeringMs, 'recovered steering request', answer).then(
         steeringOutcomeOf,
         (err: unknown) => {
@@ -231,12 +247,9 @@ export function resumeOrbiterSteering(session: ChatSession): void {
         },
       )
       if (outcome === 'startedNewTurn') session.agentSupportsSteering = false
-      const isOf = (ids: string[]) => session.pendingPrompts.filter((entry) => ids.includes(entry.promptId))
-      const [head] = isOf([promptId])
-      if (!outcome || !head) continue
-      const absorbed = isOf(absorbedIds)
-      const batch = joinPrompts(head, absorbed)
-      commitHandOver(session, batch, { prompt: [] })
+      const [head, ...absorbed] = entries.filter((entry) => session.pendingPrompts.includes(entry))
+      if (outcome && head) commitHandOver(session, joinPrompts(head, absorbed), { prompt: [] })
+      else releaseHandedOver(session, entries)
     }
     session.transport.runSettlement(() => {
       flushSteeringWindow(session)
