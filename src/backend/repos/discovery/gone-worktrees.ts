@@ -54,13 +54,17 @@ export function createDeletionRecovery({ db, git, events, logger, aborted }: Dis
 }
 
 /** Marks the row of a worktree that has vanished, and tells its tasks. */
-export async function cleanUpGoneWorktree({ db, events, logger, aborted }: DiscoveryParts, worktreePath: string) {
+export async function cleanUpGoneWorktree(
+  { db, events, logger, aborted, restSessions }: DiscoveryParts,
+  worktreePath: string,
+) {
   try {
     const rows = db.listWorktrees().flatMap(({ id, path, goneAt }) => (path && !goneAt ? [{ id, path }] : []))
     const row = await findAtPath(rows, worktreePath)
     // The news may come after the worktree was made again.
     if (!row || (await readCheckout(row.path)) || aborted.aborted || !db.markWorktreeGone(row.id)) return
     for (const taskId of db.boundTaskIds(row.id)) events.emit('task-resources-changed', { taskId })
+    await restSessions(row.id)
   } catch (err) {
     logger.child('worktrees').warn('worktree-gone binding cleanup failed', { worktreePath, err })
   }

@@ -66,6 +66,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     breadcrumbDir,
     claimLock: (request) => claimWorktreeLock(parts, request),
     moveSessions: agent.followWorktree,
+    restSessions: agent.restWhereFolderIsGone,
     recordAsAgents: (repoId, worktree, sessionId) =>
       recordWorktreeInRegistry(db, logger, repoId, worktree, 'agent', sessionId),
   })

@@ -113,6 +113,7 @@ export function managerOf(rooms: ManagerRooms) {
     readAccountPlanUsage: limits.readAccountPlanUsage,
 
     followWorktree: stopping.followWorktree,
+    restWhereFolderIsGone: stopping.restWhereFolderIsGone,
     stopSession: removal.stopSession,
     stopTaskAgents: removal.stopTaskAgents,
     terminate: removal.terminate,

@@ -169,6 +169,12 @@ test('an agent goes on where its worktree was moved, and not in the old folder',
   await root.handlers.agent.sendPrompt(sessionId, promptOf({ do: 'edit', path: 'later' }))
   await vi.waitFor(() => expect(existsSync(join(elsewhere, 'later'))).toBe(true))
   expect(existsSync(worktreePath)).toBe(false)
+
+  // Without git's knowledge, nobody can follow.
+  await vi.waitFor(() => expect(state()?.state).toBe('unread'))
+  renameSync(elsewhere, `${elsewhere}-by-hand`)
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(state()).toMatchObject({ worktreePath: elsewhere, process: null }))
 })
 
 test('a task hears that its branch was renamed in another shell', async () => {

@@ -1,5 +1,4 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
-import { followWorktree } from './follow-worktree.ts'
 import { startIdleSleepSweep } from './idle-sleep.ts'
 import { isKeptAwake } from './keep-awake.ts'
 import { hasRunningOrbiter, explainBusyOrbiter } from './left-over.ts'
@@ -14,9 +13,11 @@ import {
   retryUnconfirmedEnd,
 } from './unconfirmed-stops.ts'
 import { sweepUnconfirmedStops, sweepUnconfirmedStopsSoon, startUnconfirmedSweep } from './unconfirmed-sweep.ts'
+import { followWorktree, restWhereFolderIsGone } from './worktree-changes.ts'
 
 const operations = {
   followWorktree,
+  restWhereFolderIsGone,
   isKeptAwake,
   hasRunningOrbiter,
   explainBusyOrbiter,

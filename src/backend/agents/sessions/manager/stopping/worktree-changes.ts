@@ -1,0 +1,32 @@
+import { sleepUnlessUsed } from './idle-sleep.ts'
+import { isKeptAwake } from './keep-awake.ts'
+import type { StoppingRoom } from './stopping-room.ts'
+
+const sessionsAt = ({ db }: StoppingRoom, worktreeId: string) =>
+  db.getAllSessionMetadata().filter((row) => row.worktreeId === worktreeId)
+
+/**
+ * The folder in which the worktree's agents were started is gone. One that rests would make it anew with its next edit, so it
+ * sleeps until it is written to. A busy one may be the one that took the folder away. Never fails.
+ */
+export async function restWhereFolderIsGone(room: StoppingRoom, worktreeId: string): Promise<void> {
+  for (const { id } of sessionsAt(room, worktreeId)) {
+    try {
+      if (!(await isKeptAwake(room, id, Date.now()))) await sleepUnlessUsed(room, id)
+    } catch (err) {
+      room.logger.warn('an agent goes on in a folder that is gone', { sessionId: id, err })
+    }
+  }
+}
+
+/** The sessions of a worktree that was moved go on at its new place. Never fails. */
+export async function followWorktree(
+  room: StoppingRoom,
+  formerWorktreeId: string,
+  { id: worktreeId, path: worktreePath }: { id: string; path: string },
+): Promise<void> {
+  for (const { id } of sessionsAt(room, formerWorktreeId))
+    room.db.updateSessionMetadata(id, { worktreeId, worktreePath })
+  room.roster.requestSessionsChanged()
+  await restWhereFolderIsGone(room, worktreeId)
+}
