@@ -35,18 +35,23 @@ const comparison = {
 test('a worktree is summed up by what it holds', () => {
   const summaryOf = (
     status: Partial<StatusAnswer>,
-    detection = { ...comparison, ahead: 0, behind: 0, conflicts: false },
-  ) => summarizeForSwitcher(t, countPills({ status: { ...clean, ...status }, detection }))
+    detection: typeof comparison | null = { ...comparison, ahead: 0, behind: 0, conflicts: false },
+  ) => summarizeForSwitcher(t, countPills({ status: { ...clean, ...status }, detection: detection ?? undefined }))
   expect([
     summaryOf({}),
     summaryOf({ untrackedFolders: [{ path: 'big/', fileCount: null }] }),
     summaryOf({ untracked: ['new'], ahead: 1 }, comparison),
     summaryOf({ detached: true }, comparison),
+    // Not compared yet.
+    summaryOf({}, null),
+    summaryOf({ untracked: ['new'] }, null),
   ]).toEqual([
     'no changes',
     'Untracked folders',
     '1 changed file, 2 commits, 1 not pushed, 3 commits behind origin/main, would conflict with origin/main',
     '2 commits',
+    undefined,
+    '1 changed file',
   ])
 })
 

@@ -17,6 +17,8 @@ export interface PillCounts {
   behind: number
   conflicts: boolean
   target: string | null
+  /** False while the target is not compared yet, or could not be. */
+  isCompared: boolean
   /** By a reviewer of its pull request. */
   changesRequested: boolean
 }
@@ -40,6 +42,7 @@ export function countPills({ status, detection, pullRequests = [] }: PillFacts):
     behind: isOnBranch ? behind : 0,
     conflicts: isOnBranch && conflicts,
     target,
+    isCompared: detection !== undefined,
     changesRequested: pullRequests.some(
       ({ merged, reviewDecision }) => !merged && reviewDecision === 'changes_requested',
     ),
@@ -60,8 +63,8 @@ export const uncommittedText = (t: Translator, count: number, uncountedFolders: 
         count,
       })
 
-/** In one line what a worktree holds, for whoever chooses between several. */
-export function summarizeForSwitcher(t: Translator, counts: PillCounts): string {
+/** In one line what a worktree holds, for whoever chooses between several. Undefined while nothing is known of that. */
+export function summarizeForSwitcher(t: Translator, counts: PillCounts): string | undefined {
   const { uncommitted, uncountedFolders, commits, unpushed, behind, conflicts } = counts
   const target = counts.target ?? ''
   const parts = [
@@ -71,5 +74,6 @@ export function summarizeForSwitcher(t: Translator, counts: PillCounts): string 
     behind > 0 && t('dashboard.preview.worktree.switcherBehind', { count: behind, target }),
     conflicts && t('dashboard.preview.worktree.switcherConflict', { target }),
   ].filter((part) => part !== false)
-  return parts.length > 0 ? parts.join(', ') : t('dashboard.preview.worktree.switcherNoChanges')
+  if (parts.length > 0) return parts.join(', ')
+  return counts.isCompared ? t('dashboard.preview.worktree.switcherNoChanges') : undefined
 }
