@@ -62,6 +62,7 @@ export const settingsRepositories = {
   'repo.trustedFolders.removeAria': 'No longer trust {folder}',
   'repo.trustedFolders.removeFailed': '{folder} is still trusted',
   'repo.trustedFolders.removedToast': '{folder} is no longer trusted',
+  'repo.trustedFolders.removedWithin': '{folder} is still trusted, because it is in {around}',
   'repo.trustedFolders.title': 'Trusted folders',
   'runCommand.commandLine': 'Command line',
   'runCommand.commandLineMissing': 'Enter a command line, or remove the command.',

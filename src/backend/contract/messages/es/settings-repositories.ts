@@ -64,6 +64,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'repo.trustedFolders.removeAria': 'Dejar de confiar en {folder}',
   'repo.trustedFolders.removeFailed': '{folder} sigue siendo de confianza',
   'repo.trustedFolders.removedToast': '{folder} ya no es de confianza',
+  'repo.trustedFolders.removedWithin': '{folder} sigue siendo de confianza, porque está en {around}',
   'repo.trustedFolders.title': 'Carpetas de confianza',
   'runCommand.commandLine': 'Línea de comandos',
   'runCommand.commandLineMissing': 'Escribe una línea de comandos o quita el comando.',

@@ -1,7 +1,12 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import { FolderPlus, ShieldCheck, Trash2 } from 'lucide-react'
 import { errorMessage } from '#common/text/error-message.ts'
-import { coversHomeFolder, isRootFolder, trustedFolderRefusal } from '#common/repositories/trust-rules.ts'
+import {
+  closestTrustedFolder,
+  coversHomeFolder,
+  isRootFolder,
+  trustedFolderRefusal,
+} from '#common/repositories/trust-rules.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -65,7 +70,9 @@ export function useTrustedFolderSettings(): TrustedFolderSettings {
     async remove(folder) {
       try {
         await client.app.removeTrustedFolder(folder)
-        toast.success({ title: t('repo.trustedFolders.removedToast', { folder }) })
+        const around = closestTrustedFolder(folder, folders?.filter(({ path }) => path !== folder) ?? [])
+        if (around) toast.info({ title: t('repo.trustedFolders.removedWithin', { folder, around: around.path }) })
+        else toast.success({ title: t('repo.trustedFolders.removedToast', { folder }) })
         return true
       } catch (err) {
         toast.error({
