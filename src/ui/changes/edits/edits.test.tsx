@@ -1,6 +1,7 @@
 import { structuredPatch } from 'diff'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { Suspense, useState } from 'react'
+import { Toaster } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -296,11 +297,18 @@ test('what was typed into a file that is gone can be copied, or let go', async (
   const kept = keptEditsOf('/shop')
   kept.keep({ path, text: 'precious', baseHash: '' })
   const props = { root: '/shop', path, itemId: path, edits, onCarryRefused: undefined }
-  await render(<KeptEditOfFile {...props} isEditable={false} />)
+  await render(
+    <TooltipProvider>
+      <KeptEditOfFile {...props} isEditable={false} />
+      <Toaster />
+    </TooltipProvider>,
+  )
   await page.getByRole('button', { name: 'Copy text' }).click()
   await expect.element(page.getByText('Copied', { exact: true }).first()).toBeVisible()
   await page.getByRole('button', { name: 'Discard edit' }).click()
   expect(kept.list()).toEqual([])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  expect(kept.list()).toMatchObject([{ path, text: 'precious' }])
 })
 
 test('the files that the person took away themselves take their edits along', async () => {

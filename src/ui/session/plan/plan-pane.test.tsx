@@ -96,4 +96,7 @@ test('a comment that is removed stays away, and what is being written in another
   await comments.getByRole('button').click()
   await expect.element(comments).toHaveTextContent('Why two?')
   expect(comments.element().textContent).not.toContain('How?')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.element(comments).toHaveTextContent('How?')
+  await expect.element(comments).toHaveTextContent('Why two?')
 })

@@ -76,7 +76,20 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const commented = comments.find(({ id }) => id === selection?.commentId)
   const removeComment = (id: string) => {
     closeComment()
-    change({ comments: comments.filter((comment) => comment.id !== id) })
+    const removed = comments.find((comment) => comment.id === id)
+    change({ comments: comments.filter((comment) => comment !== removed) })
+    if (!removed) return
+    toast.info({
+      title: t('planReview.comment.removed'),
+      message: removed.body,
+      actions: [
+        {
+          label: t('common.undo'),
+          effect: 'in-place',
+          onClick: () => change({ comments: [...readNotes().comments, removed] }),
+        },
+      ],
+    })
   }
   const saveComment = (body: string) => {
     if (!selection) return

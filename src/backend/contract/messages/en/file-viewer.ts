@@ -8,6 +8,7 @@ export const fileViewer = {
   'fileViewer.draftKept': 'An edit of this file was not saved',
   'fileViewer.draftCopy': 'Copy text',
   'fileViewer.draftDiscard': 'Discard edit',
+  'fileViewer.draftDiscarded': 'Your edit is discarded',
   'fileViewer.draftRestore': 'Keep editing',
   'fileViewer.loadRest': 'Load the rest',
   'fileViewer.loading': 'Loading file',

@@ -6,6 +6,7 @@ export const planReview = {
   'planReview.comment.label': 'Your comment',
   'planReview.comment.open': 'Save your comment, then send your changes.',
   'planReview.comment.remove': 'Remove comment',
+  'planReview.comment.removed': 'Comment removed',
   'planReview.comment.save': 'Save',
   'planReview.comments': 'Comments on the plan',
   'planReview.dropped': 'Your edits to the plan are dropped. Your comments stay.',

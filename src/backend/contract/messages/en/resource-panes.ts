@@ -64,6 +64,7 @@ export const resourcePanes = {
   'taskDetail.note.conflictKept': 'It was changed meanwhile. Your text is kept: open the note to choose.',
   'taskDetail.note.copied': 'Copied',
   'taskDetail.note.discard': 'Discard my text',
+  'taskDetail.note.discarded': 'Your text is discarded',
   'taskDetail.note.edit': 'Edit note',
   'taskDetail.note.goneKept': 'It was deleted meanwhile. You can copy your text from here.',
   'taskDetail.note.history': 'Earlier versions',

@@ -9,6 +9,7 @@ export const fileViewer: TranslationOf<typeof english> = {
   'fileViewer.draftKept': 'Una edición de este archivo quedó sin guardar',
   'fileViewer.draftCopy': 'Copiar el texto',
   'fileViewer.draftDiscard': 'Descartar edición',
+  'fileViewer.draftDiscarded': 'Tu edición se ha descartado',
   'fileViewer.draftRestore': 'Seguir editando',
   'fileViewer.loadRest': 'Cargar el resto',
   'fileViewer.loading': 'Cargando el archivo',

@@ -7,6 +7,7 @@ export const planReview: TranslationOf<typeof english> = {
   'planReview.comment.label': 'Tu comentario',
   'planReview.comment.open': 'Guarda tu comentario y después envía tus cambios.',
   'planReview.comment.remove': 'Quitar comentario',
+  'planReview.comment.removed': 'Comentario quitado',
   'planReview.comment.save': 'Guardar',
   'planReview.comments': 'Comentarios sobre el plan',
   'planReview.dropped': 'Se descartan tus cambios en el plan. Tus comentarios se conservan.',

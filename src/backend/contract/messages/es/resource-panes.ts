@@ -64,6 +64,7 @@ export const resourcePanes: TranslationOf<typeof english> = {
   'taskDetail.note.conflictKept': 'Cambió mientras tanto. Tu texto se conserva: abre la nota para elegir.',
   'taskDetail.note.copied': 'Copiado',
   'taskDetail.note.discard': 'Descartar mi texto',
+  'taskDetail.note.discarded': 'Tu texto se ha descartado',
   'taskDetail.note.edit': 'Editar nota',
   'taskDetail.note.goneKept': 'Se eliminó mientras tanto. Puedes copiar tu texto desde aquí.',
   'taskDetail.note.history': 'Versiones anteriores',

@@ -65,6 +65,29 @@ test('what somebody was writing into a note that an agent deletes can be copied'
   await expect.poll(() => noteEdits.read()).toEqual({})
 })
 
+test('who takes the newer text of a note can have their own back', async () => {
+  const newer = { ...note, content: 'A newer wheel', version: 2 } as unknown as Note
+  noteEdits.update(() => ({ n: { taskId: 't', version: 1, text: 'My own wheel' } }))
+  await openTestWindow({
+    pages: { dashboard: () => <NoteView taskId="t" resource={resource} /> },
+    client: {
+      app: {
+        getTaskContext: async () => ({ items: [newer] }),
+        updateTaskContextItem: async () => {
+          throw new CodedError('version_conflict', 'The note is at version 2.')
+        },
+      } as never,
+    },
+  })
+  const editor = page.getByRole('textbox', { name: 'Plan' })
+  await page.getByRole('button', { name: 'Take the newer text' }).click()
+  await expect.element(editor).toHaveTextContent('A newer wheel')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.element(editor).toHaveTextContent('My own wheel')
+  await expect.element(page.getByRole('button', { name: 'Keep my text' })).toBeVisible()
+  noteEdits.update(() => ({}))
+})
+
 test('a note is deleted once the person has agreed, who can try again when that fails', async () => {
   const deleteTaskContextItem = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('The disk is full'))
   await openTestWindow({

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { dropNoteEdit, keepOwnText, type Note } from './note-edits.ts'
+import { discardNoteEdit, keepOwnText, type Note } from './note-edits.ts'
 import styles from './note.module.css'
 
 interface NoteConflictProps {
@@ -22,7 +22,7 @@ export function NoteConflict({ note, isComparing, onCompare }: NoteConflictProps
       <Button size="xs" variant="ghost" aria-pressed={isComparing} onClick={() => onCompare(!isComparing)}>
         {t('taskDetail.note.compare')}
       </Button>
-      <Button size="xs" onClick={() => dropNoteEdit(note.id)}>
+      <Button size="xs" onClick={() => discardNoteEdit(t, note.id)}>
         {t('taskDetail.note.takeNewer')}
       </Button>
       <Button size="xs" onClick={() => void keepOwnText(parts, note)}>

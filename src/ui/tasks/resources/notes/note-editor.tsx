@@ -11,7 +11,7 @@ import detailStyles from '../detail/detail.module.css'
 import { noteChangeRows } from '../history/change-rows.ts'
 import { NoteChangeRows } from '../history/note-change-rows.tsx'
 import { NoteConflict } from './note-conflict.tsx'
-import { dropNoteEdit, noteEdits, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
+import { discardNoteEdit, dropNoteEdit, noteEdits, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
 import { noteTitleText } from './note-title.ts'
 import styles from './note.module.css'
 import { PlainEditor } from './plain-editor.tsx'
@@ -87,7 +87,7 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
       {problem?.kind === 'failed' && (
         <div role="alert" className={styles.problem}>
           <span>{t('taskDetail.note.saveFailed', { reason: problem.message })}</span>
-          <Button size="xs" onClick={() => dropNoteEdit(note.id)}>
+          <Button size="xs" onClick={() => discardNoteEdit(t, note.id)}>
             {t('taskDetail.note.discard')}
           </Button>
           <Button size="xs" onClick={() => void saveNoteEdit(parts, note.id)}>

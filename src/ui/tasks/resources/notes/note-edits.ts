@@ -2,6 +2,8 @@ import type { QueryClient } from '@tanstack/react-query'
 import { recordOf } from '#common/json/read.ts'
 import type { TaskContextItemRecord } from '#common/tasks/task-resources.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { changeCacheAtOnce } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -66,6 +68,29 @@ export function writeNoteText(taskId: string, note: Note, text: string): void {
 export function dropNoteEdit(noteId: string): void {
   noteEdits.update(({ [noteId]: _dropped, ...others }) => others)
   setProblem(noteId, undefined)
+}
+
+/** The person lets go of what they typed, and can take it back. */
+export function discardNoteEdit(t: Translator, noteId: string): void {
+  const edit = noteEdits.read()[noteId]
+  const problem = saveProblems.read().get(noteId)
+  dropNoteEdit(noteId)
+  if (!edit) return
+  toast.info({
+    title: t('taskDetail.note.discarded'),
+    actions: [
+      {
+        label: t('common.undo'),
+        effect: 'in-place',
+        onClick() {
+          // What was typed since gives way, and can be taken back in its turn.
+          discardNoteEdit(t, noteId)
+          noteEdits.update((edits) => ({ ...edits, [noteId]: edit }))
+          setProblem(noteId, problem)
+        },
+      },
+    ],
+  })
 }
 
 interface SaveParts {
