@@ -45,10 +45,12 @@ export async function detectSync(
   const [head, tip] = await Promise.all([resolveNow(repository, ref), resolveTargetNow(repository, target)])
   const range = `${tip ?? target}...${head ?? ref}`
   const [counts, changes = [], { conflicts, files }] = await Promise.all([
-    repository.commits.getLeftRightCommitCount(range).catch(degradeTo(undefined, 'counting commits')),
+    repository.commits.getLeftRightCommitCount(range),
     repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
     predictMergeConflicts(repository, tip, head),
   ])
+  // Without the counts, a branch with work of its own would pass for one that has none. One without a commit has none.
+  if (!counts && head) throw new Error(`The commits between this branch and '${target}' could not be counted.`)
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
     target,
