@@ -225,6 +225,20 @@ test.each<[string, () => Promise<typeof found>]>([
   await expect.element(page.getByText('The conversations could not be searched.')).toBeVisible()
 })
 
+test('nobody is told that no file has their name when the search fails', async () => {
+  const task = { id: 't', name: 'Boat', status: 'active', prompt: '', updatedAt: '2026-01-01', issueLinks: [] }
+  const attic = { kind: 'folder', bindingState: 'live', onDisk: true, path: '/attic', name: 'Attic' }
+  await openPalette('zebra', {
+    app: {
+      listTasks: async () => [{ ...task, prLinks: [], worktreeEntries: [] } as unknown as TaskSummary],
+      listTasksResources: async () => [attic as never],
+      searchFiles: () => Promise.reject(new Error('The disk is full')),
+    },
+  })
+  await page.getByRole('option', { name: 'Search files' }).click()
+  await expect.element(page.getByText('The files could not be searched.')).toBeVisible()
+})
+
 test('Enter opens nothing that an earlier text has found', async () => {
   const { close } = await openPalette('zebra', {
     agent: {

@@ -62,9 +62,9 @@ export function useFileSearchSources(taskId: string | null) {
     staleTime: Infinity,
     gcTime: 0,
   })
-  const { data, isPending } = taskId === null ? ofAll : ofTask
+  const { data, isPending, isError } = taskId === null ? ofAll : ofTask
   const sources = useMemo(() => fileSearchPlaces(data ?? []), [data])
-  return { sources, openId, pending: isPending }
+  return { sources, openId, pending: isPending, failed: isError && !data }
 }
 
 const sourcesKey = (sources: readonly FileSearchSource[]) => sources.map(({ id }) => id).join('\n')
@@ -112,6 +112,7 @@ export function useFileSearch(openId: string, sources: readonly FilePlace[], que
   return {
     groups,
     pending: isAsked && !data && !isError,
+    failed: isAsked && !data && isError,
     stale: isAsked && isPlaceholderData,
     truncated: found?.truncated === true,
   }

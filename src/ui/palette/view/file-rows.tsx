@@ -18,7 +18,7 @@ export function FileRows({ frame }: { frame: PaletteFrame }) {
   const { view, hasQuery, close } = frame
   const query = usePaletteQuery()
   const t = useTranslation()
-  const { sources, openId, pending } = useFileSearchSources(scopeTaskId(view))
+  const { sources, openId, pending, failed } = useFileSearchSources(scopeTaskId(view))
   const { truncated } = useFileSearchWarmup(openId, sources, true)
   const search = useFileSearch(openId, sources, query, true)
   const { groups, stale } = search
@@ -27,6 +27,7 @@ export function FileRows({ frame }: { frame: PaletteFrame }) {
   useResultsKey(frame, stale ? 'stale' : String(groups.length > 0))
 
   if (pending || search.pending) return <LoadingStatus label={t('common.loading')} />
+  if (failed || search.failed) return <p className={styles.note}>{t('goToFile.failed')}</p>
   if (sources.length === 0) return <p className={styles.note}>{t('goToFile.noPlaces')}</p>
   if (!hasQuery) {
     if (changed.pending) return <LoadingStatus label={t('common.loading')} />

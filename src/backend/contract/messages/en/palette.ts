@@ -51,6 +51,7 @@ export const palette = {
   'goToFile.answer.named': '{action}: {subject}',
   'goToFile.answer.where': '{session} in {task}',
   'goToFile.empty': 'No file has this name.',
+  'goToFile.failed': 'The files could not be searched.',
   'goToFile.group.changed': 'Changed files',
   'goToFile.hint.actions': 'Actions',
   'goToFile.hint.open': 'Open',

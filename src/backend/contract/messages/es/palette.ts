@@ -52,6 +52,7 @@ export const palette: TranslationOf<typeof english> = {
   'goToFile.answer.named': '{action}: {subject}',
   'goToFile.answer.where': '{session} en {task}',
   'goToFile.empty': 'Ningún archivo se llama así.',
+  'goToFile.failed': 'No se pudieron buscar los archivos.',
   'goToFile.group.changed': 'Archivos modificados',
   'goToFile.hint.actions': 'Acciones',
   'goToFile.hint.open': 'Abrir',
