@@ -81,8 +81,8 @@ export const approvals = {
   },
   'approvals.detail.syncConflictsUnknown': 'Whether there were conflicts is unknown.',
   'approvals.detail.syncDroppedCommits': {
-    one: '{count} commit is lost from the branch.',
-    other: '{count} commits are lost from the branch.',
+    one: '{count} commit is left out. The target has its changes, or nothing is left of them.',
+    other: '{count} commits are left out. The target has their changes, or nothing is left of them.',
   },
   'approvals.detail.syncLocalOnly': 'Leaves the result on this computer.',
   'approvals.detail.syncMerge': 'Merges {onto} into the branch.',

@@ -86,8 +86,8 @@ export const approvals: TranslationOf<typeof english> = {
   },
   'approvals.detail.syncConflictsUnknown': 'No se sabe si hubo conflictos.',
   'approvals.detail.syncDroppedCommits': {
-    one: 'La rama pierde {count} commit.',
-    other: 'La rama pierde {count} commits.',
+    one: 'Se omite {count} commit. El destino tiene sus cambios, o no queda nada de ellos.',
+    other: 'Se omiten {count} commits. El destino tiene sus cambios, o no queda nada de ellos.',
   },
   'approvals.detail.syncLocalOnly': 'Deja el resultado en este ordenador.',
   'approvals.detail.syncMerge': 'Fusiona {onto} en la rama.',

@@ -46,7 +46,7 @@ describe('facts read as people need them', () => {
         'Rebases the branch onto main.',
         'Prepares the result for your review before it is applied.',
         'Pushes the result to the published branch.',
-        '2 commits are lost from the branch.',
+        '2 commits are left out. The target has their changes, or nothing is left of them.',
         '1 file had conflicts.',
       ],
     },
