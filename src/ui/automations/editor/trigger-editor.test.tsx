@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { TriggerEditor } from './trigger-editor.tsx'
 
@@ -22,6 +23,28 @@ test('saving a new name leaves the prompt that another window has saved meanwhil
   await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Weekly')
   await page.getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => updateTrigger.mock.calls[0]?.[1]).toMatchObject({ name: 'Weekly', prompt: 'Tidy all carts' })
+})
+
+test('an automation whose making got no answer is not made a second time', async () => {
+  const stored: AiTrigger[] = []
+  const createTrigger = vi.fn<BackendClient['aiTriggers']['createTrigger']>(async (input) => {
+    stored.push({ ...input, id: 'new' } as AiTrigger)
+    throw new ConnectionLostError()
+  })
+  const updateTrigger = vi.fn<BackendClient['aiTriggers']['updateTrigger']>(async () => stored[0]!)
+  await openTestWindow({
+    pages: { dashboard: () => <TriggerEditor saved={undefined} onClose={() => {}} /> },
+    client: { ...lists, aiTriggers: { listTriggers: async () => [...stored], createTrigger, updateTrigger } },
+  })
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Nightly')
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Tidy')
+  await page.getByRole('combobox', { name: 'Folder' }).fill('/shop')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.element(page.getByText('Orvane did not answer')).toBeVisible()
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Tidy all carts')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => updateTrigger.mock.calls[0]).toMatchObject(['new', { prompt: 'Tidy all carts' }])
+  expect(createTrigger).toHaveBeenCalledOnce()
 })
 
 test('what was written of an automation is given up only knowingly', async () => {

@@ -207,16 +207,25 @@ function useTriggerSave(saved: AiTrigger | undefined, first: TriggerForm) {
   const { data: groups = [] } = useTaskGroups()
   const [isSaving, setSaving] = useState(false)
   const [error, setError] = useState<string>()
+  /** The last try to make the automation, and those that were there before. Its answer may have been lost. */
+  const lastTry = useRef<{ name: string; others: ReadonlySet<string> }>(undefined)
 
   async function saveTrigger(form: TriggerForm): Promise<boolean> {
     setError(undefined)
     setSaving(true)
     try {
+      const listed = await aiTriggers.listTriggers()
+      const made = listed.find(({ id, name }) => name === lastTry.current?.name && !lastTry.current?.others.has(id))
       if (saved) {
-        const current = (await aiTriggers.listTriggers()).find(({ id }) => id === saved.id) ?? saved
+        const current = listed.find(({ id }) => id === saved.id) ?? saved
         const merged = mergeFields(first, formOfTrigger(current), form, triggerFormParts)
         await aiTriggers.updateTrigger(saved.id, buildTriggerInput(merged, current))
-      } else await aiTriggers.createTrigger({ ...buildTriggerInput(form), enabled: true })
+      } else if (made) await aiTriggers.updateTrigger(made.id, buildTriggerInput(form, made))
+      else {
+        const input = buildTriggerInput(form)
+        lastTry.current = { name: input.name, others: new Set(listed.map(({ id }) => id)) }
+        await aiTriggers.createTrigger({ ...input, enabled: true })
+      }
       // It is saved by now: a group that could not be made must not lead to a second automation.
       const name = form.taskGroup.trim()
       const color = taskGroupColors.find((each) => groups.every((group) => group.color !== each)) ?? taskGroupColors[0]
