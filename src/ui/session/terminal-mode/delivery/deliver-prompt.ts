@@ -115,7 +115,7 @@ function tellFailure(sessionId: string, error: unknown): void {
     toast.error({
       id: `send-failed:${sessionId}:terminal`,
       title: translate('chat.sendFailed.title'),
-      message: translate('chat.sendFailed.messageKept'),
+      message: translate('chat.sendFailed.message'),
     })
   }
 }

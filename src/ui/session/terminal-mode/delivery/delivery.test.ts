@@ -5,6 +5,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts'
 import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -301,4 +302,27 @@ test('a prompt that is being prepared is not sent twice when the terminal answer
   await second
   expect(sendPrompt).toHaveBeenCalledTimes(2)
   expect(prompts.state.read().isPreparing).toBe(false)
+})
+
+test('a prompt that could not be stored stands in the composer, where the person is told to look for it', async () => {
+  const table = { get: async () => undefined, getAll: async () => [], put: async () => {}, change: async () => {} }
+  const channel = { postMessage() {}, addEventListener() {} }
+  const draft = createSessionDraftStore({ texts: table, attachments: table, channel }).draftOf('unstored')
+  draft.setText('Precious')
+  const tellFailure = vi.spyOn(toast, 'error').mockReturnValue('')
+  const saveTerminalSubmissionRecovery = () => Promise.reject(new ConnectionLostError())
+  const prompts = new TerminalPrompts({
+    client: fakeClient({ agent: { saveTerminalSubmissionRecovery, clearTerminalSubmissionRecovery: async () => {} } }),
+    draft,
+    uploader: {} as AttachmentUploader,
+    view: () => ({
+      session: { id: 'unstored', state: 'idle', strategy: 'terminal' } as SessionRecord,
+      comments: { hold() {}, release() {}, build: (prompt: string) => ({ prompt, reviewItemIds: [] }) },
+      hasComposer: true,
+      isAttaching: () => false,
+    }),
+  })
+  await prompts.sendTerminalPrompt('Precious', [])
+  expect([draft.read().text, listSubmissionAttempts('unstored')]).toEqual(['Precious', []])
+  expect(tellFailure.mock.lastCall?.[0].message).toBe(translate('chat.sendFailed.message'))
 })
