@@ -172,6 +172,21 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     await waitUntil(() => transcriptOf(log()).includes('user: say forgotten\n\nsay at once'), { what: 'both' })
   })
 
+  test('gets what it had not read when its turn failed in the next one', async () => {
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
+    const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => ['say read'] } })
+    const session = await start()
+    const failing = join(folder, 'failing')
+    session.sendPrompt(
+      promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait-for-file', path: failing }, { do: 'fail', message: 'No' }),
+    )
+    await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+    for (const text of ['say read', 'say unread']) await session.sendPrompt(text).delivery
+    writeFileSync(failing, '')
+    await settled(session, 'unread')
+    expect(transcriptOf(log()).slice(-3)).toEqual(['user: say unread', 'agent: unread', 'ended: end_turn'])
+  })
+
   test('gives back what it had not read when it died', async () => {
     const script = { initialize: { _meta: { steering: { supported: true } } } }
     const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => [] } })

@@ -85,12 +85,12 @@ export function resendHeldPrompts(session: ChatSession, restoreId: string): void
   for (const _entry of reviveHeldPrompts(session, restoreId)) scheduleNext(session)
 }
 
-/** What a cancelled turn had not read yet goes with the person's next prompt. */
-function resendUnread(session: ChatSession): void {
+/** What a cut-off turn had not read yet goes with the person's next prompt, and at once when nobody has stopped the turn. */
+function resendUnread(session: ChatSession, { wasStopped = true } = {}): void {
   const { heldRestoreId, pendingPrompts } = session
   const held = pendingPrompts.filter(({ status }) => status === 'held')
-  const hasNext = pendingPrompts.some((entry) => entry.status === 'pending' && isFromPerson(entry))
-  if (heldRestoreId === undefined || !hasNext || !held.every(({ notSent }) => notSent?.untilNextPrompt)) return
+  const isDue = !wasStopped || pendingPrompts.some((entry) => entry.status === 'pending' && isFromPerson(entry))
+  if (heldRestoreId === undefined || !isDue || !held.every(({ notSent }) => notSent?.untilNextPrompt)) return
   resendHeldPrompts(session, heldRestoreId)
 }
 
@@ -108,8 +108,9 @@ export async function followToEnd(
 }
 
 export async function reviewCutOffTurn(session: ChatSession): Promise<void> {
+  const wasStopped = !session.unreviewedTurn?.hasFailed
   await holdUnread(session)
-  resendUnread(session)
+  resendUnread(session, { wasStopped })
 }
 
 /** Runs after all that was asked of the agent before, and before all that comes later. */

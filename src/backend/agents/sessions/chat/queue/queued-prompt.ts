@@ -92,6 +92,8 @@ export interface InFlightPrompt {
   rpcId?: string | number
   /** An earlier back end sent it. */
   isRecovered?: true
+  /** It failed, and nothing repeats what came into it. */
+  hasFailed?: true
   /** What the agent has written down of the turn is all there will be. */
   hasAgentEnded?: true
   /** Settled when nobody waits for the agent's answer any more. */

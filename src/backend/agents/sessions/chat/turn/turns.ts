@@ -201,9 +201,11 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   // A session that rests on an error shows no questions, and a sub-agent must not wait for an answer to one.
   if (session.pendingPromptCount <= 1) sweepPendingAttention(session, 'turn-failed')
   session.transport.runSettlement(() => {
+    const isLimit = error.code === 'quota_exhausted' || (error.code === 'rate_limited' && currentHold(session) !== null)
+    // A turn that had not begun is sent again as a whole, unless the next prompt takes its place.
+    if (turn.producedOutput || (!isLimit && session.pendingPromptCount > 1)) turn.hasFailed = true
     endTurn(session)
     flushSteeringWindow(session)
-    const isLimit = error.code === 'quota_exhausted' || (error.code === 'rate_limited' && currentHold(session) !== null)
     session.limitStopOpen = isLimit
     settleFailedTurn(session, { error, promptId: turn.entry.promptId })
     if (isLimit) settleLimitTurn(session, turn)

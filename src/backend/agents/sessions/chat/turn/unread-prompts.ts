@@ -7,9 +7,9 @@ import { isOver } from '../stream.ts'
 /** Some agents forget what came into their turn when it is cancelled, or when they die, before they have looked. */
 export function mayHaveUnread(
   { initializedAdapter, lastError }: ChatSession,
-  { cancelEpoch, steered }: InFlightPrompt,
+  { cancelEpoch, hasFailed, steered }: InFlightPrompt,
 ): boolean {
-  const isCutOff = cancelEpoch !== undefined || lastError?.code === 'process_gone'
+  const isCutOff = cancelEpoch !== undefined || hasFailed || lastError?.code === 'process_gone'
   return isCutOff && steered.length > 0 && initializedAdapter.readTurnPrompts !== undefined
 }
 
