@@ -125,10 +125,10 @@ test('a shell whose Orbiter has died loses its tab with the next back end', asyn
   const { terminalId: kept } = await service.startTerminal(shell)
   const { orbiter, agent } = db.getOrbiterSession(lost)!
   await service.disposeTerminals()
-  for (const { pid } of [orbiter, agent!]) {
-    process.kill(pid, 'SIGKILL')
-    await waitUntil(async () => !(await isProcessAlive(pid)), { what: `${pid} to end` })
-  }
+  const pids = [orbiter.pid, agent!.pid]
+  // At once: a shell soon ends by itself when its Orbiter is gone.
+  for (const pid of pids) process.kill(pid, 'SIGKILL')
+  for (const pid of pids) await waitUntil(async () => !(await isProcessAlive(pid)), { what: `${pid} to end` })
   const next = await terminals.restart()
   expect(next.listTerminals()).toMatchObject([{ id: kept, reconnecting: false, exited: false }])
   await waitUntil(() => db.getAllTerminalMetadata().length === 1, { what: 'the row to go' })
