@@ -24,6 +24,9 @@ const transformed = [
   'src/backend/server/handlers/git/without-git.test.ts',
 ]
 
+/** To start a process, Linux copies the tables of its parent's memory. Large pages make them short, and git's many starts cheap. */
+process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1'
+
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 
