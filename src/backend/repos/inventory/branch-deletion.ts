@@ -1,8 +1,9 @@
 import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
-import { headsPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { GitCommandError } from '../errors/git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
 import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
@@ -34,6 +35,25 @@ export function createBranchDeletion(
     return undefined
   }
 
+  /** Git takes a branch for pushed by what was fetched last. The remote may have let go of it since. */
+  async function refuseLostUpstream(repo: RepositoryHandle, name: string) {
+    const branch = await repo.branches.getBranch(name, { force: true })
+    const { remote, remoteBranch, missing, name: tracked } = branch?.upstream ?? {}
+    // A clone that mirrors its remote tracks the branch itself.
+    if (!branch || !remote || !remoteBranch || missing || tracked === remoteBranch) return
+    const refspecs = [`+${headsPrefix}${remoteBranch}:${remotesPrefix}${tracked}`]
+    try {
+      await parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
+    } catch (err) {
+      // A remote that can't be asked keeps nobody from deleting.
+      const isGone = err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? '')
+      if (isGone && !(await repo.commits.isAncestorOf(branch.refName, 'HEAD')))
+        throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is gone from ${remote}, and not fully merged`, {
+          cause: err,
+        })
+    }
+  }
+
   async function deleteLocalBranch(
     repo: RepositoryHandle,
     _repoId: string,
@@ -59,6 +79,7 @@ export function createBranchDeletion(
       })
 
     if (expected) await refuseMoved(expected)
+    if (!force && !requireLanded) await refuseLostUpstream(repo, branch)
     if (!requireLanded)
       return force && expected ? deleteAt(expected) : repo.branches.deleteLocalBranch(branch, { force })
     const check = await checkLanded(repo, ref, base.ref)
