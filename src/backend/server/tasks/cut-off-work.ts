@@ -8,7 +8,7 @@ import type { TaskShareService } from '#backend/tasks/sharing/task-share-service
 import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
-  agent: Pick<AgentSessionManager, 'resumeAccountMoves' | 'resumeCutOffPrompts'>
+  agent: Pick<AgentSessionManager, 'resumeAccountMoves' | 'resumeCutOffPrompts' | 'resumeDeferredMoves'>
   launcher: Pick<TaskLauncher, 'resumeCutOff'>
   tasks: Pick<TaskService, 'resumeCutOff' | 'resumeDeletions'>
   taskSharing: Pick<TaskShareService, 'resumeCutOff'>
@@ -32,6 +32,7 @@ export async function resumeCutOffWork(
     await Promise.allSettled([recovered])
     if (background.aborted) return
     launching.installs.resumeMutations()
+    agent.resumeDeferredMoves()
     // Nobody should go on working in a task that is about to be deleted.
     const atOnce = Promise.all([
       launcher.resumeCutOff(),

@@ -11,6 +11,7 @@ const kinds = [
   'prompt',
   'setup',
   'account-move',
+  'deferred-move',
   'agent-install',
 ] as const
 export type BegunWorkKind = (typeof kinds)[number]

@@ -102,6 +102,7 @@ export function managerOf(rooms: ManagerRooms) {
 
     continueSessionAs: limits.continueSessionAs,
     resumeAccountMoves: limits.resumeAccountMoves,
+    resumeDeferredMoves: limits.resumeDeferredMoves,
     continueSessionAfterReset: limits.continueSessionAfterReset,
     cancelContinueAfterReset: limits.cancelContinueAfterReset,
     deliverContinuationsAfterReset: limits.deliverContinuationsAfterReset,

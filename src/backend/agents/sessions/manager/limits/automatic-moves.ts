@@ -2,7 +2,14 @@ import { later } from '../registry/ownership.ts'
 import { moveOptionsOf } from './account-check.ts'
 import { accountHoldOf, releaseTimeOf } from './account-hold.ts'
 import { moveSession } from './account-moves.ts'
-import { settleLimitDecision, isOwedAtReset, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
+import {
+  deferredMoveKey,
+  forgetDeferredMove,
+  isOwedAtReset,
+  settleLimitDecision,
+  type LimitedSession,
+  type LimitVerdict,
+} from './limit-decisions.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
 /** A move that waits until the agent's work in the background has ended. */
@@ -12,8 +19,27 @@ export interface DeferredMove {
   isRunning: boolean
 }
 
+interface WaitingMove {
+  sessionId: string
+}
+
+/** Decides anew about the moves that still waited when the last back end ended. */
+export function resumeDeferredMoves(room: LimitsRoom): void {
+  const { db, live, memory } = room
+  for (const { id: begunId, details } of db.listBegunWork<WaitingMove>('deferred-move')) {
+    const { sessionId: id } = details
+    db.endBegunWork(begunId)
+    const cutoff = db.getSessionMetadata(id)?.limitCutoff
+    // Without its agent, the session has nothing but its queue, which waits for the reset.
+    if (!cutoff || !live.has(id)) continue
+    const { at: limitAt, accountId: fromAccountId } = cutoff
+    memory.limitDecisions.set(id, { kind: 'deciding', limitAt, at: Date.now(), fromAccountId })
+    startAutomaticMove(room, { id }, limitAt)
+  }
+}
+
 /** Another account of the user's takes over the work that a usage limit cut off. */
-export function startAutomaticMove(room: LimitsRoom, { id }: LimitedSession, limitAt: number): void {
+export function startAutomaticMove(room: LimitsRoom, { id }: Pick<LimitedSession, 'id'>, limitAt: number): void {
   later(room, id, () => moveOn(room, id, limitAt))
 }
 
@@ -37,6 +63,7 @@ async function moveOn(room: LimitsRoom, id: string, limitAt: number): Promise<vo
   const toAccountId = target.id
   if (live.acp.get(id)?.hasBackgroundWork()) {
     memory.deferredMoves.set(id, { session, limitAt, isRunning: false })
+    db.noteBegunWork('deferred-move', deferredMoveKey(id), { sessionId: id } satisfies WaitingMove)
     return settle({ kind: 'deferred', toAccountId, blockedBy: 'background-work' })
   }
 
@@ -60,11 +87,11 @@ async function moveOn(room: LimitsRoom, id: string, limitAt: number): Promise<vo
 
 /** Called after every change of a session's state. */
 export function retryDeferredAutomaticMove(room: LimitsRoom, id: string): void {
-  const { live, logger, memory, operations } = room
+  const { db, live, logger, memory, operations } = room
   const deferred = memory.deferredMoves.get(id)
   if (!deferred || deferred.isRunning || operations.isShuttingDown) return
   const decision = memory.limitDecisions.get(id)
-  if (decision?.kind !== 'deferred') return void memory.deferredMoves.delete(id)
+  if (decision?.kind !== 'deferred') return forgetDeferredMove(room, id)
   const { session, limitAt } = deferred
   if (operations.isDeleted(id) || !operations.owns(id, session)) {
     const releaseAt = releaseTimeOf(room, live.get(id)?.session)
@@ -72,6 +99,8 @@ export function retryDeferredAutomaticMove(room: LimitsRoom, id: string): void {
   }
   if (live.acp.get(id)?.hasBackgroundWork()) return
   deferred.isRunning = true
+  // The move has a note of its own.
+  db.endBegunWork(deferredMoveKey(id))
   logger.info('automatic account move retried after the background work ended', { sessionId: id })
   void moveOn(room, id, limitAt)
 }

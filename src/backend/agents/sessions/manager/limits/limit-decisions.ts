@@ -38,7 +38,7 @@ export function settleLimitDecision(
   const outcome = { ...verdict, limitAt, at: Date.now(), fromAccountId, ...(decidedBy && { decidedBy }) }
   memory.limitDecisions.set(id, outcome)
   if (verdict.kind !== 'deferred') {
-    memory.deferredMoves.delete(id)
+    forgetDeferredMove(room, id)
     db.updateSessionMetadata(id, { limitOutcome: outcome })
     flushHeldLimitStateChange(room, id, verdict)
     if (decidedBy) reportLimitToStarter(room, decidedBy, id, verdict.releaseAt)
@@ -55,9 +55,17 @@ export function isOwedAtReset({ memory }: LimitsRoom, id: string, cutoff: LimitC
   return cutoff.continueAtReset !== undefined || cutoff.requeued
 }
 
-export function clearLimitDecision({ db, memory }: LimitsRoom, id: string): void {
+/** Under which the next back end finds a move that still waits. */
+export const deferredMoveKey = (id: string) => `deferred-move ${id}`
+
+export function forgetDeferredMove({ db, memory, operations }: LimitsRoom, id: string): void {
+  if (memory.deferredMoves.delete(id) && !operations.isShuttingDown) db.endBegunWork(deferredMoveKey(id))
+}
+
+export function clearLimitDecision(room: LimitsRoom, id: string): void {
+  const { db, memory } = room
   memory.limitDecisions.delete(id)
-  memory.deferredMoves.delete(id)
+  forgetDeferredMove(room, id)
   memory.declinedLimits.delete(id)
   memory.heldLimitStates.delete(id)
   if (db.getSessionMetadata(id)?.limitOutcome) db.updateSessionMetadata(id, { limitOutcome: null })

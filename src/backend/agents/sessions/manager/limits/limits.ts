@@ -1,7 +1,7 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { noteAcceptedSend } from './accepted-send.ts'
 import { continueSessionAs, resumeAccountMoves } from './account-moves.ts'
-import { retryDeferredAutomaticMove } from './automatic-moves.ts'
+import { resumeDeferredMoves, retryDeferredAutomaticMove } from './automatic-moves.ts'
 import { giveUpFollowUps } from './give-up.ts'
 import { limitDecisionOf, holdsStateChange } from './limit-decisions.ts'
 import { decideAfterLimitCutoff, continuesAfterLimit } from './limit-policy.ts'
@@ -31,6 +31,7 @@ const operations = {
   noteAcceptedSend,
   continueSessionAs,
   resumeAccountMoves,
+  resumeDeferredMoves,
   retryDeferredAutomaticMove,
   giveUpFollowUps,
   limitDecisionOf,

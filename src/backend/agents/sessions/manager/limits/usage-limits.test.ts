@@ -111,6 +111,23 @@ test.each([
   expect(record()).toMatchObject({ accountId })
 })
 
+test('a move that waits for work in the background is made by the next back end', async () => {
+  const { context, db, id, manager, record, hold, accounts, restart } = await openSession({ road: 'Orbiter' })
+  db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
+  vi.spyOn(context.live.acp.get(id)!, 'hasBackgroundWork').mockReturnValue(true)
+  await manager.sendPrompt(id, { text: promptOf(work, usedUp) })
+  hold(['home'])
+  await waitUntil(() => record().limitOutcome?.kind === 'deferred', { what: 'the move to wait' })
+  const next = await restart()
+  limitAccounts(next.context, accounts, ['home'], releaseAt)
+  await next.manager.recoverOrbiterSessions()
+  next.manager.resumeDeferredMoves()
+  const moved = () => next.manager.findSessionRecord(id)?.limitOutcome?.kind === 'moved'
+  await waitUntil(moved, { what: 'the move' })
+  expect(next.manager.findSessionRecord(id)).toMatchObject({ accountId: 'work' })
+  expect(next.db.listBegunWork('deferred-move')).toEqual([])
+})
+
 test('a session whose limit ends before its work in the background goes on where it is', async () => {
   const opened = await openSession()
   const { manager, context, db, id, record, hold, moves, settled } = opened
