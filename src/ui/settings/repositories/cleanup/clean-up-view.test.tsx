@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { BranchInventoryEntry, LandedCheck } from '#common/git/branch-inventory.ts'
+import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { SettingsLayout } from '#ui/settings/frame/settings-layout.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
@@ -62,4 +63,42 @@ test('worktrees that could not be read are read again where that is told', async
   await screen.getByRole('button', { name: 'Try again' }).click()
   await expect.element(screen.getByRole('alert')).not.toBeInTheDocument()
   await expect.element(screen.getByRole('status').first()).toBeVisible()
+})
+
+test('nothing is said of worktrees that are not checked yet', async () => {
+  const entry = {
+    worktreeId: 'w',
+    repoId: 'r',
+    repoName: 'shop',
+    path: '/shop-fix',
+    branch: 'fix',
+    activity: 'finished',
+    liveSessions: 0,
+    lastActivityAt: null,
+    idleDays: null,
+    upstream: null,
+    evidence: [],
+    taskIds: [],
+    pullRequests: [],
+    baseCheck: null,
+    inspectedAt: null,
+    guard: { worktreeId: 'w', isMainWorktree: false, lock: null, unpushed: { kind: 'unavailable' }, otherTasks: [] },
+  } as unknown as WorktreeInventoryEntry
+  const { screen } = await openTestWindow({
+    address: '/settings/repositories',
+    pages: {
+      settings: SettingsLayout,
+      'settings-repositories': () => <CleanUpView title="Clean up" onBack={() => {}} />,
+    },
+    sections: { './settings-repositories.sections.ts': { default: { sections: [] } } },
+    client: {
+      app: { getRepos: async () => [] },
+      git: {
+        listWorktreeInventory: async () => ({ entries: [entry], unreadableRepos: [] }),
+        inspectWorktreeInventory: () => new Promise(() => {}),
+      },
+    },
+  })
+  await screen.getByRole('radio', { name: 'Safe to delete' }).click()
+  await expect.poll(() => screen.getByText('Not all worktrees are checked yet.').length).toBe(2)
 })

@@ -92,6 +92,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     }),
     [entries, branches],
   )
+  const isInspected = entries.every(({ inspectedAt }) => inspectedAt !== null)
   const shown = useMemo(() => takeRows(groups, rowCount), [groups, rowCount])
   const showMore = useCallback(() => setRowCount((count) => count + rowsAtOnce), [])
   const pick = useCallback((id: string) => setPicked((ids) => ids.symmetricDifference(new Set([id]))), [])
@@ -151,7 +152,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
       ) : (
         <>
           <div className={styles.toolbar}>
-            <p role="status">{cleanupSummary(t, counts)}</p>
+            <p role="status">{cleanupSummary(t, counts, isInspected)}</p>
             <Button size="sm" loading={isRefreshing || isInspecting} onClick={() => refresh()}>
               <RefreshCw aria-hidden />
               {t('settings.worktrees.refresh')}
@@ -175,7 +176,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
               </Button>
             )}
           </div>
-          {groups.length === 0 && <p className={styles.idle}>{filterEmptyText(t, filter)}</p>}
+          {groups.length === 0 && <p className={styles.idle}>{filterEmptyText(t, filter, isInspected)}</p>}
           {shown.map((group) => (
             <section key={group.repoId} aria-label={group.repoName} className={styles.group}>
               <h3>{group.repoName}</h3>

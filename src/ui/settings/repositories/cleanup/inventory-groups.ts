@@ -124,14 +124,15 @@ export function takeRows(groups: readonly CleanupGroup[], count: number): Cleanu
 export function cleanupSummary(
   t: Translator,
   { worktrees, branches, repos, safe }: Record<'worktrees' | 'branches' | 'repos' | 'safe', number>,
+  isInspected: boolean,
 ): string {
   const counts = t('settings.worktrees.summaryCounts', {
     worktrees: t('settings.worktrees.summaryWorktrees', { count: worktrees }),
     branches: t('settings.worktrees.summaryBranches', { count: branches }),
     repos: t('settings.worktrees.summaryRepos', { count: repos }),
   })
-  const ofSafe =
-    safe === 0 ? t('settings.worktrees.summaryNoneSafe') : t('settings.worktrees.summarySafe', { count: safe })
+  const none = isInspected ? 'settings.worktrees.summaryNoneSafe' : 'settings.worktrees.notAllChecked'
+  const ofSafe = safe === 0 ? t(none) : t('settings.worktrees.summarySafe', { count: safe })
   return `${counts} ${ofSafe}`
 }
 
@@ -148,5 +149,10 @@ export const filterSelectAllLabel = (t: Translator, filter: WorktreeFilter): str
     )[filter],
   )
 
-export const filterEmptyText = (t: Translator, filter: WorktreeFilter): string =>
-  filter === 'all' ? t('settings.worktrees.empty') : t(`settings.worktrees.filterEmpty.${filter}`)
+/** Until all are inspected, nobody knows that none fits. */
+export function filterEmptyText(t: Translator, filter: WorktreeFilter, isInspected: boolean): string {
+  if (filter === 'all') return t('settings.worktrees.empty')
+  return t(
+    isInspected || filter === 'idle' ? `settings.worktrees.filterEmpty.${filter}` : 'settings.worktrees.notAllChecked',
+  )
+}
