@@ -20,6 +20,9 @@ const none: readonly RepoCommand[] = []
 export interface RunCommands {
   /** None while they are being read. */
   commands: readonly RepoCommand[]
+  isLoading: boolean
+  /** Why they could not be read. */
+  error: Error | null
   /** The one that runs when nobody names another. */
   pinnedCommandId: string | null
   setDefault: (commandId: string) => void
@@ -27,12 +30,14 @@ export interface RunCommands {
 }
 
 export function useRunCommands(repoId: string): RunCommands {
-  const { data: commands = none } = useQuery(repoCommandsQuery(useBackendClient(), repoId))
+  const { data: commands = none, isPending: isLoading, error } = useQuery(repoCommandsQuery(useBackendClient(), repoId))
   const key = `repos.defaultCommand.${repoId}`
   const { value } = useAppSetting(key)
   const { mutate } = useSetSetting()
   return {
     commands,
+    isLoading,
+    error,
     pinnedCommandId: typeof value === 'string' ? value : null,
     setDefault: (commandId) => mutate({ key, value: JSON.stringify(commandId) }),
     unsetDefault: () => mutate({ key, value: 'null' }),

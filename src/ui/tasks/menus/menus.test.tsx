@@ -216,6 +216,15 @@ test('a command runs in its worktree, and is made the default by the key beside 
   expect(onRun).toHaveBeenCalledOnce()
 })
 
+test('commands that could not be read are not called none', async () => {
+  const content = { kind: 'run-command', repoId: 'shop', worktreePath: '/shop', onRun() {} } as const
+  await openMenu([section('a', { id: 'run', type: 'submenu', label: 'Run', content })], {
+    app: { listRepoCommands: () => Promise.reject(new Error('The disk sleeps')) },
+  })
+  await item('Run').click()
+  await expect.element(item('The disk sleeps')).toBeVisible()
+})
+
 test('an editor is made the default one where a folder is opened in it', async () => {
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>(async () => {})
   const content = { kind: 'open-in' as const, path: '/shop' }

@@ -24,10 +24,12 @@ export function RunCommandEntries(props: RunCommandEntriesProps) {
   const { item: Item = DropdownMenuItem, separator: Separator = DropdownMenuSeparator } = props
   const t = useTranslation()
   const router = useRouter()
-  const { commands, pinnedCommandId, setDefault, unsetDefault } = useRunCommands(repoId)
+  const { commands, isLoading, error, pinnedCommandId, setDefault, unsetDefault } = useRunCommands(repoId)
   return (
     <>
-      {commands.length === 0 && <Item disabled>{t('runCommand.noneYet')}</Item>}
+      {commands.length === 0 && (
+        <Item disabled>{error?.message ?? t(isLoading ? 'common.loading' : 'runCommand.noneYet')}</Item>
+      )}
       {commands.map((cmd) => (
         <RunCommandRow
           key={cmd.id}
