@@ -1,6 +1,6 @@
 import { AxeBuilder } from '@axe-core/playwright'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { prepareDist } from '../scripts/build/prepare.ts'
 import { startBrowser } from './kit/browser.ts'
 import { furnishProfile } from './kit/lived-in/profile.ts'
@@ -36,6 +36,9 @@ const places = [
 /** What keeps somebody from using the screen who can't see it well, or has no pointer. */
 async function findBarriers(page: Page, colorsOnly: boolean): Promise<string[]> {
   const axe = new AxeBuilder({ page })
+    .options({ resultTypes: ['violations'] })
+    // Else each look opens a further page, which only frames of other origins need.
+    .setLegacyMode()
   const { violations } = await (colorsOnly ? axe.withRules('color-contrast') : axe).analyze()
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
@@ -65,9 +68,19 @@ const findCutControls = (page: Page): Promise<string[]> =>
       .map((control) => control.getAttribute('aria-label') ?? control.textContent)
   })
 
-test('every screen of a lived-in profile can be used by everybody, in both schemes and on a phone, and complains of nothing', async () => {
+let served: Awaited<ReturnType<typeof serveLivedIn>>
+
+async function serveLivedIn() {
   await prepareDist()
-  await using served = await serveProfile((root) => furnishProfile(root))
+  return serveProfile((root) => furnishProfile(root))
+}
+
+beforeAll(async () => {
+  served = await serveLivedIn()
+})
+afterAll(() => served[Symbol.asyncDispose]())
+
+test('every screen of a lived-in profile can be used by everybody, in both schemes and on a phone, and complains of nothing', async () => {
   await using browser = await startBrowser()
   const page = await browser.signIn(served)
   await page.emulateMedia({ reducedMotion: 'reduce' })
@@ -108,9 +121,9 @@ test('every screen of a lived-in profile can be used by everybody, in both schem
 }, 900_000)
 
 test('every control stays within reach in the language with the longer words, on a phone and in a small window', async () => {
-  await prepareDist()
-  await using served = await serveProfile((root) => furnishProfile(root))
-  served.root.settingsWriter.set('locale', JSON.stringify('es'))
+  const speak = (locale: string) => served.root.settingsWriter.set('locale', JSON.stringify(locale))
+  speak('es')
+  onTestFinished(() => speak('en'))
   await using browser = await startBrowser()
   const page = await browser.signIn(served)
   const { tasks } = served.furnishing
