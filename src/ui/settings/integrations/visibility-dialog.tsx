@@ -57,13 +57,14 @@ interface VisibilityRow {
 export function VisibilityDialog({ providerId, onClose }: VisibilityDialogProps) {
   const t = useTranslation()
   const client = useBackendClient()
-  const { data: scope, error } = useQuery(providerVisibilityQuery(client))
+  const { data: scope, error: scopeError } = useQuery(providerVisibilityQuery(client))
   const { mutate: store } = useSetProviderVisibility()
   const [search, setSearch] = useState('')
   const hidden = scope?.hidden[providerId] ?? nothingHidden
-  const { rows, isLoading } = useVisibilityRows(providerId, hidden)
+  const { rows, isLoading, error: rowsError } = useVisibilityRows(providerId, hidden)
   const found = rows.filter(({ name }) => matchesSearch(name, search))
   const isReady = scope?.status === 'ready'
+  const error = scopeError ?? rowsError
   const apply = (edit: HiddenScopeEdit) => store({ providerId, change: (shown) => editHiddenScope(shown, [edit]) })
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -82,7 +83,9 @@ export function VisibilityDialog({ providerId, onClose }: VisibilityDialogProps)
         />
         {error && <p role="alert">{error.message}</p>}
         {isLoading && <LoadingStatus label={t('common.loading')} />}
-        {!isLoading && found.length === 0 && <p role="status">{t('settings.providers.visibility.nothing')}</p>}
+        {!isLoading && !rowsError && found.length === 0 && (
+          <p role="status">{t('settings.providers.visibility.nothing')}</p>
+        )}
         <ul className={styles.scopes}>
           {found.slice(0, maxRows).map(({ edit, isCovered, isHidden, isWithin, key, name }) => (
             <li key={key} data-within={isWithin || undefined}>
@@ -173,5 +176,6 @@ function useVisibilityRows(providerId: ProviderId, hidden: VisibilityScope) {
   return {
     rows: [...ownerRows, ...projectRows],
     isLoading: orgs.isLoading || repos.isLoading || projects.isLoading,
+    error: orgs.error ?? repos.error ?? projects.error,
   }
 }

@@ -116,11 +116,11 @@ function ConversationItems({
 }) {
   const t = useTranslation()
   const now = useNow()
-  const { conversations, isSettled } = useExternalConversations(hostPaths)
+  const { conversations, error, isSettled } = useExternalConversations(hostPaths)
   if (conversations.length === 0) {
     return (
       <DropdownMenuItem disabled>
-        {t(isSettled ? 'continueExternal.empty' : 'continueExternal.looking')}
+        {isSettled ? (error?.message ?? t('continueExternal.empty')) : t('continueExternal.looking')}
       </DropdownMenuItem>
     )
   }

@@ -27,7 +27,7 @@ export function useExternalConversations(folders: readonly string[], enabled = t
   const client = useBackendClient()
   const { data: running } = useAgentSessions(runsElsewhere)
   const { data: agents } = useQuery(agentsQuery(client))
-  const { sessions: stored, isSettled, isFetching } = useDiscoveredSessionsForFolders(folders, { enabled })
+  const { sessions: stored, errors, isSettled, isFetching } = useDiscoveredSessionsForFolders(folders, { enabled })
   const conversations = useMemo(() => {
     const places = new Set(folders)
     const nameOf = (adapterId: string) => agents?.find(({ id }) => id === adapterId)?.name ?? adapterId
@@ -52,7 +52,7 @@ export function useExternalConversations(folders: readonly string[], enabled = t
     })
     return [...live, ...past]
   }, [agents, folders, running, stored])
-  return { conversations, isSettled: isSettled || !enabled, isFetching }
+  return { conversations, error: errors[0], isSettled: isSettled || !enabled, isFetching }
 }
 
 /** How many conversations agent programs hold now in some folders. */

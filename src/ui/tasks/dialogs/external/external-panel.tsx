@@ -86,7 +86,7 @@ function ExternalSessionPickList({
   const t = useTranslation()
   const now = useNow()
   const [search, setSearch] = useState('')
-  const { conversations, isSettled } = useExternalConversations(folders)
+  const { conversations, error, isSettled } = useExternalConversations(folders)
   const { loaded, value: isDetecting } = useAppSetting(settings['agents.external-sessions'].key)
 
   const words = search.trim().toLocaleLowerCase()
@@ -133,9 +133,10 @@ function ExternalSessionPickList({
       <CommandItems aria-label={t('continueExternal.title')}>{rows}</CommandItems>
       {rows.length === 0 && (
         <p role="status" className={styles.empty}>
-          {isSettled
-            ? t(conversations.length > 0 ? 'continueExternal.emptySearch' : 'continueExternal.empty')
-            : t('continueExternal.looking')}
+          {!isSettled
+            ? t('continueExternal.looking')
+            : (error?.message ??
+              t(conversations.length > 0 ? 'continueExternal.emptySearch' : 'continueExternal.empty'))}
         </p>
       )}
     </CommandList>
