@@ -33,7 +33,7 @@ export function UnsavedEditsBar({ edits }: { edits: EditController }) {
       <OptionalTooltip content={names}>
         <span className={styles.text}>{t('changesOverlay.unsavedStatus')}</span>
       </OptionalTooltip>
-      <OptionalTooltip content={t(`changesOverlay.${isOne ? 'unsavedDiscardTip' : 'unsavedDiscardFiles'}`)}>
+      <OptionalTooltip content={t(isOne ? 'changesOverlay.unsavedDiscardTip' : 'changesOverlay.unsavedDiscardFiles')}>
         <Button variant="ghost" size="xs" onClick={() => (isOne ? void edits.finishAll('reject') : leave(() => {}))}>
           {t('changesOverlay.unsavedDiscardButton')}
         </Button>
