@@ -8,6 +8,7 @@ import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { bundledTests } from './test/bundled-tests.ts'
 
 /** Tests wait for real processes and browsers; a busy machine is no fault. */
 const patientMs = 60_000
@@ -68,12 +69,17 @@ const keptModules = (): Plugin => ({
   },
 })
 
+/** What this run bundles for the browser. Files that are watched stay as they are written. */
+let pageTests: string[] = []
+
 /**
  * Whole stories start a server, a browser and agents each: they are spread over most of the run, for one that began
  * among the last files would go on for minutes beside idle cores.
  */
 class StoriesSpread extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const bundled = this.ctx.config.watch ? [] : files
+    pageTests = bundled.map(({ moduleId }) => moduleId).filter((file) => file.endsWith('.test.tsx'))
     const isStory = ({ moduleId, project }: TestSpecification) => moduleId.startsWith(`${project.config.root}/test/`)
     const { true: stories = [], false: others = [] } = Object.groupBy(await super.sort(files), (each) =>
       isStory(each) ? 'true' : 'false',
@@ -109,7 +115,7 @@ export default defineConfig({
       {
         // Checkouts that share their packages would take each other's prepared ones away in the middle of a test.
         cacheDir: '.cache/vite',
-        plugins: [keptModules(), react()],
+        plugins: [keptModules(), bundledTests(() => pageTests), react()],
         // A package that is found late makes Vite reload the page in the middle of a test.
         optimizeDeps: { entries: ['src/ui/**/*.tsx'] },
         test: {
