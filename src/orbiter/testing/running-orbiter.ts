@@ -42,7 +42,8 @@ export async function startOrbiter({
   mkdirSync(join(folder.path, 'log'))
   const stderr = openSync(logFile, 'w')
   const [file = '', ...args] = command
-  const child = spawn(file, args, { detached: true, stdio: ['pipe', 'pipe', stderr], env: { FOLDER: folder.path } })
+  const env = { FOLDER: folder.path, NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE }
+  const child = spawn(file, args, { detached: true, stdio: ['pipe', 'pipe', stderr], env })
   closeSync(stderr)
   const readLog = () => readFileSync(logFile, 'utf8')
   child.stdin!.end(JSON.stringify(settings))
