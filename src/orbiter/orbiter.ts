@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
   orbiterCapabilities,
@@ -9,7 +10,7 @@ import {
   type OrbiterReport,
   type WelcomeReport,
 } from '#common/orbiter/frames.ts'
-import type { OrbiterSettings } from '#common/orbiter/settings.ts'
+import { endedFileName, type OrbiterSettings } from '#common/orbiter/settings.ts'
 import { callAfter } from './call-after.ts'
 import { CommandError } from './commands.ts'
 import { watchDoor, type CommandTaker } from './door.ts'
@@ -67,7 +68,7 @@ export class Orbiter {
     this.#isStopping = true
     this.#server.close()
     void this.#endProgram()
-      .catch((err: unknown) => log('could not end the program', err))
+      .catch((err: unknown) => log('could not end the program, or not note its end', err))
       .finally(() => process.exit())
   }
 
@@ -75,6 +76,7 @@ export class Orbiter {
     // A program that is being started would be left behind.
     await this.#spawning
     await this.#program?.end()
+    writeFileSync(join(this.#settings.folder, endedFileName), '')
   }
 
   async #admit(link: BackEndLink, isProbe: boolean): Promise<CommandTaker> {

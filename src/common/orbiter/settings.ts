@@ -7,11 +7,14 @@ export interface OrbiterSettings {
   endpoint: string
   /** What every `hello` must show. */
   token: string
-  /** A private folder for what an agent wrote while no back end was there to store it. */
+  /** A private folder for what an agent wrote while no back end was there to store it, and for `endedFileName`. */
   folder: string
   /** It ends itself, with all that it hosts, after so long without a back end. */
   maxDetachedMs?: number
 }
+
+/** Lies in the folder once an Orbiter that ends has nothing left running, which no later back end could find out. */
+export const endedFileName = 'ended'
 
 /** The one line on its standard output, once the endpoint takes connections. */
 export const orbiterReadyLine = 'ready'

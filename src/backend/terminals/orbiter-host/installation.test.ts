@@ -1,12 +1,13 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { leaseIndexOf } from '../runtimes/lease-files.ts'
-import { createTestInstallation } from './testing/test-installation.ts'
+import { createTestInstallation, openTestInstallation } from './testing/test-installation.ts'
 
 const session = { sessionId: 'session', adapterId: 'codex' }
 const gone = async (...pids: number[]) => (await Promise.all(pids.map(isProcessAlive))).every((isAlive) => !isAlive)
@@ -104,6 +105,24 @@ test.each([
   const binding = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })
   expect(binding.record.agent).toBeTruthy()
   expect(binding.record.recovery.state).not.toHaveProperty('spawnPending')
+})
+
+test('a back end that quits while an agent is being started keeps no later one from starting it', async () => {
+  await using rig = createTestInstallation()
+  const launch = rig.launchOf('cat')
+  const broken = rig.installation.open({
+    ...session,
+    launch,
+    onSpawnDisposition({ status }) {
+      if (status === 'submitted') rig.db.close()
+    },
+  })
+  await expect(broken).rejects.toThrow('finalized')
+
+  const next = openTestInstallation(rig.runtime.folder.path, createRecordingLogger())
+  onTestFinished(() => next.db.close())
+  expect(next.db.getOrbiterSession(session.sessionId)).toMatchObject({ agent: null })
+  expect((await next.installation.open({ ...session, launch })).record.agent).toBeTruthy()
 })
 
 test('an agent that outlives its killed Orbiter keeps a second one from starting', async () => {

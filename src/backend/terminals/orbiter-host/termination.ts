@@ -1,4 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { endedFileName } from '#common/orbiter/settings.ts'
 import {
   probeProcessIdentity,
   type ProcessIdentity,
@@ -119,7 +121,7 @@ export async function isExistingEnded(
   if (!isForeign) {
     const isBridgeConfirmed = record.hostBridge !== undefined && hostAgentConfirmedByUser
     if (record.agent) await requireAgentEnded(context, record, record.agent, isConfirmed || orbiter.coversAgent)
-    else if (!isStopped(record) && !isBridgeConfirmed && !isConfirmed) {
+    else if (!isStopped(record) && !isBridgeConfirmed && !isConfirmed && !hasEndedProgram(record)) {
       throw new OrbiterHostError(
         'orbiter-identity-unknown',
         'Existing agent identity is absent, so its termination cannot be established',
@@ -130,6 +132,10 @@ export async function isExistingEnded(
   if (!isStopped(record) && !hostAgentConfirmedByUser) await requireHostAgentEnded(context, record)
   return true
 }
+
+/** What the Orbiter itself left word of, for a back end that was gone before it could note which program it hosts. */
+const hasEndedProgram = ({ logDirectory }: OrbiterSessionRecord) =>
+  logDirectory !== undefined && existsSync(join(dirname(logDirectory), endedFileName))
 
 async function requireAgentEnded(
   context: HostContext,
