@@ -44,9 +44,11 @@ export class PromptEdits {
     if (sourceSeq === undefined || this.#edit?.sending) return
     const { drafts, readEpoch, view } = this.#context
     const draft = drafts.draftOf(`${view().session.id}/edit/${id}`)
-    this.#set({ rowId: id, sourceSeq, epoch: readEpoch(), draft, attachments, sending: false, error: null })
+    // Whoever wrote before the text was there would send their words without it.
     await draft.loaded
+    if (this.#edit?.sending) return
     if (draft.read().text === '') draft.setText(content)
+    this.#set({ rowId: id, sourceSeq, epoch: readEpoch(), draft, attachments, sending: false, error: null })
   }
 
   /** What was written is there again when the person comes back to the prompt. */

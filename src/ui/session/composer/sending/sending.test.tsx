@@ -11,6 +11,7 @@ import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
+import { sessionDrafts } from '../drafts/session-drafts.ts'
 import { renderChat, type TestChat } from '../testing/test-chat.tsx'
 import type { SentPrompt } from './sent-prompts.ts'
 
@@ -314,6 +315,18 @@ test('an earlier prompt is written anew in the composer’s place', async () => 
   await button('Send edited prompt').click()
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Draft')
   expect(rewindSession.mock.calls[1]![1]).toMatchObject({ beforeSeq: 7, text: 'Old and new', keepAttachments: [1] })
+})
+
+test('an earlier prompt is open to be written in once its text is there', async () => {
+  const chat = await renderChat()
+  const loaded = Promise.withResolvers<void>()
+  Object.defineProperty(sessionDrafts.draftOf('s/edit/late'), 'loaded', { value: loaded.promise })
+  chat.sending!.beginEdit({ type: 'user', id: 'late', sessionId: 's', sourceSeq: 7, content: 'Old' })
+  await pageAtRest()
+  const field = page.getByRole('textbox', { name: 'Editing' })
+  await expect.element(field).not.toBeInTheDocument()
+  loaded.resolve()
+  await expect.element(field).toHaveTextContent('Old')
 })
 
 test('Escape leaves an earlier prompt, and what was written of it is there the next time', async () => {
