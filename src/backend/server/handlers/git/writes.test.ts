@@ -111,7 +111,8 @@ test('what was committed during an aborted rebase stays on a branch', async () =
   const resolve = async () => {
     await git.rebase(path, 'topic')
     writeFiles(path, { a: 'resolved\n' })
-    await repository.git('commit', '--quiet', '--all', '--no-edit')
+    // As a rebase that goes on commits it.
+    await repository.git('commit', '--quiet', '--all', '--reuse-message', 'REBASE_HEAD')
   }
   await resolve()
   expect(await git.abortOperation(path)).toEqual({ stashed: false })

@@ -21,7 +21,8 @@ test('whoever saves a note while writing goes on at the same place, and can undo
   })
   await page.getByRole('button', { name: 'Edit note' }).click()
   const editor = page.getByRole('textbox', { name: 'Plan' })
-  await expect.element(editor).toHaveFocus()
+  // Until it has loaded, a plain field takes the words, and their undo with it.
+  await expect.poll(() => document.querySelector('[data-slot="markdown-editor"] .cm-focused')).not.toBeNull()
   await userEvent.keyboard(' and an axle{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}')
   await userEvent.keyboard('{Control>}s{/Control}')
   await expect.poll(() => noteEdits.read()).toEqual({})
