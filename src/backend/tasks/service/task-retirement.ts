@@ -165,10 +165,27 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return facts
   }
 
+  /** By task. Two at once would get in each other's way while they end its agents. */
+  const deletions = new Map<string, Promise<void>>()
+
+  async function beginDeleting(taskIds: readonly string[]): Promise<Disposable> {
+    const findRunning = () => taskIds.flatMap((taskId) => deletions.get(taskId) ?? [])
+    for (let running = findRunning(); running.length > 0; running = findRunning()) await Promise.all(running)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    for (const taskId of taskIds) deletions.set(taskId, promise)
+    return {
+      [Symbol.dispose]() {
+        for (const taskId of taskIds) deletions.delete(taskId)
+        resolve()
+      },
+    }
+  }
+
   const deleteTasks: TaskService['deleteTasks'] = async (asked, options = {}) => {
     const taskIds = [...new Set(asked)]
     const known = new Set(taskIds.filter((taskId) => db.getTaskSummary(taskId)))
-    for (const taskId of known) noteBegunDeletion(db, taskId, options)
+    using _deleting = await beginDeleting(taskIds)
+    for (const taskId of known) if (db.getTaskSummary(taskId)) noteBegunDeletion(db, taskId, options)
     using _retiring = await guard.beginRetiring(taskIds)
     const cleanupOptions = { ...options, origin: 'deleteTask' } as const
     const cache: DiscoveryCache = new Map()
