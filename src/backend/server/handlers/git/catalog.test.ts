@@ -172,7 +172,8 @@ test('a repository that was moved on the disk is added as the same one, with its
   const moved = `${path}-moved`
   renameSync(path, moved)
   await root.discovery.sweep(repoId)
-  await expect(git.status(linked)).rejects.toThrow('moved or deleted')
+  // Which of them depends on who has noticed the move.
+  await expect(git.status(linked)).rejects.toThrow(/moved or deleted|not trusted/)
   expect(await app.addRepo({ path: moved })).toMatchObject({ id: repoId, path: moved, trusted: false })
   await app.trustLocations([{ kind: 'repo', id: repoId }])
   await root.discovery.sweep(repoId)
