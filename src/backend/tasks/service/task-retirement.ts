@@ -1,3 +1,4 @@
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ArchiveOptions, TaskBatchResult } from '#common/tasks/cleanup.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -165,31 +166,19 @@ export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
     return facts
   }
 
-  /** By task. Two at once would get in each other's way while they end its agents. */
-  const deletions = new Map<string, Promise<void>>()
-
-  async function beginDeleting(taskIds: readonly string[]): Promise<Disposable> {
-    const findRunning = () => taskIds.flatMap((taskId) => deletions.get(taskId) ?? [])
-    for (let running = findRunning(); running.length > 0; running = findRunning()) await Promise.all(running)
-    const { promise, resolve } = Promise.withResolvers<void>()
-    for (const taskId of taskIds) deletions.set(taskId, promise)
-    return {
-      [Symbol.dispose]() {
-        for (const taskId of taskIds) deletions.delete(taskId)
-        resolve()
-      },
-    }
-  }
+  /** Two deletions of a task would get in each other's way while they end its agents. */
+  const endings = createKeyedQueue()
 
   const deleteTasks: TaskService['deleteTasks'] = async (asked, options = {}) => {
     const taskIds = [...new Set(asked)]
     const known = new Set(taskIds.filter((taskId) => db.getTaskSummary(taskId)))
-    using _deleting = await beginDeleting(taskIds)
-    for (const taskId of known) if (db.getTaskSummary(taskId)) noteBegunDeletion(db, taskId, options)
+    for (const taskId of known) noteBegunDeletion(db, taskId, options)
     using _retiring = await guard.beginRetiring(taskIds)
     const cleanupOptions = { ...options, origin: 'deleteTask' } as const
     const cache: DiscoveryCache = new Map()
-    const ends = await Promise.allSettled(taskIds.map((taskId) => endForDeletion(taskId, taskIds, cache)))
+    const ends = await Promise.allSettled(
+      taskIds.map((taskId) => endings.run(taskId, () => endForDeletion(taskId, taskIds, cache))),
+    )
 
     const failures: TaskBatchResult['failures'] = []
     const deleted: { plan: CleanupPlan; folders: string[] }[] = []
