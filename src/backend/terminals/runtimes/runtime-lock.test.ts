@@ -13,6 +13,8 @@ test('one holder at a time, also when all find a lock whose holder has died', as
   using root = temporaryFolder()
   const path = lockFileOf(root.path, 'x')
   writeFileSync(path, JSON.stringify({ pid: 2 ** 22 + 1, startIdentity: 'linux:gone', token: 'theirs' }))
+  writeFileSync(`${path}.removal`, '')
+  utimesSync(`${path}.removal`, elevenMinutesAgo(), elevenMinutesAgo())
   let holders = 0
   let most = 0
   const work = () =>

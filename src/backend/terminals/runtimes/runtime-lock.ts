@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { link, open, readFile, rename, rm, stat, type FileHandle } from 'node:fs/promises'
+import { open, readFile, rm, stat, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, parseJson, textOf } from '#common/json/read.ts'
@@ -19,6 +19,8 @@ const firstPauseMs = 25
 const longestPauseMs = 250
 /** After so long a lock is free whose holder can't be told. */
 const abandonedMs = 600_000
+/** Removing a file takes no such time: whoever began it has died. */
+const stuckRemovalMs = 10_000
 
 export interface RuntimeLock {
   release(): Promise<void>
@@ -45,8 +47,8 @@ export async function acquireRuntimeLock(
     for (let pauseMs = firstPauseMs; !(await createLock(path, record));) {
       if (performance.now() >= deadline) throw new RuntimeLockTimeoutError(name, timeoutMs)
       const found = await inspectLock(path)
-      if (found.state === 'abandoned') await removeAbandoned(path, found.bytes)
-      if (found.state !== 'held') continue
+      if (found.state === 'gone') continue
+      if (found.state === 'abandoned' && (await removeAbandoned(path, found.bytes))) continue
       await sleep(pauseMs)
       pauseMs = Math.min(pauseMs * 2, longestPauseMs)
     }
@@ -95,7 +97,7 @@ async function createLock(path: string, record: string): Promise<boolean> {
   }
 }
 
-type FoundLock = { state: 'gone' | 'held' } | { state: 'abandoned'; bytes: string; ageMs: number }
+type FoundLock = { state: 'gone' | 'held' } | { state: 'abandoned'; bytes: string }
 
 async function inspectLock(path: string): Promise<FoundLock> {
   const facts = await unlessMissing(stat(path))
@@ -103,7 +105,7 @@ async function inspectLock(path: string): Promise<FoundLock> {
   if (!facts || bytes === undefined) return { state: 'gone' }
   const ageMs = Date.now() - facts.mtimeMs
   const isAbandoned = await isHolderGone(readHolder(bytes), ageMs > abandonedMs)
-  return isAbandoned ? { state: 'abandoned', bytes, ageMs } : { state: 'held' }
+  return isAbandoned ? { state: 'abandoned', bytes } : { state: 'held' }
 }
 
 async function isHolderGone(holder: Holder | undefined, isOld: boolean): Promise<boolean> {
@@ -128,15 +130,18 @@ function readHolder(bytes: string): Holder | undefined {
   return { pid, startIdentity, token, pidNamespace: textOf(pidNamespace) ?? null }
 }
 
-/**
- * Two processes may find the same lock abandoned. Whoever moves the file aside first looks at what it moved, so that the
- * other doesn't take away the lock that the first has made since.
- */
-async function removeAbandoned(path: string, bytes: string): Promise<void> {
-  const aside = `${path}.${randomUUID()}`
-  if ((await unlessMissing(readFile(path, 'utf8'))) !== bytes) return
-  const wasMoved = await unlessMissing(rename(path, aside).then(() => true))
-  if (!wasMoved) return
-  if ((await readFile(aside, 'utf8')) !== bytes) await link(aside, path).catch(() => {})
-  await rm(aside, { force: true })
+/** Several may find the same lock abandoned. One at a time removes it, so that none takes away what another has made since. */
+async function removeAbandoned(path: string, bytes: string): Promise<boolean> {
+  const removalPath = `${path}.removal`
+  if (!(await createLock(removalPath, ''))) {
+    const facts = await unlessMissing(stat(removalPath))
+    if (facts && Date.now() - facts.mtimeMs > stuckRemovalMs) await rm(removalPath, { force: true })
+    return false
+  }
+  try {
+    if ((await unlessMissing(readFile(path, 'utf8'))) === bytes) await rm(path, { force: true })
+    return true
+  } finally {
+    await rm(removalPath, { force: true })
+  }
 }
