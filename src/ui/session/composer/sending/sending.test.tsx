@@ -320,7 +320,7 @@ test('an earlier prompt is written anew in the composer’s place', async () => 
 test('an earlier prompt is open to be written in once its text is there', async () => {
   const chat = await renderChat()
   const loaded = Promise.withResolvers<void>()
-  Object.defineProperty(sessionDrafts.draftOf('s/edit/late'), 'loaded', { value: loaded.promise })
+  Object.defineProperty(sessionDrafts.draftOf(`${chat.sessionId}/edit/late`), 'loaded', { value: loaded.promise })
   chat.sending!.beginEdit({ type: 'user', id: 'late', sessionId: 's', sourceSeq: 7, content: 'Old' })
   await pageAtRest()
   const field = page.getByRole('textbox', { name: 'Editing' })
