@@ -14,8 +14,8 @@ test("a command runs in its session's folder, tells what it writes while it runs
   root.events.on('snippet-run-changed', (run) => told.push(run))
   const lastOf = (id: string) => told.findLast((run) => run.id === id)
   using place = temporaryFolder({
-    'where.js': 'console.log(process.cwd()); console.error("x".repeat(100_000) + "the end"); process.exit(3)',
-    'server.js': 'console.log("pid " + process.pid); setInterval(() => {}, 1000)',
+    'where.js': 'console.log(process.cwd()); console.log("x".repeat(100_000) + "the end"); process.exit(3)',
+    'server.js': 'console.error("pid " + process.pid); setInterval(() => {}, 1000)',
   })
   const at = '2026-01-01T00:00:00.000Z'
   const stored = { id: 's', adapterId: 'a', label: 's', createdAt: at, lastActiveAt: at }
