@@ -42,6 +42,21 @@ test.each([
 })
 
 test.each([
+  // The web has another port, and a path above its projects.
+  [
+    'ssh://git@git.example.com:7999/ada/engine.git',
+    'git.example.com',
+    'https://git.example.com/bb/projects/ada/repos/engine',
+  ],
+  ['ssh://git@ssh.github.com:443/ada/engine.git', 'ssh.github.com', 'https://github.com/ada/engine'],
+  ['git@ssh.dev.azure.com:v3/ada/My%20Web/engine', 'dev.azure.com', 'https://dev.azure.com/ada/My%20Web/_git/engine'],
+  ['https://ada.visualstudio.com/Web/_git/engine', 'ada.visualstudio.com', 'https://dev.azure.com/ada/Web/_git/engine'],
+])('the web page of %s', (url, host, webUrl) => {
+  const remote = { name: 'origin', url, host, owner: 'ada', repoName: 'engine' }
+  expect(findHostedRepository([remote], installed)?.webUrl).toBe(webUrl)
+})
+
+test.each([
   ['azure', 'https://dev.azure.com/ada/_git/engine', 'branchCompare?baseVersion=GC<sha>&targetVersion=GBmain'],
   [
     'bitbucketServer',

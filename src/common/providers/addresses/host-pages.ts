@@ -1,6 +1,10 @@
 import type { RepoRemote } from '#common/git/network.ts'
+import { integrationIdOf, publicDomainOf } from '../integration-ids.ts'
 import { isGitHostProvider, isGitLabProvider, type ProviderId } from '../provider-ids.ts'
+import { parseAzureRepoUrl } from '../remotes/link-repos.ts'
+import { connectionBaseUrl } from './base-urls.ts'
 import { providerIdForHost, type ProviderWithDomains } from './hosts.ts'
+import { matchRemoteUrlToConnections, repositoryWebUrlFromRemote } from './match-remote.ts'
 
 /** A repository as its git host shows it in a browser. */
 export interface HostedRepository {
@@ -16,21 +20,37 @@ export function findHostedRepository(
   const ordered = remotes.toSorted((one, other) => Number(other.name === 'origin') - Number(one.name === 'origin'))
   for (const remote of ordered) {
     const providerId = providerIdForHost(remote.host, providers)
-    const webUrl = providerId && isGitHostProvider(providerId) ? webUrlOf(remote, providerId) : undefined
+    const webUrl = providerId && isGitHostProvider(providerId) ? webUrlOf(remote, providerId, providers) : undefined
     if (providerId && webUrl) return { providerId, webUrl }
   }
   return undefined
 }
 
-function webUrlOf({ url, host, owner, repoName }: RepoRemote, providerId: ProviderId): string | undefined {
-  if (!host || !owner || !repoName) return undefined
-  if (providerId === 'azure') return `https://dev.azure.com/${owner}/_git/${repoName}`
-  const fetched = /^https?:/i.test(url) ? URL.parse(url) : null
-  const path = fetched?.pathname.replace(/(?:\.git)?\/*$/, '') ?? `/${owner}/${repoName}`
-  const origin = fetched?.origin ?? `https://${host.replace(/:\d+$/, '')}`
-  if (providerId !== 'bitbucketServer') return origin + path
+function webUrlOf(
+  { url, host, owner, repoName }: RepoRemote,
+  providerId: ProviderId,
+  providers: readonly ProviderWithDomains[],
+): string | undefined {
+  if (!owner || !repoName) return undefined
+  if (providerId === 'azure') {
+    // The owner of its remotes is the organization alone.
+    const named = parseAzureRepoUrl(url)
+    const path = named && [...named.owner.split('/'), '_git', named.repoName].map(encodeURIComponent).join('/')
+    return path && `https://dev.azure.com/${path}`
+  }
+  // An SSH address can have a host and a port of its own, and never has an installation's context path.
+  const connections = providers.find(({ id }) => id === providerId)?.connections ?? []
+  const [base = `https://${publicDomainOf(integrationIdOf(providerId)!) || host}`] = matchRemoteUrlToConnections(
+    connections,
+    url,
+    providerId,
+  ).map(connectionBaseUrl)
+  const address = URL.parse(repositoryWebUrlFromRemote(url, providerId, base) ?? `${base}/${owner}/${repoName}`)
+  if (!address) return undefined
+  const path = address.pathname.replace(/(?:\.git)?\/*$/, '')
+  if (providerId !== 'bitbucketServer') return address.origin + path
   const project = /^(.*?)(?:\/scm)?\/([^/]+)\/([^/]+)$/.exec(path)
-  return project ? `${origin}${project[1]}/projects/${project[2]}/repos/${project[3]}` : undefined
+  return project ? `${address.origin}${project[1]}/projects/${project[2]}/repos/${project[3]}` : undefined
 }
 
 const encodeRef = (ref: string): string => ref.split('/').map(encodeURIComponent).join('/')
