@@ -13,6 +13,9 @@ export interface IssueRowOptions {
   askedForMention?: boolean
 }
 
+/** Bitbucket answers what its own pages show. */
+const answersHtml = (providerId: ProviderId) => isProjectScopedProvider(providerId) || providerId === 'bitbucket'
+
 const gitHubNodeId = /^(?:I_[\w-]+|MDU6SXNzdWU[A-Za-z\d+/]+=*)$/
 
 /** Descriptions that need converting load the converter, which is large. */
@@ -21,7 +24,7 @@ export async function toIssueRows(
   providerId: ProviderId,
   options: IssueRowOptions = {},
 ): Promise<NormalizedRows<ProviderIssueRow>> {
-  const isHtml = ({ body = '' }: Issue) => isProjectScopedProvider(providerId) && /<\/?[a-z][^>]*>/i.test(body)
+  const isHtml = ({ body = '' }: Issue) => answersHtml(providerId) && /<\/?[a-z][^>]*>/i.test(body)
   const isJira = ({ body, bodyFormat }: Issue) => Boolean(body) && bodyFormat === 'jira-wiki'
   const html = issues.some(isHtml) ? await import('../markup/html-to-markdown.ts') : undefined
   const jira = issues.some(isJira) ? await import('../markup/jira-wiki-to-markdown.ts') : undefined

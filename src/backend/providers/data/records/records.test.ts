@@ -47,6 +47,14 @@ test('an issue says only what its read fetched, in markdown', async () => {
   expect([mine?.relationship, mine?.githubIssueNodeId, mine?.description.trim()]).toEqual(['assigned', 'I_7', '# Head'])
 })
 
+test.each([
+  ['bitbucket', 'Mend `a < b`'],
+  ['gitlab', '<p>Mend <code>a &lt; b</code></p>'],
+] as const)('the text of an issue on %s is %s', async (providerId, description) => {
+  const { rows } = await toIssueRows([{ ...issue, body: '<p>Mend <code>a &lt; b</code></p>' }], providerId)
+  expect(rows[0]?.issue.description.trim()).toBe(description)
+})
+
 test('a reviewer stands once, in the place of the request, and the viewer not at all', () => {
   const reviewRequests = [grace!, ada!, linus!].map((reviewer) => ({ reviewer, state: 'REVIEW_REQUESTED' as const }))
   const latestReviews = [{ reviewer: grace!, state: 'CHANGES_REQUESTED' as const, commitOid: 'abc' }]
