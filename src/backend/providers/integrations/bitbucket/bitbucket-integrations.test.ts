@@ -30,6 +30,7 @@ describe('Bitbucket Cloud', () => {
     const sweep = await t.service.sweepPullRequests({ targets: [t.on] })
     expect(sweep).toMatchObject({ warnings: [], page: { allPages: true } })
     expect(titlesOf(sweep)).toEqual(['approved', 'asked', ...Array(110).fill('mine')])
+    expect(sweep.items[0]?.mergeableState).toBe('UNKNOWN')
     expect(titlesOf(await t.service.listPullRequestsPage({ ...t.on, filters: ['review-requested'] }))).toEqual([
       'asked',
     ])

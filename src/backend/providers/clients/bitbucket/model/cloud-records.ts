@@ -125,7 +125,8 @@ export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullR
     deletions: null,
     fileCount: null,
     commitCount: null,
-    mergeableState: 'MERGEABLE',
+    // Bitbucket says nothing of conflicts.
+    mergeableState: 'UNKNOWN',
     permissions: null,
   }
   return carryReadProvenance(record, raw)
