@@ -30,7 +30,6 @@ export const azureRows = {
       relationships: ['author', 'review-requested', 'reviewed-by'],
       states: ['open', 'closed', 'merged', 'all'],
       text: true,
-      updatedAfter: true,
       createdAfter: true,
       draft: true,
       repositoryScope: true,

@@ -209,7 +209,11 @@ export function createMultiRepositorySearch<Item extends DatedItem>(
     return { ...result, outcome, skippedRepos: [], cappedRepos: [] }
   }
 
-  function withinWindow(answer: ConnectionAnswer<Item>, params: RecentListOptions): ConnectionAnswer<Item> {
+  function withinWindow(
+    { group, params }: Pick<Reading, 'group' | 'params'>,
+    answer: ConnectionAnswer<Item>,
+  ): ConnectionAnswer<Item> {
+    if (!kind.tellsChanges(group.providerId)) return answer
     const start = windowStartOf(params)
     const isRecent = ({ updatedDate }: Item) => !updatedDate || !(updatedDate.getTime() < start)
     return { ...answer, items: answer.items.filter(isRecent), carried: answer.carried.filter(isRecent) }
@@ -218,14 +222,17 @@ export function createMultiRepositorySearch<Item extends DatedItem>(
   return {
     async read(reading: Reading): Promise<ConnectionAnswer<Item>> {
       const searched = kind.searches(reading.group.providerId) ? await readBySearch(reading) : undefined
-      return withinWindow(searched ?? (await readByCadence(reading)), reading.params)
+      return withinWindow(reading, searched ?? (await readByCadence(reading)))
     },
     /** For a connection that is held back. */
     kept(group: ConnectionGroup, params: RecentListOptions): ConnectionAnswer<Item> {
       const memory = memoryOf(group)
       const { searches, ...left } = divide(group, params, memory)
       const carried = [...searches.flatMap(({ key }) => memory.kept.get(key) ?? []), ...cadence.kept(group)]
-      return withinWindow({ items: [], carried, warnings: [], outcome: 'incomplete', pending: 0, ...left }, params)
+      return withinWindow(
+        { group, params },
+        { items: [], carried, warnings: [], outcome: 'incomplete', pending: 0, ...left },
+      )
     },
     reset: (): void => {
       memories.clear()

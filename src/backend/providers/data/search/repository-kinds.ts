@@ -1,7 +1,13 @@
 /** How the open pull requests and the open issues of many repositories are searched, counted and listed. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
-import { hasIssues, isGitHostProvider, isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import {
+  hasIssues,
+  isGitHostProvider,
+  isGitHubProvider,
+  isProjectScopedProvider,
+  type ProviderId,
+} from '#common/providers/provider-ids.ts'
 import type { ScopeCount } from '#common/providers/read-answers.ts'
 import { busyAbove } from '#common/providers/recent-list-options.ts'
 import type { PullRequestFilter, RepositoryInput } from '#common/providers/search-criteria.ts'
@@ -20,6 +26,8 @@ export interface RepositoryKind<Item> {
   reads: (providerId: ProviderId) => boolean
   /** Whether the provider's own search takes many repositories at once. */
   searches(providerId: ProviderId): boolean
+  /** Whether the host tells when an open item was last changed, and not only when it was opened. */
+  tellsChanges(providerId: ProviderId): boolean
   /** The open count above which a repository is too busy for the shared search. */
   expensiveCount: number
   searchPage(
@@ -88,6 +96,7 @@ export const repositoryPullRequests: RepositoryKind<PullRequest> = {
   lane: 'repo',
   reads: isGitHostProvider,
   searches: isGitHubProvider,
+  tellsChanges: (providerId) => !isProjectScopedProvider(providerId),
   expensiveCount: busyAbove.pullRequests,
   searchPage: (manager, query, updatedAfter) =>
     manager.searchPullRequestsPage({
@@ -109,6 +118,7 @@ export const repositoryIssues: RepositoryKind<Issue> = {
   lane: 'repo-issues',
   reads: (providerId) => isGitHostProvider(providerId) && hasIssues(providerId),
   searches: isGitHubProvider,
+  tellsChanges: () => true,
   expensiveCount: busyAbove.issues,
   searchPage: (manager, query, updatedAfter) =>
     manager.searchIssuesPage({ ...query, itemsPerPage, criteria: { updatedAfter } }),

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { IssuePage } from '#common/providers/read-answers.ts'
 import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { startAccountService } from '#test/kit/account-service.ts'
+import { createAzureDevOps } from '#test/kit/hosts/azure-devops/azure-devops.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import type { TestHosts } from '#test/kit/hosts/hosts.ts'
@@ -318,6 +319,15 @@ test("the person's repositories give everybody's items, without those that are t
   expect(titlesOf(await provider.listAllPullRequests({ filter }))).toEqual(['Hub'])
   expect((await provider.listAllIssues({ filter, includeAllAssignees: true })).issues).toHaveLength(1)
   expect(github.faults).toEqual([])
+})
+
+test('Azure DevOps lists open pull requests of any age, since it only tells when they were opened', async () => {
+  const azure = createAzureDevOps()
+  azure.addPullRequest('acme/Web/app', { title: 'Old', createdAt: '2020-01-01T00:00:00.000Z' })
+  const page = await openProviderPage([azure])
+  await page.connect('azure', `${azure.baseUrl}/acme`, azure.addToken('token'))
+  await addRepositories(page, ['https://dev.azure.com/acme/Web/_git/app'])
+  expect(titlesOf(await page.provider.listRepoPullRequests())).toEqual(['Old'])
 })
 
 test('what one host failed to list comes with the next page of the others', async () => {
