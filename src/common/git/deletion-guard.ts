@@ -1,3 +1,5 @@
+import { isSameCommit } from './revisions.ts'
+
 /** `staleTask`: the task that took the lock is archived or gone. `ownTask`: the task that asks holds it. */
 export interface WorktreeLock {
   kind: 'task' | 'ownTask' | 'staleTask' | 'foreign'
@@ -60,7 +62,7 @@ export function listLosses(guard: GuardedWork, { deleteBranch }: { deleteBranch:
 
 /** The open pull request has all that the worktree has. */
 export const coversHead = ({ headSha, openPullRequest }: Pick<GuardedWork, 'headSha' | 'openPullRequest'>): boolean =>
-  headSha !== null && openPullRequest?.headSha === headSha
+  isSameCommit(headSha, openPullRequest?.headSha)
 
 function findCommitLoss(
   { unpushed, headSha, openPullRequest, mergedPullRequest }: GuardedWork,

@@ -16,6 +16,10 @@ export const isSha = (revision: string): boolean => /^[0-9a-f]{7,64}$/i.test(rev
 /** A whole SHA-1 or SHA-256 object name. */
 export const isFullSha = (revision: string): boolean => /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/i.test(revision)
 
+/** Hosts may shorten the commits that they name: Bitbucket answers the first twelve characters. */
+export const isSameCommit = (one: string | null | undefined, other: string | null | undefined): boolean =>
+  Boolean(one && other && (one.startsWith(other) || other.startsWith(one)))
+
 /** What git writes where there is no commit: before a ref existed, or as the tip of an unborn branch. */
 export const isZeroSha = (sha: string): boolean => /^0+$/.test(sha)
 

@@ -162,9 +162,24 @@ test('a branch with nothing to do takes one line', () => {
     layout({ untracked: ['new'] }, landed),
     layout({}, landed, { operationStopped: true }),
     layout({}, { ahead: 2 }, { ownPullRequests: merged }),
+    // Bitbucket shortens the commit.
+    layout({}, { ahead: 2 }, { ownPullRequests: [{ merged: true, headSha: sha('a').slice(0, 12) }] }),
     layout({ head: sha('b') }, { head: sha('b'), ahead: 3 }, { ownPullRequests: merged }),
     layout({ head: sha('b') }, {}, { ownPullRequests: merged, detection: undefined, detectFailed: true }),
-  ]).toEqual(['nothing-yet', 'full', 'full', 'full', 'full', 'merged', 'full', 'full', 'merged', 'full', 'full'])
+  ]).toEqual([
+    'nothing-yet',
+    'full',
+    'full',
+    'full',
+    'full',
+    'merged',
+    'full',
+    'full',
+    'merged',
+    'merged',
+    'full',
+    'full',
+  ])
 })
 
 test('a branch that tracks its base is not published, and never pushed there', () => {

@@ -2,6 +2,7 @@
 import { withTimeout } from '#common/async/cancellation.ts'
 import type { BranchPullRequest } from '#common/git/branch-inventory.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { isSameCommit } from '#common/git/revisions.ts'
 import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
 import type { ProviderPullRequest, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
@@ -29,7 +30,7 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
   }
 
   async function addFacts(guard: WorktreeDeletionGuard, { open, merged }: BranchCandidates) {
-    const openOne = open.find(({ pullRequest }) => pullRequest.headSha === guard.headSha) ?? open[0]
+    const openOne = open.find(({ pullRequest }) => isSameCommit(pullRequest.headSha, guard.headSha)) ?? open[0]
     const withOpen = { ...guard, ...(openOne && { openPullRequest: factsOf(openOne.pullRequest) }) }
     for (const { pullRequest, baseRemotes } of merged) {
       if (!(await mergedCoversUnpushed(guard, pullRequest.headSha))) continue

@@ -1,3 +1,4 @@
+import { isSameCommit } from '#common/git/revisions.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
 import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import type { BranchStatusSummary } from './branch-summary.ts'
@@ -30,7 +31,7 @@ export const hasLanded = ({
 function holdsMore({ status, summary, detection, ownPullRequests }: LayoutFacts): boolean {
   if (summary.uncommittedFiles > 0 || summary.uncountedFolders) return true
   if (detection?.landed || (detection && (summary.commits?.count ?? 0) === 0)) return false
-  return !ownPullRequests.some(({ merged, headSha }) => merged && headSha !== undefined && headSha === status.head)
+  return !ownPullRequests.some(({ merged, headSha }) => merged && isSameCommit(headSha, status.head))
 }
 
 /** The branch has moved since it was compared, as after a commit: nobody knows yet whether there is nothing to do. */

@@ -1,3 +1,4 @@
+import { isSameCommit } from '#common/git/revisions.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import type { OwnPullRequest } from '#ui/changes/sync/status/own-pull-requests.ts'
@@ -38,7 +39,7 @@ function toMergedItem(item: ActiveItem, facts: MergeFacts): MergedItem | undefin
   const { detection, pullRequests, uncommittedFiles, uncountedFolders, mainOnDefaultBranch, head } = facts
   if (!hasLanded({ detection, ownPullRequests: pullRequests, mainOnDefaultBranch })) return undefined
   const pullRequest = pullRequests.find(({ merged }) => merged)
-  const isWhole = detection?.landed || (pullRequest?.headSha !== undefined && pullRequest.headSha === head)
+  const isWhole = detection?.landed || isSameCommit(pullRequest?.headSha, head)
   // What came after the merge isn't known.
   if (!isWhole && !detection) return undefined
   return {

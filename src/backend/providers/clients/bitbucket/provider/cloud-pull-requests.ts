@@ -1,3 +1,4 @@
+import { isSameCommit } from '#common/git/revisions.ts'
 import type { ProviderPage, ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
@@ -31,10 +32,6 @@ type PullRequestsPage = Promise<ProviderPage<ProviderPullRequestRecord[]>>
 
 type SeenHead = { headRef?: { oid: string | null } | null }
 type HeadAnswer = { source?: { commit?: { hash?: string } | null } | null }
-
-/** Bitbucket shortens most of the hashes that it answers. */
-const isSameCommit = (hash: string | undefined, other: string) =>
-  !!hash && (hash.startsWith(other) || other.startsWith(hash))
 
 const pullRequestRoute = ({ id, repository }: PullRequestReference) =>
   path`/repositories/${repository.owner.login}/${repository.name}/pullrequests/${id}`
