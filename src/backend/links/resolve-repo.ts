@@ -1,7 +1,7 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { RepoRemote } from '#common/git/network.ts'
 import type { RepoReference, RepoResolution, SoughtRepo } from '#common/links/deep-link.ts'
-import type { ProviderItemAddress } from '#common/providers/addresses/item-urls.ts'
+import { repositoryPageOfItem, type ProviderItemAddress } from '#common/providers/addresses/item-urls.ts'
 import { innermostHolding } from '#backend/agents/terminal/transcripts/discovery/common-directories.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -58,9 +58,7 @@ function soughtRepo(reference: RepoReference | undefined, item: ItemAddress | un
   if (reference?.kind === 'slug') return { owner: reference.owner, name: reference.name }
   if (reference?.kind === 'url') return { url: reference.url, urlSource: 'repo', ...namesIn(reference.url) }
   if (!item?.owner || !item.repo) return undefined
-  // Every git host puts the repository's own address in front of these.
-  const [, url] =
-    /^(.+?)\/(?:-\/)?(?:issues|pulls?|merge_requests|pull-requests|pullrequest)\/\d+(?:[/?#]|$)/.exec(item.url) ?? []
+  const url = repositoryPageOfItem(item.url)
   return { ...(url && { url, urlSource: 'item' }), owner: item.owner, name: item.repo }
 }
 

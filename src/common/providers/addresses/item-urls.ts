@@ -25,6 +25,12 @@ export interface InstallationItemAddress extends ProviderItemAddress {
 
 type Item = Omit<ProviderItemAddress, 'provider'> | undefined
 
+/** The page of the repository in which an item lies. Every git host puts it in front of these. */
+export const repositoryPageOfItem = (itemUrl: string): string | undefined =>
+  /^(.+?)\/(?:-\/)?(?:issues|work_items|pulls?|merge_requests|pull-requests|pullrequest)\/\d+(?:[/?#]|$)/.exec(
+    itemUrl,
+  )?.[1]
+
 const isNumber = (segment: string | undefined): segment is string => /^\d+$/.test(segment ?? '')
 const withoutGit = (name: string) => name.replace(/\.git$/, '')
 

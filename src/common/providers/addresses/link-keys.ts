@@ -26,6 +26,21 @@ export function parseItemLink(
   return url && parseProviderItemUrl(url, providerId ?? '')
 }
 
+/**
+ * Reads the address of an item of the installation at `baseUrl`. One under a context path repeats that in its addresses,
+ * where it would pass for the owner.
+ */
+export function parseItemAt(
+  link: string,
+  providerId: ProviderId,
+  baseUrl: string | undefined,
+): (ProviderItemAddress & { baseUrl?: string }) | undefined {
+  if (isHostBearingProvider(providerId) && baseUrl && link.startsWith(`${baseUrl}/`)) {
+    return { kind: 'url', ...parseItemLink(new URL(baseUrl).origin + link.slice(baseUrl.length), providerId), baseUrl }
+  }
+  return parseInstallationItemUrl(link, providerId, baseUrl) ?? parseItemLink(link, providerId)
+}
+
 /** Their paths differ enough that at most one of them reads a link, except that Jira Server reads what Jira would. */
 const selfHostedKinds = [
   'gitlabSelfHosted',

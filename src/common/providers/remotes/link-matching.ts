@@ -1,6 +1,8 @@
 /** Whether a pull request or a link lies in the repository of a remote, also after that was renamed. */
 import { repoNameFromRemote } from '#common/repositories/remote-name.ts'
-import type { ProviderId } from '../provider-ids.ts'
+import { pathSegments } from '../addresses/base-urls.ts'
+import { repositoryPageOfItem } from '../addresses/item-urls.ts'
+import { isHostBearingProvider, type ProviderId } from '../provider-ids.ts'
 import {
   hostnameOf,
   type LinkRemote,
@@ -46,6 +48,16 @@ function liesOnHostOf(item: LinkedItem, remote: LinkRemote, providerId: Provider
 function hasOwnerOf(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
   const { owner, repoName } = normalizeLinkRepo(remote, providerId)
   if (sameName(owner, item.repoOwner)) return true
+  // Where its installation isn't known, a remote's owner begins with the context path, as the item's address does.
+  if (isHostBearingProvider(providerId) && !remote.baseUrl && owner?.endsWith(`/${item.repoOwner}`)) {
+    const page = parseHttpRemote(repositoryPageOfItem(item.url ?? ''))
+    return sameName(
+      pathSegments(page?.pathname ?? '')
+        ?.slice(0, -1)
+        .join('/'),
+      owner,
+    )
+  }
   const projectless = `${owner?.split('/').at(-1)}/${repoName}`
   const directory = parseHttpRemote(item.url)
     ?.pathname.toLowerCase()

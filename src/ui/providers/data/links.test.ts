@@ -19,6 +19,7 @@ const providers = (
     ['linear'],
     ['jiraServer', 'https://jira.shop.test/tracker'],
     ['bitbucketServer', 'https://git.shop.test/bb'],
+    ['gitlabSelfHosted', 'https://lab.shop.test/git'],
   ] satisfies [ProviderId, string?][]
 ).map(([id, baseUrl]): ProviderSummary => ({
   id,
@@ -62,6 +63,11 @@ test.each([
     pasted: 'https://git.shop.test/bb/projects/CART/repos/web/pull-requests/4/overview',
     kind: 'pr',
     repo: { url: 'https://git.shop.test/bb/scm/CART/web' },
+  },
+  {
+    pasted: 'https://lab.shop.test/git/shop/web/-/merge_requests/4/diffs',
+    kind: 'pr',
+    repo: { url: 'https://lab.shop.test/git/shop/web', repoOwner: 'shop', repoName: 'web' },
   },
   {
     pasted: 'https://linear.app/shop/issue/web-7/a-title',

@@ -1,8 +1,8 @@
 import { connectionBaseUrl } from '#common/providers/addresses/base-urls.ts'
 import { classifyLink } from '#common/providers/addresses/classify-link.ts'
-import { parseInstallationItemUrl, type ProviderItemAddress } from '#common/providers/addresses/item-urls.ts'
 import { azureOrganizationOfHost, parseWebUrl } from '#common/providers/addresses/hosts.ts'
-import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
+import { parseItemAt } from '#common/providers/addresses/link-keys.ts'
+import { matchRemoteUrlToConnections } from '#common/providers/addresses/match-remote.ts'
 import { isJiraProvider, isProjectScopedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { joinOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
@@ -26,7 +26,9 @@ export function recognizePastedLink(text: string, providers: readonly ProviderSu
   const providerId = provider!
   const url = parseWebUrl(pasted)!
   const target = linkTarget({ url: url.href, provider: providerId }, kind, identifier)
-  const item = parseItemLink(url.href, providerId)
+  const connections = connected.flatMap((each) => (each.id === providerId ? each.connections : []))
+  const [connection] = matchRemoteUrlToConnections(connections, url.href, providerId)
+  const item = parseItemAt(url.href, providerId, connection && connectionBaseUrl(connection))
   const repo = kind === 'issue' && isProjectScopedProvider(providerId) ? undefined : repoOf(url, providerId, item)
   const link = { url: target.canonicalUrl ?? withoutAnchor(url), kind, providerId, identifier }
   const shared = { link, anchoredUrl: url.href, ...(repo && { repo }) }
@@ -60,10 +62,9 @@ function recognizeIssueKey(text: string, connected: readonly ProviderSummary[]):
 }
 
 /** Its address clones the repository too. */
-function repoOf(url: URL, providerId: ProviderId, item: ProviderItemAddress | undefined): PastedRepo | undefined {
-  const { owner, project, repo } = item ?? {}
+function repoOf(url: URL, providerId: ProviderId, item: ReturnType<typeof parseItemAt>): PastedRepo | undefined {
+  const { baseUrl = url.origin, owner, project, repo } = item ?? {}
   if (!owner || !repo) return undefined
-  const { baseUrl = url.origin } = parseInstallationItemUrl(url.href, providerId) ?? {}
   const path = isProjectScopedProvider(providerId)
     ? [...(azureOrganizationOfHost(url.host) ? [] : owner.split('/')), project ?? repo, '_git', repo]
     : [...(providerId === 'bitbucketServer' ? ['scm'] : []), ...owner.split('/'), repo]

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
-import type { ProviderPullRequest } from '#common/providers/rows.ts'
+import type { ProviderIssue, ProviderPullRequest } from '#common/providers/rows.ts'
 import { promptPresets } from '#contract/prompts/presets.ts'
+import { dashboardItemFromIssue } from '#ui/dashboard/model/items.ts'
 import { itemActionFiredEvent } from './item-action.ts'
+import { resolveItemRepository } from './item-place.ts'
 import { buildPrRepoConfig, type PrPlaceChoice } from './pr-repo-config.ts'
 import { itemActionSessionTargets } from './session-targets.ts'
 import { shortenItemLinks } from './shorten-item-links.ts'
@@ -35,6 +37,26 @@ test.each<{ name: string; choice: PrPlaceChoice; more?: Partial<ProviderPullRequ
   },
 ])('a pull request is worked on in $name', ({ choice, more, expected }) => {
   expect(build(choice, more)).toMatchObject({ ...expected, prUrl: pullRequest.url, prSnapshot: { identifier: '7' } })
+})
+
+test.each([
+  ['its clone', 'https://git.acme.test/lab/shop/web.git', { kind: 'local', repo: { id: 'r', path: '/web' } }],
+  ['its clone', 'git@git.acme.test:shop/web.git', { kind: 'local', repo: { id: 'r', path: '/web' } }],
+  ['a new clone', 'git@git.acme.test:shop/api.git', { kind: 'clone', url: 'https://git.acme.test/lab/shop/web' }],
+])('an issue of a GitLab under a path is worked on in %s, beside one of %s', (_, url, place) => {
+  const issue: Partial<ProviderIssue> = {
+    url: 'https://git.acme.test/lab/shop/web/-/issues/7',
+    identifier: '7',
+    title: 'Paint it',
+    assignees: [],
+    repoHost: 'git.acme.test',
+    repoOwner: 'shop',
+    repoName: 'web',
+  }
+  const item = dashboardItemFromIssue({ providerId: 'gitlabSelfHosted', issue: issue as ProviderIssue }, [])
+  const [, host, owner, repoName] = /([\w.]+\.test)[:/](.+)\/(\w+)\.git$/.exec(url)!
+  const repos = [{ id: 'r', path: '/web', remotes: [{ name: 'origin', url, host, owner, repoName }] }]
+  expect(resolveItemRepository(item, { repos, reposLoading: false, hasCodeHostingProvider: true })).toEqual(place)
 })
 
 test('a worktree is never replaced in a state that nobody has seen', () => {

@@ -1,3 +1,4 @@
+import { repositoryPageOfItem } from '#common/providers/addresses/item-urls.ts'
 import type { IssueLookup } from '#common/providers/read-requests.ts'
 import type { LaunchTaskInput } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
@@ -16,7 +17,7 @@ export type ItemRepository =
 function toPaste(item: DashboardItem): Paste {
   const { providerId, url, repoHost, repoName, repoOwner } =
     item.kind === 'pr' ? { ...item.pr, ...item.pr.pullRequest } : { ...item.issue, ...item.issue.issue }
-  const page = repoHost && repoOwner && repoName ? `https://${repoHost}/${repoOwner}/${repoName}` : undefined
+  const page = repositoryPageOfItem(url)
   return {
     kind: item.kind,
     link: { url, providerId },

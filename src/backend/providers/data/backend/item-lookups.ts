@@ -1,14 +1,8 @@
 /** One issue or pull request, from its host. */
 import { isPositiveInteger } from '#common/json/checks.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
-import { parseInstallationItemUrl } from '#common/providers/addresses/item-urls.ts'
-import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
-import {
-  isHostBearingProvider,
-  isProjectScopedProvider,
-  isTrackerProvider,
-  type ProviderId,
-} from '#common/providers/provider-ids.ts'
+import { parseItemAt } from '#common/providers/addresses/link-keys.ts'
+import { isProjectScopedProvider, isTrackerProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import type { ListAnswer } from '#common/providers/read-answers.ts'
 import type { IssueLookup, PullRequestLookup } from '#common/providers/read-requests.ts'
@@ -31,13 +25,6 @@ export type LookupAnswer<Item> = ListAnswer & LookupFailureSummary & { item?: It
 
 const key = 'item'
 const maxTargetsPerRequest = 100
-
-/** An installation under a context path repeats it in its addresses, where it would pass for the owner. */
-function parseItemAt(url: string, providerId: ProviderId, baseUrl: string | undefined) {
-  const isBelow = isHostBearingProvider(providerId) && baseUrl && url.startsWith(`${baseUrl}/`)
-  const link = isBelow ? new URL(baseUrl).origin + url.slice(baseUrl.length) : url
-  return parseInstallationItemUrl(link, providerId, baseUrl) ?? parseItemLink(link, providerId)
-}
 
 /** Nothing when the address names no pull request of that provider. */
 function pullRequestCoordinate(
