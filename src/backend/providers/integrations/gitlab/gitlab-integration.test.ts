@@ -81,6 +81,14 @@ describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
   })
 })
 
+test('merge requests that could not be listed at first come with the next page of the others', async () => {
+  await using world = await start()
+  for (let n = 0; n < 120; n++) world.gitlab.addMergeRequest('acme/busy', { author: 'ada' })
+  world.gitlab.addMergeRequest(path, { author: 'grace', assignees: ['ada'] })
+  world.hosts.intercept('assignedMergeRequests', { status: 500 }, { times: 1 })
+  expect((await world.integration.searchMyPullRequests())?.value).toHaveLength(122)
+})
+
 test('an association cursor keeps only the positions that it knows', () => {
   const cursors = { assigned: '', authored: 'next', other: 'x' }
   expect(parseAssociationCursor(JSON.stringify({ type: 'gitlab-associations', cursors }))).toEqual({ authored: 'next' })

@@ -56,7 +56,7 @@ async function createMapper(
   return { username: user.username, toModels }
 }
 
-/** The next page of each association that has one. One that fails leaves the others their rows. */
+/** The next page of each association that has one. One that fails is asked for it again as long as the others go on. */
 export async function listMyMergeRequests(
   access: GitLabAccess,
   options: PullRequestListOptions,
@@ -87,11 +87,16 @@ export async function listMyMergeRequests(
     undefined,
   )
   const cursors = open.flatMap((name, i) => (pages[i]?.paging?.more ? [[name, pages[i].paging.cursor]] : []))
+  const failed = open.flatMap((name, i) =>
+    outcomes[i]?.status === 'rejected' ? [[name, position[name] ?? noCursor]] : [],
+  )
   const more = cursors.length > 0
   return {
     values: toModels(pages.flatMap(({ values }) => values)),
     paging: {
-      cursor: more ? JSON.stringify({ type: cursorType, cursors: Object.fromEntries(cursors) }) : noCursor,
+      cursor: more
+        ? JSON.stringify({ type: cursorType, cursors: Object.fromEntries([...cursors, ...failed]) })
+        : noCursor,
       more,
       truncated: metadata !== undefined && metadata.completeness !== 'complete',
     },
