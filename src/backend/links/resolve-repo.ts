@@ -2,6 +2,8 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { RepoRemote } from '#common/git/network.ts'
 import type { RepoReference, RepoResolution, SoughtRepo } from '#common/links/deep-link.ts'
 import { repositoryPageOfItem, type ProviderItemAddress } from '#common/providers/addresses/item-urls.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import { joinOwnerAndProject, normalizeLinkRepo } from '#common/providers/remotes/link-repos.ts'
 import { innermostHolding } from '#backend/agents/terminal/transcripts/discovery/common-directories.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -31,10 +33,12 @@ export async function resolveRepo(
   const sought = soughtRepo(reference, item)
   if (!sought) return { status: 'absent' }
   if (!sought.owner || !sought.name) return { status: 'unknown', ...sought }
+  const provider = reference ? undefined : item?.provider
   const listed = await mapSettledWithConcurrency(repos, concurrentRepos, ({ path }) => git.listRemotes(path))
   const matches = repos.flatMap(({ id }, index) => {
     const outcome = listed[index]
-    const remotes = outcome?.status === 'fulfilled' ? outcome.value.filter((remote) => isRemoteOf(remote, sought)) : []
+    const remotes =
+      outcome?.status === 'fulfilled' ? outcome.value.filter((remote) => isRemoteOf(remote, sought, provider)) : []
     return remotes.length > 0 ? [{ id, isOrigin: remotes.some(({ name }) => name.toLowerCase() === 'origin') }] : []
   })
   if (matches.length === 0) return { status: 'unknown', ...sought }
@@ -48,7 +52,7 @@ export async function isItemRepo({ db, git }: RepoServices, repoId: string, item
   const repo = db.getRepos().find(({ id }) => id === repoId)
   if (!sought || !repo) return false
   const remotes = await git.listRemotes(repo.path).catch(() => [])
-  return remotes.some((remote) => isRemoteOf(remote, sought))
+  return remotes.some((remote) => isRemoteOf(remote, sought, item.provider))
 }
 
 const knownOrNot = (repoId: string | undefined): RepoResolution =>
@@ -59,7 +63,11 @@ function soughtRepo(reference: RepoReference | undefined, item: ItemAddress | un
   if (reference?.kind === 'url') return { url: reference.url, urlSource: 'repo', ...namesIn(reference.url) }
   if (!item?.owner || !item.repo) return undefined
   const url = repositoryPageOfItem(item.url)
-  return { ...(url && { url, urlSource: 'item' }), owner: item.owner, name: item.repo }
+  return {
+    ...(url && { url, urlSource: 'item' }),
+    owner: joinOwnerAndProject(item.owner, item.project),
+    name: item.repo,
+  }
 }
 
 function namesIn(url: string): { owner?: string; name?: string } {
@@ -69,9 +77,10 @@ function namesIn(url: string): { owner?: string; name?: string } {
 }
 
 /** Hosts aren't compared: an SSH alias or a mirror gives the same repository another. */
-function isRemoteOf(remote: RepoRemote, { owner, name }: SoughtRepo): boolean {
+function isRemoteOf(remote: RepoRemote, { owner, name }: SoughtRepo, provider: ProviderId | undefined): boolean {
   const wanted = `${owner}/${name}`.toLowerCase()
-  return [`${remote.owner}/${remote.repoName}`, parseGitUrl(remote.url).path].some(
+  const named = provider ? normalizeLinkRepo(remote, provider) : remote
+  return [`${named.owner}/${named.repoName}`, parseGitUrl(remote.url).path].some(
     (slug) => slug.toLowerCase() === wanted,
   )
 }

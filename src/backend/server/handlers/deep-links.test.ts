@@ -15,6 +15,7 @@ test('links name repositories, tasks and the conversations of agents', async () 
   using fork = await createRepository()
   await shop.git('remote', 'add', 'ORIGIN', 'git@github.com:Acme/shop.git')
   await fork.git('remote', 'add', 'upstream', 'https://github.com/acme/shop')
+  await fork.git('remote', 'add', 'azure', 'git@ssh.dev.azure.com:v3/acme/site/web')
   await using server = await startTerminalServer()
   const { app, home } = server
   const resolve = (link: string) => app.resolveDeepLink(parseDeepLink(`orvane://${link}`)!.intent)
@@ -40,6 +41,9 @@ test('links name repositories, tasks and the conversations of agents', async () 
   expect(await resolve('task/new?url=https://gitlab.com/a/b/-/merge_requests/1')).toMatchObject({
     repo: { status: 'unknown', url: 'https://gitlab.com/a/b', owner: 'a', name: 'b' },
   })
+  const inProject = (name: string) => resolve(`task/new?url=https://dev.azure.com/acme/${name}/_git/web/pullrequest/3`)
+  expect(await inProject('site')).toMatchObject({ repo: { status: 'known' }, repoIsItemRepo: true })
+  expect(await inProject('api')).toMatchObject({ repo: { status: 'unknown', owner: 'acme/api', name: 'web' } })
   expect(await resolve('task/new')).toMatchObject({ repo: { status: 'absent' } })
   expect(await resolve('note/none')).toMatchObject({ note: { status: 'unknown' } })
   await expect(resolve('settings')).rejects.toThrow('settings links are not resolved by the backend')
