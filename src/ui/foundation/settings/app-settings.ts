@@ -72,10 +72,16 @@ const localSettingsKey = ['localSettings']
 export const followLocalSettings = (queryClient: QueryClient): (() => void) | undefined =>
   findLocalSource()?.onChanged?.(() => void queryClient.invalidateQueries({ queryKey: localSettingsKey }))
 
-/** The settings of the place where this window keeps `key`, read now. */
-export async function readSettingsBeside(app: BackendClient['app'], key: string): Promise<readonly StoredSetting[]> {
+/** As `parseSettingText`, for what this device keeps: all of it is JSON text. */
+const parseLocalText = (key: string, text: string | undefined): unknown =>
+  text === undefined ? undefined : parsePreference(key, text)?.value
+
+/** Reads the settings where this window keeps `key`, and answers what gives the value of each as it stands now. */
+export async function readSettingsBeside(app: BackendClient['app'], key: string): Promise<(each: string) => unknown> {
   const local = isLocalPreference(key) ? findLocalSource() : undefined
-  return local ? withUnstored(localSettingsKey, await local.getAll()) : readSettings(app)
+  const settings = local ? withUnstored(localSettingsKey, await local.getAll()) : await readSettings(app)
+  const parse = local ? parseLocalText : parseSettingText
+  return (each) => parse(each, findSettingText(settings, each))
 }
 
 export const isKeptOnDevice = (key: string): boolean => isLocalPreference(key) && findLocalSource() !== undefined
@@ -118,8 +124,7 @@ export function useSettingWithLocal(key: string, mode: 'value' | 'off' = 'value'
   return useMemo(() => {
     if (findLocalSource() && !local.unavailable && isLocalPreference(key)) {
       const raw = local.data ?? undefined
-      const value = raw === undefined ? undefined : parsePreference(key, raw)?.value
-      return { raw, loaded: local.data !== undefined, value, error: null }
+      return { raw, loaded: local.data !== undefined, value: parseLocalText(key, raw), error: null }
     }
     const raw = app.data ?? undefined
     return { raw, loaded: app.data !== undefined, value: parseSettingText(key, raw), error: app.error }
@@ -129,8 +134,7 @@ export function useSettingWithLocal(key: string, mode: 'value' | 'off' = 'value'
 /** A setting as this page knows it, from where this window keeps it; missing while nothing is stored or read. */
 export function readKnownSetting({ client, queryClient }: KnownSettings, key: string): unknown {
   if (isKeptOnDevice(key) && queryClient.getQueryState(localSettingsKey)?.status !== 'error') {
-    const raw = findSettingText(queryClient.getQueryData<StoredSetting[]>(localSettingsKey) ?? [], key)
-    return raw === undefined ? undefined : parsePreference(key, raw)?.value
+    return parseLocalText(key, findSettingText(queryClient.getQueryData<StoredSetting[]>(localSettingsKey) ?? [], key))
   }
   return parseSettingText(key, findSettingText(queryClient.getQueryData(settingsQuery(client).queryKey) ?? [], key))
 }
@@ -236,7 +240,7 @@ export function useChangeSharedSetting() {
         const reading = readSettingsBeside(app, key)
         // For the person, that is a change that could not be stored.
         reading.catch(() => settingWrites.call({ key, done: reading }))
-        const before = parseSettingText(key, findSettingText(await reading, key))
+        const before = (await reading)(key)
         const after = change(before)
         if (after !== before) await store({ key, value: JSON.stringify(after) })
       }),

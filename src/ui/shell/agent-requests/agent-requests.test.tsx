@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { UiAction } from '#common/page-requests/page-requests.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
+import type { HostBridge } from '#ui/foundation/host-bridge.ts'
 import { useNoteShownSession } from '#ui/foundation/shown-sessions.ts'
 import { useAppCommand } from '../commands/app-command.ts'
 import { keepToasts } from '../testing/lasting-toasts.ts'
@@ -10,7 +11,14 @@ import uiRequests from './ui-requests.host.tsx'
 
 beforeEach(keepToasts)
 
-async function open({ accepted = true, address = '/dashboard', refusesWrites = false } = {}) {
+interface GivenWindow {
+  accepted?: boolean
+  address?: string
+  refusesWrites?: boolean
+  native?: HostBridge
+}
+
+async function open({ accepted = true, address = '/dashboard', refusesWrites = false, native }: GivenWindow = {}) {
   const { events, emit } = createEventHub()
   const stored = new Map<string, string>()
   const writes: string[] = []
@@ -25,6 +33,7 @@ async function open({ accepted = true, address = '/dashboard', refusesWrites = f
   }
   const opened = await openTestWindow({
     address,
+    ...(native && { native }),
     hosts: [settingApply, uiRequests],
     pages: { dashboard: Dashboard, 'task-detail': () => 'Task', 'settings-appearance': () => 'Appearance' },
     sections: {
@@ -70,6 +79,24 @@ test('an applied setting is announced, and Undo brings the old value back', asyn
   expect(answers).toEqual([{ applied: true, previous: 'true' }])
   await screen.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => writes).toEqual(['false', 'true'])
+})
+
+test.each([
+  { id: 'terminal.font-size', key: 'terminal.fontSize', value: '16' },
+  { id: 'appearance.mode', key: 'themeMode', value: '"light"', before: '"dark"' },
+])('Undo brings back what this computer kept of $id for a window of another machine', async (given) => {
+  const { id, key, value, before } = given
+  const kept = new Map(before ? [[key, before]] : [])
+  const preferences = {
+    getAll: async () => [...kept].map(([each, text]) => ({ key: each, value: text })),
+    set: async (each: string, text: string) => void kept.set(each, text),
+    clear: async (each: string) => void kept.delete(each),
+  }
+  const { apply, screen } = await open({ native: { bindingKind: 'remote', preferences } })
+  apply(id, value)
+  await expect.poll(() => kept.get(key)).toBe(value)
+  await screen.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => kept.get(key)).toBe(before)
 })
 
 test.each([

@@ -7,13 +7,7 @@ import { findSetting, settingLabel, type NamedAdapter } from '#contract/settings
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import {
-  findSettingText,
-  isKeptOnDevice,
-  parseSettingText,
-  readSettingsBeside,
-  type StoredSetting,
-} from '#ui/foundation/settings/app-settings.ts'
+import { readSettingsBeside, type StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 import { settingsEntriesForChannel } from '#ui/foundation/settings/settings-entries.ts'
 
 export interface ApplyContext {
@@ -22,6 +16,8 @@ export interface ApplyContext {
   adapters: readonly NamedAdapter[]
   /** Stores JSON text where this window keeps the setting. */
   store: (setting: StoredSetting) => Promise<unknown>
+  /** Brings the setting's default back there. */
+  clear: (key: string) => Promise<unknown>
   /** Whether the back end took the answer. */
   answer: (outcome: SettingApplyOutcome) => Promise<boolean>
 }
@@ -32,8 +28,7 @@ export async function answerSettingApply(context: ApplyContext, request: Setting
   await context.answer({ applied: false, reason: `This window has no setting ${request.settingId} to change.` })
 }
 
-function currentSettingValue({ key, followUp, defaultValue }: SettingDefinition, settings: readonly StoredSetting[]) {
-  const read = (each: string) => parseSettingText(each, findSettingText(settings, each))
+function currentSettingValue({ key, followUp, defaultValue }: SettingDefinition, read: (key: string) => unknown) {
   const value = followUp === 'notification-matrix' ? notificationSwitchInForce(key, read) : read(key)
   return value === undefined ? (defaultValue ?? null) : value
 }
@@ -43,8 +38,8 @@ async function applySettingWithUndo(context: ApplyContext, entry: SettingDefinit
   const { key, type } = entry
   function write(value: string) {
     // Null asks for the default, unless it is one of the choices: a setting of plain text would keep the word.
-    const isDefault = value === 'null' && !(type.kind === 'enum' && type.nullable) && !isKeptOnDevice(key)
-    return isDefault ? app.clearSetting(key) : context.store({ key, value })
+    const isDefault = value === 'null' && !(type.kind === 'enum' && type.nullable)
+    return isDefault ? context.clear(key) : context.store({ key, value })
   }
 
   const requested = parseJson(request.value)

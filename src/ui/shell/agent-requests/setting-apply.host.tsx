@@ -3,7 +3,7 @@ import type { SettingApplyOutcome, SettingApplyRequest } from '#common/page-requ
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useCallerEvents } from '#ui/foundation/events/use-caller-events.ts'
-import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useClearSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { readAdapters } from '../routes/navigation-intents.ts'
@@ -14,6 +14,7 @@ function SettingApplyHost() {
   const router = useRouter()
   const { app } = useBackendClient()
   const { mutateAsync: store } = useSetSetting()
+  const { mutateAsync: clear } = useClearSetting()
 
   async function apply(request: SettingApplyRequest) {
     const [{ answerSettingApply }, adapters] = await Promise.all([import('./apply-setting.ts'), readAdapters(router)])
@@ -22,7 +23,7 @@ function SettingApplyHost() {
         ({ accepted }) => accepted,
         () => false,
       )
-    await answerSettingApply({ app, t, adapters, store, answer }, request)
+    await answerSettingApply({ app, t, adapters, store, clear, answer }, request)
   }
 
   useCallerEvents<SettingApplyRequest>(
