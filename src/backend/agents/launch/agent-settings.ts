@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { normalize } from 'node:path'
+import { normalize, resolve } from 'node:path'
 import { parseJson, textOf } from '#common/json/read.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import { agentSettingKey, type AgentSettingName } from '#contract/settings/agent-keys.ts'
@@ -23,10 +23,12 @@ export function readAgentSettings(db: Pick<AppDatabase, 'getSetting'>, adapterId
     return path ? normalize(path.replace(/^~(?=$|[\\/])/, () => homedir())) : null
   }
   const strategy = read('strategy')
+  const homePath = readPath('homePath')
   return {
     enabled: read('enabled') !== false,
     binaryPath: readPath('binaryPath'),
-    homePath: readPath('homePath'),
+    // An agent would look for it in whatever repository it works in, and write its login there.
+    homePath: homePath && resolve(homedir(), homePath),
     selectedInstallMethodId: textOf(read('installMethod')) ?? null,
     strategy: strategy === 'acp' || strategy === 'terminal' ? strategy : null,
   }

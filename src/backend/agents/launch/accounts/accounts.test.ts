@@ -1,7 +1,9 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { AccountRemovalImpact } from '#common/session/session-requests.ts'
+import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { HomeLayout } from '#backend/agents/adapters/members/account-homes.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
@@ -68,6 +70,13 @@ test('accounts are listed agent by agent, each with its own home, login and key'
   expect(t.accounts.scopes.scope('b', work.id)).toBeNull()
   expect(() => t.accounts.scopes.forWrite('b', work.id)).toThrow('This account no longer exists.')
   await expect(t.createClaudeAccount('b', 'x', 'shared')).rejects.toThrow('Adapter b does not support shared history')
+})
+
+test.each(['/mine', '~/mine', 'mine'])('the configuration folder %s is the same in every repository', (typed) => {
+  const t = openAccounts()
+  t.db.setSetting(agentSettingKey('a', 'homePath'), JSON.stringify(typed))
+  const folder = typed === '/mine' ? typed : join(homedir(), 'mine')
+  expect(t.accounts.spawnEnv('a', null)).toEqual({ AGENT_HOME: folder })
 })
 
 test('sharing a history and taking it back loses no file', async () => {
