@@ -1,18 +1,14 @@
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import type { SettingsPageEntry } from '#ui/foundation/settings/settings-registry.ts'
 
-const isDesktop = () => getHostBridge() !== undefined
+/** What this computer opens, with the files and dialogs that it has. */
+const isOwnWindow = () => getHostBridge()?.bindingKind === 'local'
 
 export default {
   sections: [
     { id: 'language', titleKey: 'settings.locale' },
-    { id: 'windows', titleKey: 'settings.section.windows', isAvailable: isDesktop },
-    {
-      id: 'default-editor',
-      titleKey: 'settings.defaultEditor.label',
-      // The files lie on the back end's computer.
-      isAvailable: () => getHostBridge()?.bindingKind === 'local',
-    },
+    { id: 'windows', titleKey: 'settings.section.windows', isAvailable: isOwnWindow },
+    { id: 'default-editor', titleKey: 'settings.defaultEditor.label', isAvailable: isOwnWindow },
     { id: 'insights', titleKey: 'settings.section.insights' },
   ],
 } satisfies SettingsPageEntry

@@ -2,6 +2,7 @@ import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { PhoneNotices } from '#ui/remote/access/phone-notices.tsx'
 import { SettingSwitch } from '../frame/setting-controls.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
+import { hasAppIcon } from './has-app-icon.ts'
 import { NotificationGridConnected } from './notification-grid.tsx'
 
 export default function NotificationSettingsPage() {
@@ -12,7 +13,7 @@ export default function NotificationSettingsPage() {
         <NotificationGridConnected />
         <SettingSwitch settingId="notifications.sound" />
         <SettingSwitch settingId="notifications.watched-task" />
-        <SettingSwitch settingId="notifications.app-icon-badge" />
+        {hasAppIcon() && <SettingSwitch settingId="notifications.app-icon-badge" />}
       </SettingsSection>
       <SettingsSection {...section('phone-notifications')}>
         <PhoneNotices />
