@@ -5,12 +5,13 @@ import { SettingField } from '#ui/components/settings/setting-field.tsx'
 import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useLastEditor } from '#ui/shell/hosts/last-editor.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 
 const { key } = settings['general.default-editor']
 const id = 'default-editor-select'
-/** Nothing is stored: the first editor that is found opens the files. */
-const firstFound = 'first-found'
+/** Nothing is stored: the editor that was used last opens the files, or else the first that is found. */
+const automatic = 'automatic'
 
 export function DefaultEditorControl() {
   const t = useTranslation()
@@ -18,12 +19,17 @@ export function DefaultEditorControl() {
   const { value: stored } = useSettingWithLocal(key)
   const { mutate: store } = useSetSetting()
   const { mutate: clear } = useClearSetting()
-  const options = [
-    { value: firstFound, label: t('settings.defaultEditor.firstFound', { name: editors[0]?.name ?? '' }) },
+  const last = useLastEditor()
+  const targets = [
     ...editors.map(({ id: value, name: label }) => ({ value, label })),
     { value: defaultApp, label: t('settings.defaultEditor.system') },
-  ].filter(({ value }) => value !== firstFound || editors.length > 0)
-  const fallback = editors.length > 0 ? firstFound : defaultApp
+  ]
+  const { label: name } = targets.find((target) => target.value === last) ?? targets[0]!
+  const options =
+    editors.length > 0
+      ? [{ value: automatic, label: t('settings.defaultEditor.firstFound', { name }) }, ...targets]
+      : targets
+  const fallback = options[0]!.value
   const value = options.some((option) => option.value === stored) ? (stored as string) : fallback
   return (
     <SettingAnchor settingId="general.default-editor">
@@ -36,7 +42,7 @@ export function DefaultEditorControl() {
       >
         <Select
           value={value}
-          onValueChange={(next) => (next === firstFound ? clear(key) : store({ key, value: JSON.stringify(next) }))}
+          onValueChange={(next) => (next === automatic ? clear(key) : store({ key, value: JSON.stringify(next) }))}
         >
           <SelectTrigger id={id}>
             <SelectValue />
