@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { notificationSwitchInForce } from '#common/settings/notification-preferences.ts'
 import type { SettingDefinition } from '#contract/settings/definitions.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Switch } from '#ui/components/inputs/switch.tsx'
@@ -6,6 +7,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ControlField, settingsTextStyles } from '#ui/components/settings/setting-field.tsx'
 import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useNotificationSettingValues } from '#ui/foundation/settings/notification-values.ts'
 import { SettingTextInput } from '../frame/setting-text.tsx'
 import styles from './advanced.module.css'
 
@@ -71,12 +73,15 @@ function AdvancedResetButton({ settingKey, name }: { settingKey: string; name: s
 
 function BooleanControl({ id, entry, name }: { id: string; entry: SettingDefinition; name: string }) {
   const { value } = useSettingWithLocal(entry.key)
+  const switches = useNotificationSettingValues()
+  // A notification that was never set follows others.
+  const inForce = notificationSwitchInForce(entry.key, (key) => switches?.[key])
   const { mutate } = useSetSetting()
   return (
     <Switch
       id={id}
       aria-label={name}
-      checked={(value ?? entry.defaultValue) === true}
+      checked={(value ?? inForce ?? entry.defaultValue) === true}
       onCheckedChange={(checked) => mutate({ key: entry.key, value: JSON.stringify(checked) })}
     />
   )
