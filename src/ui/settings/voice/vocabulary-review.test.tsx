@@ -41,7 +41,7 @@ test('a word stays in its field until it is stored', async () => {
   const field = screen.getByRole('textbox', { name: 'Word' })
   await field.fill('Quib')
   await userEvent.keyboard('{Enter}')
-  await vi.waitFor(() => expect(setSetting).toHaveBeenCalledTimes(1))
+  await expect.element(screen.getByText('Unable to save: The disk is full')).toBeVisible()
   await userEvent.keyboard('ble{Enter}')
   await expect.element(field).toHaveValue('')
   expect(setSetting.mock.lastCall?.[1]).toContain('Quibble')

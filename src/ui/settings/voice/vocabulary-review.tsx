@@ -4,10 +4,11 @@ import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { VoiceEngineState } from '#ui/voice/engine/use-voice-engine.ts'
-import { useVocabulary } from '#ui/voice/vocabulary/vocabulary-setting.ts'
+import { useVocabulary, vocabularyKey } from '#ui/voice/vocabulary/vocabulary-setting.ts'
 import {
   addTerm,
   approvePairs,
@@ -61,6 +62,7 @@ export function VocabularyReview({ dictating }: Pick<VoiceEngineState, 'dictatin
           value={word}
           onChange={({ currentTarget }) => setWord(currentTarget.value)}
         />
+        <SettingSaveStatus settingKey={vocabularyKey} label={t('settings.section.voiceVocabulary')} />
         <Button type="submit" disabled={word.trim() === ''}>
           {t('settings.voice.vocabulary.add')}
         </Button>

@@ -14,7 +14,7 @@ import { forgetPendingTerm } from './voice-learning.ts'
 import { listLearnedTerms, readStoredTerm, removeTerm, type Vocabulary } from './vocabulary.ts'
 
 /** The same wherever the person speaks, so it is kept by the back end. */
-const settingKey = 'voice.vocabulary'
+export const vocabularyKey = 'voice.vocabulary'
 
 /** `changed`: some of what is stored is no longer valid. */
 function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boolean } {
@@ -30,24 +30,24 @@ function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boo
 export function useVocabulary() {
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const { loaded, value } = useAppSetting(settingKey)
+  const { loaded, value } = useAppSetting(vocabularyKey)
   const { mutateAsync } = useSetSetting()
   const { mutateAsync: changeStored } = useChangeSharedSetting()
   const { vocabulary } = useMemo(() => readVocabulary(value), [value])
   return useMemo(() => {
     const write = (next: Vocabulary) =>
-      mutateAsync({ key: settingKey, value: JSON.stringify(Object.fromEntries(next)) })
+      mutateAsync({ key: vocabularyKey, value: JSON.stringify(Object.fromEntries(next)) })
     /** As it is stored now: another window may have changed it. */
     const read = async () => {
       const settings = await readSettings(client.app)
       queryClient.setQueryData(queryKeys.settings(), settings)
-      const stored = readVocabulary(parseJson(findSettingText(settings, settingKey) ?? ''))
+      const stored = readVocabulary(parseJson(findSettingText(settings, vocabularyKey) ?? ''))
       if (stored.changed) await write(stored.vocabulary)
       return stored.vocabulary
     }
     const change = (next: (vocabulary: Vocabulary) => Vocabulary): Promise<void> =>
       changeStored({
-        key: settingKey,
+        key: vocabularyKey,
         change(value) {
           const stored = readVocabulary(value)
           const after = next(stored.vocabulary)
