@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { hotkeyOverridesKey } from '#contract/hotkeys/overrides.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useShortcuts } from './use-shortcuts.ts'
@@ -32,4 +33,18 @@ test('a new shortcut leaves those alone that another window has changed meanwhil
   await expect
     .poll(() => JSON.parse(stored.get(hotkeyOverridesKey)!))
     .toEqual({ 'open-settings': ['Mod+F8'], 'new-task': ['Mod+F9'] })
+})
+
+const LauncherKey = () => String(useShortcuts().rows.find(({ id }) => id === 'open-launcher')?.fixed)
+
+test.each([
+  { current: null, isFixed: 'false' },
+  { current: 'work', isFixed: 'true' },
+])('the key that works in every program is changed in the default profile alone: $current', async (given) => {
+  const { current, isFixed } = given
+  const { screen } = await openTestWindow({
+    pages: { dashboard: LauncherKey },
+    native: { profiles: { state: async () => ({ current }) as ProfilesSnapshot } },
+  })
+  await expect.element(screen.getByText(isFixed, { exact: true })).toBeVisible()
 })

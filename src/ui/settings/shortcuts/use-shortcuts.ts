@@ -8,6 +8,7 @@ import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useChangeSharedSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { changeShortcut, takeShortcut, type ShortcutClash } from './shortcut-changes.ts'
 
 /** A change that needs combinations of other commands, until the person has decided. */
@@ -28,15 +29,18 @@ export function useShortcuts() {
   const { mutate } = useChangeSharedSetting()
   const overrides = overridesOf(value)
   const manager = useHotkeyManager()
+  const isOtherProfile = typeof useHostProfilesState()?.current === 'string'
   const rows = useMemo(() => {
     const isDevelopment = getHostBridge()?.devInstance !== undefined
     const isDesktop = isDesktopPage()
-    return listShortcutRows({ isMac, isDesktop, isDevelopment }).filter(({ id, group, defaults, layer }) => {
+    const offered = listShortcutRows({ isMac, isDesktop, isDevelopment }).filter(({ id, group, defaults, layer }) => {
       if (layer === 'main') return isDesktop
       // Commands of the whole window that this build, or this person's services, don't have.
       return group !== 'general' || defaults.length > 0 || hostCommands.has(id) || manager?.isEligible(id)
     })
-  }, [isMac, manager])
+    // Keys that work in every program are those of the default profile.
+    return offered.map((row) => (row.global && isOtherProfile ? { ...row, fixed: true } : row))
+  }, [isMac, manager, isOtherProfile])
   const [conflict, setConflict] = useState<ShortcutConflict | null>(null)
   const state = { rows, overrides, isMac }
 
