@@ -7,7 +7,8 @@ export type SettingValueType =
   | { kind: 'enum'; values: readonly string[]; nullable?: boolean }
   /** `step: 1` asks for whole numbers; `values` lists the only numbers that are accepted. */
   | { kind: 'number'; min: number; max: number; step?: number; values?: readonly number[] }
-  | { kind: 'string'; maxLength: number; check?: (text: string) => boolean }
+  /** `refusalKey`: what to tell a person whose text `check` refuses. */
+  | { kind: 'string'; maxLength: number; check?: (text: string) => boolean; refusalKey?: PlainMessageKey }
   /** A folder or file path, or null for the default. */
   | { kind: 'path' }
 

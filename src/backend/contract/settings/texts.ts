@@ -6,6 +6,8 @@ export const maxBranchPrefixLength = 64
 /** The text goes into style sheets: letters, marks, digits, white space and the characters that font lists use. */
 export const isFontFamily = (text: string): boolean => /^[\p{L}\p{M}\p{Nd}\s,'"._+-]*$/u.test(text)
 
+export const isHttpAddress = (text: string): boolean => /^https?:\/\//i.test(text) && URL.canParse(text)
+
 /** Lower-case words joined by single hyphens. */
 export const isThemeId = (text: string): boolean => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text)
 

@@ -26,6 +26,7 @@ import {
   isBranchPrefix,
   isDictationLanguage,
   isFontFamily,
+  isHttpAddress,
   isThemeId,
   maxBranchPrefixLength,
   maxFontFamilyLength,
@@ -456,7 +457,12 @@ export const workSettings = {
   },
   'agents.model-endpoint': {
     key: 'agents.modelEndpoint',
-    type: { kind: 'string', maxLength: 2048 },
+    type: {
+      kind: 'string',
+      maxLength: 2048,
+      check: (text) => text === '' || isHttpAddress(text),
+      refusalKey: 'settings.modelEndpoint.invalid',
+    },
     risk: 'ask',
     sectionId: 'agent-git-tools',
     labelKey: 'settings.modelEndpoint.label',
@@ -537,7 +543,12 @@ export const workSettings = {
   },
   'tasks.branch-prefix': {
     key: 'tasks.branchPrefix',
-    type: { kind: 'string', maxLength: maxBranchPrefixLength, check: isBranchPrefix },
+    type: {
+      kind: 'string',
+      maxLength: maxBranchPrefixLength,
+      check: isBranchPrefix,
+      refusalKey: 'repo.card.branchPrefixInvalid',
+    },
     risk: 'auto',
     sectionId: 'repositories-root',
     labelKey: 'settings.branchPrefix.label',

@@ -15,6 +15,7 @@ export function parseSettingDraft(type: SettingValueType, draft: string): { valu
 
 /** What a field takes, where that can be said; for a draft that it doesn't take. */
 export function describeAcceptedValues(t: Translator, type: SettingValueType): string | undefined {
+  if (type.kind === 'string') return type.refusalKey && t(type.refusalKey)
   if (type.kind !== 'number') return undefined
   const { min, max, step, values } = type
   if (values) return t('settings.number.oneOf', { values: values.join(', ') })

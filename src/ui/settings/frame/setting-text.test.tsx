@@ -48,6 +48,25 @@ test('a setting that could not be stored stays as it was typed', async () => {
   await expect.element(field).toHaveValue(18)
 })
 
+test.each([
+  {
+    settingId: 'agents.model-endpoint',
+    typed: 'localhost:11434/v1',
+    reason: 'The address begins with http:// or https://.',
+  },
+  { settingId: 'tasks.branch-prefix', typed: 'my task', reason: 'Git doesn’t take branches that begin like this.' },
+] as const)('$settingId says why it doesn’t take $typed', async ({ settingId, typed, reason }) => {
+  const setSetting = vi.fn<(key: string, value: string) => Promise<void>>()
+  await openTestWindow({
+    pages: { dashboard: () => <SettingText settingId={settingId} /> },
+    client: { app: { setSetting } },
+  })
+  await page.getByRole('textbox').fill(typed)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('status')).toHaveTextContent(`Unable to save: ${reason}`)
+  expect(setSetting).not.toHaveBeenCalled()
+})
+
 test('a number that is out of range, or half typed, is not saved, and the field says which ones are', async () => {
   const clearSetting = vi.fn<(key: string) => Promise<void>>().mockResolvedValue(undefined)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>().mockResolvedValue(undefined)

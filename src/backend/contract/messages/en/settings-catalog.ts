@@ -157,6 +157,7 @@ export const settingsCatalog = {
   'settings.modelEndpoint.label': 'Model endpoint',
   'settings.modelEndpoint.help':
     'The base address of a chat-completions service. Your code and your task prompts are sent to this address.',
+  'settings.modelEndpoint.invalid': 'The address begins with http:// or https://.',
   'settings.modelId.label': 'Model',
   'settings.modelId.help': 'The id by which the endpoint knows the model. Nothing is sent without one.',
   'settings.features.browser.title': 'Let agents use the built-in browser',

@@ -167,6 +167,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.modelEndpoint.label': 'Dirección del modelo',
   'settings.modelEndpoint.help':
     'La dirección base de un servicio de chat completions. Tu código y las instrucciones de tus tareas se envían a esta dirección.',
+  'settings.modelEndpoint.invalid': 'La dirección empieza por http:// o https://.',
   'settings.modelId.label': 'Modelo',
   'settings.modelId.help': 'El id con el que el servicio conoce el modelo. Sin él no se envía nada.',
   'settings.features.browser.title': 'Permitir que los agentes usen el navegador integrado',
