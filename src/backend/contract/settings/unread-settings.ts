@@ -5,6 +5,9 @@
 export const unreadSettings: ReadonlySet<string> = new Set([
   // The maker's `qm` tool, which doesn't exist.
   'agents.quillmere-mcp',
+  // No notice suggests a next step.
+  'notifications.offers.desktop',
+  'notifications.offers.in-app',
 ])
 
 /** Of each agent: none of them publishes artifacts by itself. */

@@ -1,6 +1,7 @@
 import { resolveNotificationPreferences } from '#common/settings/notification-preferences.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { notificationKey, notificationKinds, type NotificationKind } from '#contract/settings/notifications.ts'
+import { unreadSettings } from '#contract/settings/unread-settings.ts'
 import { Switch } from '#ui/components/inputs/switch.tsx'
 import { ControlField } from '#ui/components/settings/setting-field.tsx'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -13,6 +14,8 @@ const channels = [
   { id: 'desktop', entry: 'desktop', label: 'settings.notifications.columnDesktop' },
   { id: 'inApp', entry: 'in-app', label: 'settings.notifications.columnInApp' },
 ] as const
+
+const kinds = notificationKinds.filter((kind) => !unreadSettings.has(`notifications.${kind}.desktop`))
 
 const rowLabels: Record<NotificationKind, PlainMessageKey> = {
   replies: 'settings.notifications.rowReplies',
@@ -33,7 +36,7 @@ export function NotificationGridConnected() {
   return (
     <div className={styles.grid}>
       <NotificationGridHeader />
-      {notificationKinds.map((kind) => (
+      {kinds.map((kind) => (
         <div key={kind} role="group" aria-label={t(rowLabels[kind])} className={styles.row}>
           <span className={styles.label}>{t(rowLabels[kind])}</span>
           {channels.map(({ id: channel, entry, label }) => {
