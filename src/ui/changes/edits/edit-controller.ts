@@ -134,8 +134,15 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   const documentOf = ({ editor }: ItemEdit) => editor?.getEditState()?.document
   const readText = (edit: ItemEdit) => withoutByteOrderMark(edit.editor?.getText() ?? '')
 
+  function differsFromDisk(edit: ItemEdit): boolean {
+    const { clean } = edit
+    if (!clean) return false
+    // What is typed after an undo gets the version of what was undone, so equal versions alone prove nothing.
+    return documentOf(edit)?.version !== clean.version || readText(edit) !== clean.text
+  }
+
   function noteEdited(edit: ItemEdit) {
-    const isEdited = edit.clean !== undefined && documentOf(edit)?.version !== edit.clean.version
+    const isEdited = differsFromDisk(edit)
     if (isEdited === edit.isEdited) return
     edit.isEdited = isEdited
     announce()
@@ -172,7 +179,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       return outcome
     } finally {
       edit.saves--
-      edit.isEdited = edit.clean !== undefined && documentOf(edit)?.version !== edit.clean.version
+      edit.isEdited = differsFromDisk(edit)
       announce()
     }
   }
@@ -276,7 +283,12 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       const keeps = before?.isArmed && isArmed && next !== before.content && keepsContent(edit, next)
       const content = keeps ? before.content : next
       if (before?.source === item && before.content === content && before.isArmed === isArmed) return before.item
-      if (isArmed && edit.clean && content !== before?.content) edit.incoming = withoutByteOrderMark(textOf(content))
+      if (isArmed && edit.clean && content !== before?.content) {
+        const text = withoutByteOrderMark(textOf(content))
+        // The editor tells of no change when it has that text already, and the person may type it again later.
+        if (text === readText(edit)) delete edit.incoming
+        else edit.incoming = text
+      }
       const handedItem: ViewerItem = {
         ...withContent(item, content),
         edit: isArmed,
@@ -296,13 +308,16 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       const edit = edits.get(itemId)
       if (!edit || edit.editor === editor) return
       edit.editor = editor
-      setClean(edit, readText(edit))
+      // Not what the editor has: a busy page hears of it late, when somebody may have typed already.
+      const given = handed.get(itemId)
+      setClean(edit, given ? withoutByteOrderMark(textOf(given.content)) : readText(edit))
       const { place, resumed } = edit
       delete edit.place
       delete edit.resumed
       // The editor isn't ready for calls while it tells of itself.
       queueMicrotask(() => {
         if (resumed) restoreKept(edit, resumed)
+        else noteEdited(edit)
         const focused = document.activeElement
         if (place && (focused === place.focused || focused === document.body || !focused)) {
           editor.focus({ lineNumber: Math.max(place.at.line, 1), character: place.at.character, preventScroll: true })

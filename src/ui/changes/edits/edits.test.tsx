@@ -262,6 +262,15 @@ test('an edit that is undone is none, and one whose file leaves the view can be 
   expect(disk()).toContain('agent')
 })
 
+test('what is typed in place of something that was saved and undone is an edit again', async () => {
+  const { edits, type } = await openEditor('file')
+  await type('three', 'x')
+  expect(await edits.saveItem(path)).toBe('saved')
+  await userEvent.keyboard('{Control>}z{/Control}y')
+  await expect.poll(() => edits.armedEditor(path)?.getLineText(3)).toBe('threey')
+  expect(edits.editedItems().length).toBe(1)
+})
+
 test('an edit that was to go on in another view goes on in this one, where that stays, until it is saved', async () => {
   const { edits, kept, type, close, disk } = await openEditor('file')
   await type('three', ' mine')
