@@ -16,9 +16,6 @@ export interface PlanNotes {
   comments: readonly PlanNote[]
 }
 
-/** Sessions whose notes are kept; the oldest goes. */
-const maxSessions = 20
-
 function parseNotes(value: unknown): PlanNotes | undefined {
   const { presented, edited, comments } = recordOf(value) ?? {}
   const isNote = (note: unknown): note is PlanNote =>
@@ -39,10 +36,7 @@ const allNotes = createStoredValue('planNotes', (stored): Readonly<Record<string
 
 /** `undefined` forgets them. */
 export const writePlanNotes = (sessionId: string, notes: PlanNotes | undefined): void =>
-  allNotes.update(({ [sessionId]: _, ...others }) => {
-    const kept = Object.entries(others).slice(1 - maxSessions)
-    return Object.fromEntries([...kept, ...(notes ? [[sessionId, notes] as const] : [])])
-  })
+  allNotes.update(({ [sessionId]: _, ...others }) => (notes ? { ...others, [sessionId]: notes } : others))
 
 export const readPlanNotes = (sessionId: string): PlanNotes | undefined => allNotes.read()[sessionId]
 export const usePlanNotes = (sessionId: string): PlanNotes | undefined => usePageValue(allNotes)[sessionId]

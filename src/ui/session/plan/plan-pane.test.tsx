@@ -7,6 +7,7 @@ import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import '#ui/shell/theme/base.css'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+import { readPlanNotes, writePlanNotes } from './plan-notes.ts'
 
 const plan = `# Count the cart
 
@@ -99,4 +100,11 @@ test('a comment that is removed stays away, and what is being written in another
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.element(comments).toHaveTextContent('How?')
   await expect.element(comments).toHaveTextContent('Why two?')
+})
+
+test('notes on a plan stay until they are sent, on however many others somebody writes', () => {
+  const notes = { presented: plan, edited: null, comments: [{ id: 'c', quote: 'total', body: 'Which one?' }] }
+  const sessions = Array.from({ length: 100 }, (_, place) => `session-${place}`)
+  for (const id of sessions) writePlanNotes(id, notes)
+  expect(sessions.filter((id) => !readPlanNotes(id))).toEqual([])
 })
