@@ -45,6 +45,8 @@ export interface ComposerDraft {
   dashboardTabOpen?: boolean
   dashboardTabActive?: true
   startIds?: { sessionId: string; initialPromptId: string }
+  /** What stood in the draft when its session was asked for. */
+  startedText?: string
   reviewItemIds?: readonly string[]
   source?: DraftSource
 }
@@ -57,7 +59,7 @@ const isFlag = (value: unknown): value is boolean => typeof value === 'boolean'
 
 export function fromStored(record: Omit<TaskDraft, 'metadata'> & { metadata?: JsonRecord }): ComposerDraft {
   const stored = record.metadata ?? {}
-  const { workdirKey, strategy, dashboardTabOpen, reviewItemIds } = stored
+  const { workdirKey, strategy, dashboardTabOpen, reviewItemIds, startedText } = stored
   const { sessionId, initialPromptId } = recordOf(stored.startIds) ?? {}
   const agent = parseAgent(stored.agent)
   const branchTarget = parseBranchTarget(stored.branchTarget)
@@ -74,6 +76,7 @@ export function fromStored(record: Omit<TaskDraft, 'metadata'> & { metadata?: Js
     ...(isFlag(dashboardTabOpen) && { dashboardTabOpen }),
     ...(stored.dashboardTabActive === true && { dashboardTabActive: true }),
     ...(isText(sessionId) && isText(initialPromptId) && { startIds: { sessionId, initialPromptId } }),
+    ...(isText(startedText) && { startedText }),
     ...(Array.isArray(reviewItemIds) && reviewItemIds.every(isText) && { reviewItemIds }),
     ...(source && { source }),
   }

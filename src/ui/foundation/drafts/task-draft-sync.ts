@@ -72,6 +72,12 @@ export class TaskDraftSync {
     this.#changed(this.#entryOf(ref), 'delete', undefined)
   }
 
+  /** The draft has become a session. Answers whether words stand in it that the session didn't get: they go on as a draft. */
+  keepUnsent(ref: DraftRef): boolean {
+    const { startedText = baseOf(this.#entryOf(ref)).text } = this.local.read(keyOf(ref)) ?? emptyDraft
+    return this.#goOnWithout(ref, [startedText])
+  }
+
   /** Somebody wrote a draft of this task. */
   noticeChange(taskId: string): void {
     void this.#lists.get(taskId)?.()
@@ -89,6 +95,20 @@ export class TaskDraftSync {
     const read = this.#lists.get(taskId) ?? createLatestWrite(() => this.#readList(taskId))
     this.#lists.set(taskId, read)
     return read
+  }
+
+  /** Somebody has deleted the draft at the back end, be it that they have sent or closed it. */
+  #outlivesDeletion(entry: TaskDraftEntry): boolean {
+    const { startedText = '' } = this.local.read(keyOf(entry.ref)) ?? emptyDraft
+    return this.#goOnWithout(entry.ref, [startedText, baseOf(entry).text])
+  }
+
+  /** False for a draft that says nothing else than one of these texts. Any other needs a session of its own from now on. */
+  #goOnWithout(ref: DraftRef, known: readonly string[]): boolean {
+    const { text } = this.local.read(keyOf(ref)) ?? emptyDraft
+    if (text.trim() === '' || known.includes(text)) return false
+    this.update(ref, ({ startIds: _session, startedText: _sent, ...draft }) => draft)
+    return true
   }
 
   #list({ taskId, draftId }: DraftRef): void {
@@ -214,7 +234,8 @@ export class TaskDraftSync {
   }
 
   #resolveRefusal(entry: TaskDraftEntry, current: TaskDraftRecord | null): void {
-    if (!current && entry.ref.draftId && entry.rev !== null) return this.#drop(entry)
+    const isGone = !current && entry.rev !== null && !this.#outlivesDeletion(entry)
+    if (isGone && entry.ref.draftId) return this.#drop(entry)
     if (current && serialise(current) === entry.sentContent) {
       // Nobody else wrote: only the answer was lost, perhaps with an earlier page.
       this.#learn(entry, current)
@@ -264,7 +285,7 @@ export class TaskDraftSync {
   #mergeRecord(entry: TaskDraftEntry, record: TaskDraftRecord | undefined): void {
     const { taskId, draftId } = entry.ref
     const wasDeleted = !record && entry.rev !== null
-    if (wasDeleted && draftId) return this.#drop(entry)
+    if (wasDeleted && !this.#outlivesDeletion(entry) && draftId) return this.#drop(entry)
     // Revisions only rise, but for a backup that was restored: what was written since is here alone.
     if (record && entry.rev !== null && record.rev < entry.rev) {
       this.#learn(entry, record)

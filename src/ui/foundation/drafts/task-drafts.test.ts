@@ -91,6 +91,33 @@ test('what was written since a backup outlives its restoring', async () => {
   expect([text(), stored.text]).toEqual(['whole text', 'whole text'])
 })
 
+test('a draft that is closed elsewhere goes, unless words stand here that nobody else has', async () => {
+  const tab = { taskId: 'task', draftId: 'tab' }
+  let stored: TaskDraftRecord | null = null
+  const { sync } = await openPage(
+    async (_taskId, _draftId, draft, baseRev) => {
+      if ((stored?.rev ?? null) !== baseRev) return { status: 'stale', current: stored }
+      stored = { ...tab, ...draft, rev: (baseRev ?? 0) + 1 }
+      return { status: 'saved', rev: stored.rev }
+    },
+    async () => (stored ? [stored] : []),
+  )
+  const read = () => sync.local.read(keyOf(tab))
+  const startIds = { sessionId: 's', initialPromptId: 'p' }
+  sync.update(tab, (draft) => ({ ...draft, text: 'Mend', startIds }))
+  await vi.runAllTimersAsync()
+  stored = null
+  sync.update(tab, (draft) => ({ ...draft, text: 'Mend the login' }))
+  await vi.runAllTimersAsync()
+  expect([read(), stored]).toMatchObject([{ text: 'Mend the login' }, { text: 'Mend the login' }])
+  // That session may be under way.
+  expect(read()).not.toHaveProperty('startIds')
+
+  stored = null
+  await sync.ensure(tab)
+  expect(read()).toBeUndefined()
+})
+
 test('the drafts of a deleted task go', async () => {
   const { type, text } = await openPage(async () => ({ status: 'task-gone' }))
   await type('late')

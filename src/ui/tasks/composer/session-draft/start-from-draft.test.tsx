@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
@@ -7,7 +8,7 @@ import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { startFromDraft, type DraftStart } from './start-from-draft.ts'
+import { createStartIds, startFromDraft, type DraftStart } from './start-from-draft.ts'
 import { taskPromptDraft } from './task-prompt-draft.ts'
 import { useStartDraft } from './use-start-draft.ts'
 
@@ -102,4 +103,26 @@ test('a window that has not heard of the wait for a sign-in ends it too, so that
   })
   await page.getByRole('button', { name: 'Start' }).click()
   await vi.waitFor(() => expect(calls).toEqual(['end the wait', 'start']))
+})
+
+test.each([
+  { name: 'A draft', text: 'Mend it', landings: 1 },
+  { name: 'A draft with words that were written since', text: 'Mend it today', landings: 0 },
+])('$name gives way to the session that was started with it: $landings', async ({ text, landings }) => {
+  await taskDrafts.load()
+  const ref = { taskId: 'task', draftId: crypto.randomUUID() }
+  const [startIds, onLanded] = [createStartIds(), vi.fn<() => void>()]
+  taskDrafts.update(ref, (draft) => ({ ...draft, text, startIds, startedText: 'Mend it' }))
+  const prompt = taskPromptDraft(ref)
+  function Draft() {
+    useStartDraft({ ref, prompt, startedFrom: { surface: 'task' }, awaitsSignIn: false, onLanded })
+    return null
+  }
+  const session = { id: startIds.sessionId, state: 'idle' } as SessionRecord
+  const listSessions = vi.fn<BackendClient['agent']['listSessions']>().mockResolvedValue([session])
+  await openTestWindow({ pages: { dashboard: Draft }, client: { agent: { listSessions } } })
+  await vi.waitFor(() => {
+    expect(onLanded).toHaveBeenCalledTimes(landings)
+    expect(taskDrafts.local.read(keyOf(ref))?.startIds).toEqual(landings ? startIds : undefined)
+  })
 })

@@ -56,7 +56,7 @@ export async function startFromDraft(client: StartClient, start: DraftStart): Pr
   const { attempt, ref } = start
   const startIds = readDraft(ref).startIds ?? createStartIds()
   const { sessionId } = startIds
-  taskDrafts.update(ref, (draft) => ({ ...draft, startIds }))
+  taskDrafts.update(ref, (draft) => ({ ...draft, startIds, startedText: draft.text }))
   const place = start.place ?? (await createPlace(client, start, sessionId))
   if (!place || attempt.aborted) return undefined
   await taskDrafts.local.save()

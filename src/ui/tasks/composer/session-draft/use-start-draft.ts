@@ -140,6 +140,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   const { data: session } = useAgentSessionById(startIds?.sessionId ?? '')
   const isThere = session !== undefined && session.state !== 'spawning'
   const takeOver = useEffectEvent(() => {
+    // Another device has started it without what was written here.
+    if (taskDrafts.keepUnsent(ref)) return
     const attempt = draftStarts.begin(ref)
     if (attempt && startIds) land(startIds.sessionId, attempt)
   })

@@ -26,6 +26,12 @@ test('a new session begins where the last one was, and one that a place is named
   expect(next('first')).toEqual({ ...emptyDraft, strategy: 'terminal', workdirKey: 'first' })
 })
 
+test('a new session leads to what was begun on another device', () => {
+  const taskId = crypto.randomUUID()
+  taskDrafts.update({ taskId, draftId: 'of the phone' }, (draft) => ({ ...draft, text: 'Mend the cart' }))
+  expect(draftOf(nextDraftPreview(taskId, 'last-used', () => false))).toMatchObject({ text: 'Mend the cart' })
+})
+
 test.each([
   ['a worktree', 'tree', 'tree'],
   ['a folder', 'direct:docs', 'docs'],

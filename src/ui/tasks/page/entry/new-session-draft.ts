@@ -25,7 +25,8 @@ export function nextDraftPreview(
   isOpen: (previewId: string) => boolean,
   workdirKey?: string,
 ): string {
-  const ids = ['', ...readStoredTabLayout(taskId).ids]
+  // Also those that were begun on another device.
+  const ids = ['', ...new Set([...readStoredTabLayout(taskId).ids, ...taskDrafts.local.indexIds(taskId)])]
   const isBegun = (draftId: string) => {
     const draft = taskDrafts.local.read(keyOf({ taskId, draftId }))
     return draft !== undefined && isWorthKeeping(draft)
