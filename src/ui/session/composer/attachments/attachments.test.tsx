@@ -100,6 +100,15 @@ test('a link that could not be attached keeps the prompt back, and what succeede
   expect([calls.length, attachLink.mock.calls.length]).toEqual([2, 2])
 })
 
+test('a draft that waited for longer than its uploads are kept brings its files again', async () => {
+  const { uploader } = createUploader()
+  const picked = { id: '1', name: 'picked.txt', mimeType: 'text/plain', path: '/home/picked.txt' }
+  const uploaded = { ...picked, name: 'a.txt', path: '/gone/a.txt', uploaded: true, blob: new Blob(['a']) } as const
+  const options = { upload: uploader.upload, attachLink: undefined }
+  const { attachments } = await uploadPromptAttachments([picked, uploaded], { kind: 'staging' }, options)
+  expect(attachments.map(({ path }) => path)).toEqual(['/home/picked.txt', '/up/a.txt'])
+})
+
 const bytes = { mimeType: 'text/plain', data: btoa('a') }
 const pointer = (name: string, path = `D:\\${name}`) => ({ name, mimeType: 'text/plain', path })
 

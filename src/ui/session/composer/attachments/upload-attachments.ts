@@ -55,7 +55,9 @@ export async function uploadPromptAttachments(
       }
       return null
     }
-    if (path !== undefined) return { name, mimeType, path }
+    // The back end removes in time what was uploaded for a start that never came about. The page has the bytes still.
+    const mayBeGone = target.kind === 'staging' && attachment.uploaded && blob
+    if (path !== undefined && !mayBeGone) return { name, mimeType, path }
     if (!blob) throw new Error('Attachment has no blob')
 
     const uploading: ComposerAttachment = { id, name, mimeType, blob, status: 'uploading' }
