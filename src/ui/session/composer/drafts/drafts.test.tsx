@@ -205,6 +205,24 @@ test('undo gives back what a restored backup took out of a prompt', async () => 
   await vi.waitFor(() => expect(drafts.get(sessionId)).toBe('Mend the login'))
 })
 
+test('undo gives it back on the next page too, also after somebody has written on', async () => {
+  const texts = createDraftsTable('texts')
+  for (const stored of [
+    { text: 'Mend the login', isPending: false },
+    { text: 'Mend it', isPending: false, lost: 'Mend the login' },
+  ]) {
+    const sessionId = crypto.randomUUID()
+    await texts.put(sessionId, stored)
+    const draft = sessionDrafts.draftOf(sessionId)
+    await draft.loaded
+    draft.receiveText('Mend it')
+    const chat = await renderChat({ sessionId, app: { getEditorDraft: async () => 'Mend it' } })
+    await userEvent.keyboard('{Control>}z{/Control}')
+    await vi.waitFor(() => expect(draft.read().text).toBe('Mend the login'))
+    await chat.screen.unmount()
+  }
+})
+
 test('what two devices wrote at once, one of them offline, ends up in one text', async () => {
   const chat = await renderChat()
   const draft = sessionDrafts.draftOf(chat.sessionId)

@@ -21,6 +21,8 @@ export interface PromptDraft {
   subscribe(listener: (change: DraftChange) => void): () => void
   /** Without what is only shown. */
   storedText(): string
+  /** What was written here before somebody else took words out of it; empty when nobody did. The next page knows it too. */
+  lostText(): string
   /** A text that is only `shown` doesn't take the place of the stored one, until the person changes it. */
   setText(text: string, options?: { shown?: boolean }): void
   setAttachments(attachments: readonly ComposerAttachment[]): void
@@ -62,6 +64,7 @@ interface StoredText {
   isPending: boolean
   /** What the back end had when the text was written. */
   base?: string
+  lost?: string
 }
 
 /** `before` is the text that the sender has changed. */
@@ -99,6 +102,7 @@ class StoredDraft implements PromptDraft {
   readonly #saveAttachments: () => Promise<void>
   #content = noContent
   #storableText = ''
+  #lostText = ''
   /** False once another window has changed and stored it. */
   #isTextOurs = false
   #savedAttachments = ''
@@ -118,7 +122,8 @@ class StoredDraft implements PromptDraft {
     this.#storage = storage
     this.#saveText = createLatestWrite(async () => {
       if (!this.#isTextOurs) return
-      const stored = { text: this.#storableText, isPending: this.#revision < 0, base: this.#base }
+      const [text, lost] = [this.#storableText, this.#lostText]
+      const stored = { text, isPending: this.#revision < 0, base: this.#base, ...(lost && { lost }) }
       // First, since the page may end before the text is stored.
       this.#tellOthers({ text: stored.text, before: this.#shared })
       this.#shared = stored.text
@@ -139,6 +144,10 @@ class StoredDraft implements PromptDraft {
     return this.#storableText
   }
 
+  lostText(): string {
+    return this.#lostText
+  }
+
   setText(text: string, { shown = false } = {}): void {
     if (!shown && text !== this.#storableText) this.#keepText(text)
     if (text === this.#content.text) return
@@ -154,6 +163,7 @@ class StoredDraft implements PromptDraft {
 
   write({ text, attachments }: DraftContent): void {
     this.#early = 'replaced'
+    this.#lostText = ''
     this.#keepText(text)
     this.#change({ text, attachments }, 'here')
     this.#keepAttachments()
@@ -180,7 +190,10 @@ class StoredDraft implements PromptDraft {
   #takeOver(text: string): void {
     this.#shared = text
     this.#know(text)
-    if (text === this.#storableText) return
+    const before = this.#storableText
+    if (text === before) return
+    // What was written here stays, however often others change the text after that.
+    if (!text.includes(before) && (this.#isTextOurs || this.#lostText === '')) this.#lostText = before
     this.#isTextOurs = false
     this.#storableText = text
     this.#revision = ++this.#changes
@@ -231,8 +244,10 @@ class StoredDraft implements PromptDraft {
   /** Another window may have stored a newer text, of which this one hasn't heard yet. */
   #noteWritten(): Promise<void> {
     const text = this.#storableText
-    const written = text === '' ? undefined : { text, isPending: false }
-    return this.#storage.texts.change(this.#key, (stored) => (stored?.text === text ? written : stored))
+    return this.#storage.texts.change(this.#key, (stored) => {
+      if (stored?.text !== text) return stored
+      return text === '' ? undefined : { ...stored, isPending: false }
+    })
   }
 
   async #load(): Promise<void> {
@@ -242,7 +257,8 @@ class StoredDraft implements PromptDraft {
         this.#storage.attachments.get(this.#key),
       ])
       if (this.#early === 'replaced' || (!stored && attachments.length === 0)) return
-      const { text = '', isPending = false, base = '' } = stored ?? {}
+      const { text = '', isPending = false, base = '', lost = '' } = stored ?? {}
+      this.#lostText = lost
       this.#base = isPending ? base : text
       this.#shared = text
       const wasTyped = this.#early === 'typed'
@@ -266,6 +282,7 @@ class StoredDraft implements PromptDraft {
   }
 
   #keepText(text: string): void {
+    if (text.includes(this.#lostText)) this.#lostText = ''
     this.#isTextOurs = true
     this.#storableText = text
     this.#revision = -++this.#changes

@@ -1,4 +1,11 @@
-import { history, historyKeymap, insertNewlineKeepIndent, isolateHistory, standardKeymap } from '@codemirror/commands'
+import {
+  history,
+  historyKeymap,
+  insertNewlineKeepIndent,
+  isolateHistory,
+  standardKeymap,
+  undoDepth,
+} from '@codemirror/commands'
 import { Annotation, Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state'
 import { EditorView, keymap, placeholder as placeholderText } from '@codemirror/view'
 import { useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
@@ -104,6 +111,12 @@ export function PromptComposerEditor({
       const { text } = draft.read()
       if (shownTexts.get(view) === text) return
       shownTexts.set(view, text)
+      const lost = draft.lostText()
+      // A new editor knows of no change yet, and one undo is to give back what others took away before.
+      if (lost !== '' && view.state.doc.length === 0 && undoDepth(view.state) === 0) {
+        const annotations = [draftChange.of('received'), Transaction.addToHistory.of(false)]
+        view.dispatch({ changes: { from: 0, insert: lost }, annotations })
+      }
       const { state } = view
       const doc = state.toText(text)
       if (doc.eq(state.doc)) return

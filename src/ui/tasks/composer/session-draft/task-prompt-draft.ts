@@ -28,6 +28,7 @@ export function taskPromptDraft(ref: DraftRef): PromptDraft {
       })
     },
     storedText: () => read().text,
+    lostText: () => '',
     setText(text) {
       if (text !== read().text) change({ text })
     },
