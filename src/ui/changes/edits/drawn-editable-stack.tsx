@@ -102,11 +102,13 @@ export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: E
       listen(surface.root, 'pointerdown', notePress, true),
       listen(surface.root, 'click', (event) => void begin(event)),
       listen(surface.root, 'keydown', (event) => save(event)),
+      listen(surface.root, 'compositionstart', () => edits.setComposing(true)),
+      listen(surface.root, 'compositionend', () => edits.setComposing(false)),
       // Dialogs listen at the document, and would close on the way.
       listen(window, 'keydown', (event) => leaveEditor(event), true),
     ]
     return () => stops.forEach((stop) => stop())
-  }, [surface])
+  }, [surface, edits])
 
   const createEditor = useMemo((): EditorFactory<ViewerAnnotation, undefined> => {
     // The key only tells which item the editor is for: its text is kept by the controller.

@@ -7,6 +7,7 @@ import { createEditorAdapter, type InlineEditor } from '../code/selection/editor
 import type { EditorAdapter } from '../code/selection-surface.ts'
 import type { ViewerItem } from '../code/viewer-item.ts'
 import { withoutByteOrderMark } from './editable-text.ts'
+import { followCarets } from './follow-carets.ts'
 import type { KeptEdit, KeptEdits } from './kept-edits.ts'
 
 /** `refused`: the file changed on disk since the edit began. The edit stays, as it does after `failed`. */
@@ -52,6 +53,8 @@ export interface EditController {
   /** Goes on with an edit that was kept. */
   resume: (itemId: string, edit: KeptEdit) => void
   armedEditor: (itemId: string) => EditorAdapter | undefined
+  /** A word is being composed, as with an input method, and would go with any other change of the text. */
+  setComposing: (isComposing: boolean) => void
   /** What this view has last written into the file. */
   savedText: (path: string) => string | undefined
 
@@ -73,6 +76,8 @@ export interface EditPorts {
 
 type Content = FileContents | FileDiffMetadata
 
+type Selections = NonNullable<ReturnType<InlineEditor['getViewState']>['selections']>
+
 interface ItemEdit {
   path: string
   editor?: InlineEditor
@@ -82,8 +87,8 @@ interface ItemEdit {
   baseHash?: string
   isEdited: boolean
   saves: number
-  /** The text that was handed to the editor and that it hasn't shown yet. */
-  incoming?: string
+  /** The text that was handed to the editor and that it hasn't shown yet, and what was selected before. */
+  incoming?: { text: string; selections: Selections }
   place?: { at: EditPlace; focused: Element | null }
   resumed?: KeptEdit
   /** Until then, what the view has read may be older than what was saved. */
@@ -120,6 +125,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   const changes = new ListenerSet<void>()
   let version = 0
   let listed: readonly UnsavedEdit[] = []
+  let isComposing = false
   const holdPage = createUnsavedHold()
 
   function announce() {
@@ -195,7 +201,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
 
   /** What the person typed stands, whatever else became of the file meanwhile. */
   function keepsContent(edit: ItemEdit, next: Content): boolean {
-    if (edit.isEdited || edit.saves > 0) return true
+    if (edit.isEdited || edit.saves > 0 || isComposing) return true
     // A partial text would be completed later, when the person may be typing.
     if ('isPartial' in next && next.isPartial) return edit.clean !== undefined
     return Date.now() < edit.settlesAt && editHash(textOf(next)) !== edit.baseHash
@@ -287,7 +293,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         const text = withoutByteOrderMark(textOf(content))
         // The editor tells of no change when it has that text already, and the person may type it again later.
         if (text === readText(edit)) delete edit.incoming
-        else edit.incoming = text
+        else edit.incoming = { text, selections: edit.editor?.getViewState().selections ?? [] }
       }
       const handedItem: ViewerItem = {
         ...withContent(item, content),
@@ -298,6 +304,10 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       return handedItem
     },
 
+    setComposing(composing) {
+      isComposing = composing
+      if (!composing) announce()
+    },
     savedText: (path) => savedTexts.get(path),
     armedEditor(itemId) {
       const editor = edits.get(itemId)?.editor
@@ -331,9 +341,14 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       if (!edit?.clean) return
       delete edit.isCarried
       edit.editor = editor
-      if (!edit.isEdited && edit.incoming !== undefined && readText(edit) === edit.incoming) {
-        setClean(edit, edit.incoming)
+      const { clean, incoming } = edit
+      if (!edit.isEdited && incoming && readText(edit) === incoming.text) {
+        const selections = followCarets(clean.text, incoming.text, incoming.selections)
+        setClean(edit, incoming.text)
         delete edit.incoming
+        // The editor takes all of the text for new, and what is typed next would stand at its end. It isn't ready for calls
+        // while it tells of a change.
+        queueMicrotask(() => editor.setViewState({ ...editor.getViewState(), selections }))
       }
       noteEdited(edit)
     },

@@ -3,10 +3,11 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { Suspense, useState } from 'react'
 import { Toaster } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { ChangedFileDiff } from '#common/git/diffs.ts'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
@@ -232,6 +233,29 @@ test.each(['file', 'diff'] as const)(
     await expect.poll(shownText).toContain('four at last')
   },
 )
+
+test.each(['file', 'diff'] as const)(
+  'in a %s, the caret stays at its word while an agent writes the file',
+  async (kind) => {
+    const { edits, type, write, disk, shownText } = await openEditor(kind)
+    await type('three', '{End}')
+    write(disk().replace('one', 'agent\none'))
+    await expect.poll(shownText).toContain('agent')
+    await userEvent.keyboard('!')
+    await expect.poll(() => edits.armedEditor(path)?.getLineText(4)).toBe('three!')
+  },
+)
+
+test('a word that is being composed stays while an agent writes the file', async () => {
+  const { edits, type, write, disk } = await openEditor('file')
+  await type('three', '{End}')
+  await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
+  write(disk().replace('one', 'agent'))
+  await pageAtRest()
+  await cdp().send('Input.insertText', { text: '日本' })
+  await expect.poll(() => edits.armedEditor(path)?.getLineText(3)).toBe('three日本')
+  expect(edits.editedItems().length).toBe(1)
+})
 
 test('an edit that is undone is none, and one whose file leaves the view can be taken up again', async () => {
   const { edits, kept, type, refresh, write, close, disk, onSetAside, shownText } = await openEditor('file')
