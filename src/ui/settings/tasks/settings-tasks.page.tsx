@@ -1,5 +1,4 @@
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
-import { SettingSwitch } from '../frame/setting-controls.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import {
   NewTaskPanelControl,
@@ -9,6 +8,7 @@ import {
   TaskWorkingCopyControl,
 } from '../general/task-controls.tsx'
 import { TaskGroups } from './task-groups.tsx'
+import { TaskNamingControl } from './task-naming.tsx'
 import { BranchPrefixPointer, DefaultAgentPointer } from './task-pointers.tsx'
 import { TasksFolderControl } from './tasks-folder.tsx'
 
@@ -19,7 +19,7 @@ export default function TasksSettingsPage() {
       <SettingsSection {...section('new-tasks')}>
         <DefaultAgentPointer />
         <BranchPrefixPointer />
-        <SettingSwitch settingId="tasks.ai-naming" />
+        <TaskNamingControl />
         <TaskWorkingCopyControl />
         <TasksFolderControl />
       </SettingsSection>

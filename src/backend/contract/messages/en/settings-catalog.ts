@@ -172,6 +172,7 @@ export const settingsCatalog = {
   'settings.features.aiTaskNaming.title': 'Name new tasks automatically',
   'settings.features.aiTaskNaming.description':
     'Orvane writes a short name from your prompt. When off, the task takes the first words of the prompt.',
+  'settings.features.aiTaskNaming.needsModel': 'Set a language model under “{page}” first.',
   'settings.taskWorkingCopy.label': 'Where new tasks work',
   'settings.catalog.tasks.working-copy.description':
     'Choose whether a new task gets a worktree of its own or works in the repository’s folder.',

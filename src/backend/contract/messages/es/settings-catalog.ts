@@ -184,6 +184,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.features.aiTaskNaming.title': 'Poner nombre a las tareas nuevas automáticamente',
   'settings.features.aiTaskNaming.description':
     'Orvane escribe un nombre breve a partir de tu prompt. Si está desactivado, la tarea toma las primeras palabras del prompt.',
+  'settings.features.aiTaskNaming.needsModel': 'Configura antes un modelo de lenguaje en «{page}».',
   'settings.taskWorkingCopy.label': 'Dónde trabajan las tareas nuevas',
   'settings.catalog.tasks.working-copy.description':
     'Elige si una tarea nueva recibe su propio worktree o trabaja en la carpeta del repositorio.',
