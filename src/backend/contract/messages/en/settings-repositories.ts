@@ -113,9 +113,9 @@ export const settingsRepositories = {
     other: 'Their files stay on the disk. Their agents and terminals are stopped; conversations stay.',
   },
   'settings.repositories.removeNote': {
-    one: 'Its files stay on the disk. Its agents and terminals are stopped, and all conversations in it are deleted.',
+    one: 'Its files stay on the disk. Its agents and terminals are stopped, and all conversations in it are deleted, as are its commands.',
     other:
-      'Their files stay on the disk. Repositories that are in use are kept; the conversations of the others are deleted.',
+      'Their files stay on the disk. Repositories that are in use are kept; the conversations and commands of the others are deleted.',
   },
   'settings.repositories.removePicked': { one: 'Remove {count}', other: 'Remove {count}' },
   'settings.repositories.removeQuestion': 'Remove {name} from Orvane?',

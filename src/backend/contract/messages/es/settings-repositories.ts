@@ -115,9 +115,9 @@ export const settingsRepositories: TranslationOf<typeof english> = {
     other: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen; las conversaciones se conservan.',
   },
   'settings.repositories.removeNote': {
-    one: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen, y todas sus conversaciones se eliminan.',
+    one: 'Sus archivos se quedan en el disco. Sus agentes y terminales se detienen, y todas sus conversaciones y sus comandos se eliminan.',
     other:
-      'Sus archivos se quedan en el disco. Los repositorios en uso se conservan; las conversaciones de los demás se eliminan.',
+      'Sus archivos se quedan en el disco. Los repositorios en uso se conservan; las conversaciones y los comandos de los demás se eliminan.',
   },
   'settings.repositories.removePicked': { one: 'Quitar {count}', other: 'Quitar {count}' },
   'settings.repositories.removeQuestion': '¿Quitar {name} de Orvane?',
