@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
@@ -106,9 +107,9 @@ test('a window that has not heard of the wait for a sign-in ends it too, so that
 })
 
 test.each([
-  { name: 'A draft', text: 'Mend it', landings: 1 },
-  { name: 'A draft with words that were written since', text: 'Mend it today', landings: 0 },
-])('$name gives way to the session that was started with it: $landings', async ({ text, landings }) => {
+  { name: 'a draft gives way to the session that another window has started with it', text: 'Mend it', landings: 1 },
+  { name: 'a draft stays for the words that its session did not get', text: 'Mend it today', landings: 0 },
+])('$name', async ({ text, landings }) => {
   await taskDrafts.load()
   const ref = { taskId: 'task', draftId: crypto.randomUUID() }
   const [startIds, onLanded] = [createStartIds(), vi.fn<() => void>()]
@@ -119,8 +120,8 @@ test.each([
     return null
   }
   const session = { id: startIds.sessionId, state: 'idle' } as SessionRecord
-  const listSessions = vi.fn<BackendClient['agent']['listSessions']>().mockResolvedValue([session])
-  await openTestWindow({ pages: { dashboard: Draft }, client: { agent: { listSessions } } })
+  const { queryClient } = await openTestWindow({ pages: { dashboard: Draft } })
+  queryClient.setQueryData(queryKeys.agentSessions(), [session])
   await vi.waitFor(() => {
     expect(onLanded).toHaveBeenCalledTimes(landings)
     expect(taskDrafts.local.read(keyOf(ref))?.startIds).toEqual(landings ? startIds : undefined)
