@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { lstat } from 'node:fs/promises'
+import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
@@ -17,9 +17,21 @@ const dotFolder = /(?:^|\/)\.[^/]+\//
 /** Text that programs write, and write again when it is gone. */
 const rewritten = /\.(?:log|tsbuildinfo|map|pid|d|aux|toc|out)\b|[-.]lock\b|cache|coverage/i
 
+/** Databases and dumps of them. */
+const dataFile = /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak)(?:\.(?:gz|bz2|xz|zst|zip))?$/i
+/** Such as `uploads`, `user-data` or `pgdata`. */
+const dataFolder = /(?:\b|_|pg|db)(?:data|uploads?|media|attachments|backups?|dumps?)$/i
+/** Builds and package managers fill them, also with databases, and fill them anew. */
+const toolFolder =
+  /(?:^|\/)(?:\.[^/]+|[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|v?env|pods|node_modules|bower_components|coverage|te?mp)\//i
+/** Deeper ones in an ignored folder are a program's own. */
+const maxDataDepth = 2
+/** What would take long to compare with the main worktree's counts as another one. */
+const maxCompared = { bytes: 64 * 1024 * 1024, files: 1000 }
+
 /**
- * Git deletes what it ignores unasked. That may be a repository that somebody has cloned into an ignored folder, or a file
- * that somebody wrote, such as local settings.
+ * Git deletes what it ignores unasked. That may be a repository that somebody has cloned into an ignored folder, a file
+ * that somebody wrote, such as local settings, or the data of a program that is being developed.
  */
 export async function listIgnoredAtRisk(
   lib: GitLibrary,
@@ -37,6 +49,9 @@ export async function listIgnoredAtRisk(
     const main = lib.provider.cache.getCommonPath(repo.path)
     const files: string[] = []
     for (const file of ignored) if (await isWrittenOnlyHere(lib, path, main, file)) files.push(file)
+    const data = await Promise.all(ignored.map((entry) => findData(path, entry)))
+    for (const entry of data.flat())
+      if (!files.includes(entry) && !(await isCopied(join(path, entry), join(main, entry)))) files.push(entry)
     return { repositories, files }
   } catch (err) {
     return degradeTo(undefined, 'listIgnoredAtRisk')(err)
@@ -57,6 +72,36 @@ async function isWrittenOnlyHere(lib: GitLibrary, path: string, main: string, fi
     (await runGit(lib, path, ['cat-file', '-e', blob], { errors: 'ignore', env: { GIT_NO_LAZY_FETCH: '1' } }))
       .exitCode !== 0
   )
+}
+
+/** Databases, and folders that hold data as a whole. The names of folders end with a slash. */
+async function findData(path: string, entry: string, depth = maxDataDepth): Promise<string[]> {
+  const name = basename(entry)
+  if (toolFolder.test(entry) || rewritten.test(name)) return []
+  if (!entry.endsWith('/')) return dataFile.test(name) ? [entry] : []
+  if (depth === 0 && !dataFolder.test(name)) return []
+  const within = await readdir(join(path, entry), { withFileTypes: true }).catch(() => [])
+  if (within.some((each) => each.name === '.git')) return []
+  if (dataFolder.test(name)) return [entry]
+  const found = within.map((each) => findData(path, `${entry}${each.name}${each.isDirectory() ? '/' : ''}`, depth - 1))
+  return (await Promise.all(found)).flat()
+}
+
+/** All that is there is at the other place too. */
+async function isCopied(own: string, other: string, left = { files: maxCompared.files }): Promise<boolean> {
+  const found = await lstat(own).catch(() => undefined)
+  if (found?.isDirectory()) {
+    const names = await readdir(own).catch(() => undefined)
+    for (const name of names ?? []) if (!(await isCopied(join(own, name), join(other, name), left))) return false
+    return names !== undefined
+  }
+  if (!found?.isFile() || found.size === 0) return true
+  const isSameSize = (await stat(other).catch(() => undefined))?.size === found.size
+  if (!isSameSize || found.size > maxCompared.bytes || --left.files < 0) return false
+  const [mine, theirs] = await Promise.all(
+    [own, other].map((file) => readOutsideFile(file, { maxBytes: maxCompared.bytes }).catch(() => undefined)),
+  )
+  return mine !== undefined && theirs?.equals(mine) === true
 }
 
 async function holdsOwnWork(lib: GitLibrary, repository: string): Promise<boolean> {

@@ -345,6 +345,21 @@ test('a worktree stays while a file that git ignores was written only there', as
   expect(existsSync(join(at, '.env'))).toBe(true)
 })
 
+test('a worktree stays while an ignored database or folder of uploads is nowhere else', async () => {
+  const { git, path, repoId, repository, addWorktree } = await openWithRemote()
+  await repository.commit({ '.gitignore': '*.db\ndist/\n.next/\nnode_modules/\ninstance/\nuploads/\n' })
+  const { at } = await addWorktree('topic')
+  const copied = { 'copied.db': '\0\0', 'uploads/logo.png': '\0' }
+  writeFiles(path, copied)
+  const made = ['dist/seed.db', '.next/pages.db', 'node_modules/library/test.db', 'instance/program.bin', 'Thumbs.db']
+  writeFiles(at, { ...copied, ...Object.fromEntries(made.map((name) => [name, '\0'])) })
+  const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
+  expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
+  writeFiles(at, { 'copied.db': '\0\x01', 'instance/app.db': '\0', 'uploads/cat.png': '\0' })
+  expect(await inspect()).toMatchObject({ ignoredFiles: ['copied.db', 'instance/app.db', 'uploads/'] })
+  expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
+})
+
 test('edits that git was told to overlook keep a worktree, and files outside of a sparse checkout do not', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
   await repository.commit({ 'settings.json': 'base', 'notes é.md': 'base', 'left/out': '' })
