@@ -11,6 +11,7 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
+  DialogWarning,
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
@@ -26,10 +27,13 @@ interface RenameBranchDialogProps {
   branch: string
   /** The branch's own one on a remote, which may get the new name too. */
   upstream: string | null
+  /** The number of the one that is known to be open for the branch. */
+  openPullRequest: number | null
   onClose: () => void
 }
 
-export function RenameBranchDialog({ path, repoPath, branch, upstream, onClose }: RenameBranchDialogProps) {
+export function RenameBranchDialog(props: RenameBranchDialogProps) {
+  const { path, repoPath, branch, upstream, openPullRequest, onClose } = props
   const t = useTranslation()
   const queryClient = useQueryClient()
   const [newBranch, setNewBranch] = useState(branch)
@@ -86,6 +90,11 @@ export function RenameBranchDialog({ path, repoPath, branch, upstream, onClose }
               <Checkbox checked={renameRemote} onCheckedChange={(checked) => setRenameRemote(checked === true)} />
               {t('sync.rename.remoteToo', { upstream })}
             </label>
+          )}
+          {upstream && renameRemote && openPullRequest !== null && (
+            <DialogWarning role="status">
+              {t('sync.rename.closesPullRequest', { number: openPullRequest, upstream })}
+            </DialogWarning>
           )}
           <DialogFooter>
             <Button onClick={onClose}>{t('common.cancel')}</Button>

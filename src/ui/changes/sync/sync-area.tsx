@@ -171,6 +171,7 @@ function LoadedSyncArea(props: LoadedProps) {
           repoPath={repo?.path ?? path}
           branch={status.branch}
           upstream={actions.remote.upstream}
+          openPullRequest={ownPullRequests.find(({ open }) => open)?.number ?? null}
           onClose={() => setRenaming(false)}
         />
       )}

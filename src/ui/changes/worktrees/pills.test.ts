@@ -89,8 +89,12 @@ test('merged worktrees stand apart, and say what is left in them', () => {
   const known: Record<string, MergeFacts | undefined> = {
     open: facts,
     whole: { ...facts, detection: { ...comparison, landed: { confidence: 'high' } } },
-    late: { ...facts, uncommittedFiles: 1, pullRequests: [{ number: 7, merged: true, headSha: 'b' }] },
-    uncompared: { ...facts, detection: undefined, pullRequests: [{ number: 8, merged: true, headSha: 'b' }] },
+    late: { ...facts, uncommittedFiles: 1, pullRequests: [{ number: 7, open: false, merged: true, headSha: 'b' }] },
+    uncompared: {
+      ...facts,
+      detection: undefined,
+      pullRequests: [{ number: 8, open: false, merged: true, headSha: 'b' }],
+    },
   }
   const worktrees = ['unknown', 'whole', 'open', 'late', 'uncompared'].map((id) => ({
     id,

@@ -36,6 +36,8 @@ export const branchSync = {
   'sync.publishTaken':
     '{remote} already has a branch named {branch}. Enter another name, or choose that branch as the upstream.',
   'sync.rename.action': 'Rename branch…',
+  'sync.rename.closesPullRequest':
+    'Pull request #{number} is open for {upstream}, which gets deleted. That usually closes the pull request.',
   'sync.rename.confirm': 'Rename',
   'sync.rename.name': 'New name',
   'sync.rename.remoteToo': 'Rename {upstream} too',

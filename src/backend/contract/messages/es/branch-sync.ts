@@ -36,6 +36,8 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.publishTaken':
     '{remote} ya tiene una rama llamada {branch}. Escribe otro nombre o elige esa rama como rama remota.',
   'sync.rename.action': 'Cambiar el nombre de la rama…',
+  'sync.rename.closesPullRequest':
+    'La pull request #{number} está abierta para {upstream}, que se elimina. Normalmente eso cierra la pull request.',
   'sync.rename.confirm': 'Cambiar',
   'sync.rename.name': 'Nombre nuevo',
   'sync.rename.remoteToo': 'Cambiar también {upstream}',

@@ -6,6 +6,7 @@ import { worktreeCorrelationsQuery } from '#ui/tasks/data/link-correlations.ts'
 /** A pull request whose head is a worktree's branch. */
 export interface OwnPullRequest {
   number: number
+  open: boolean
   merged: boolean
   /** The commit that it is at, or was merged at. */
   headSha?: string | undefined
@@ -16,8 +17,8 @@ export const ownPullRequestsOf = (pullRequests: readonly CorrelatedPullRequest[]
   pullRequests
     .filter(({ source, branchMatched }) => source === 'branch-match' || branchMatched)
     .map(({ entry: { pullRequest } }) => {
-      const { number, merged, headSha, reviewDecision } = pullRequest
-      return { number, merged, headSha, reviewDecision }
+      const { number, state, merged, headSha, reviewDecision } = pullRequest
+      return { number, open: state === 'open', merged, headSha, reviewDecision }
     })
 
 const none: readonly OwnPullRequest[] = []
