@@ -66,6 +66,31 @@ test('an operation that goes on is not said to be paused, and offers nothing unt
   await expect.element(page.getByText('Rebase paused')).toBeVisible()
 })
 
+test('the notice of a rebase that could not go on leaves its buttons free', async () => {
+  await page.viewport(900, 700)
+  const status = statusOf({ operation: 'rebase' })
+  function Notice() {
+    const { onContinue } = useOperationActions()
+    return (
+      <PausedOperationNotice path="/shop" status={status} onContinue={() => onContinue('/shop')} onAbort={() => {}} />
+    )
+  }
+  let tries = 0
+  const continueOperation = async () => {
+    tries += 1
+    throw new Error('The hook refused the commit')
+  }
+  await openTestWindow({
+    pages: { dashboard: Notice },
+    client: { git: { status: async () => status, continueOperation } },
+  })
+  const button = page.getByRole('button', { name: 'Continue rebase' })
+  await button.click()
+  await expect.element(page.getByText('The hook refused the commit')).toBeVisible()
+  await button.click({ timeout: 5_000 })
+  await expect.poll(() => tries).toBe(2)
+})
+
 test('a rebase that is over is not said to wait, though changes that were put aside conflict', async () => {
   let operation: StatusAnswer['operation'] = 'rebase'
   function Menu() {
