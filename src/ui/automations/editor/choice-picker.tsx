@@ -3,6 +3,7 @@ import { DropdownMenu, DropdownMenuTrigger } from '#ui/components/menus/dropdown
 import { PickerItemText, PickerMenuContent } from '#ui/components/menus/picker.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { CommandInput, CommandItem, CommandItems, CommandList } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../automations.module.css'
@@ -12,10 +13,14 @@ export interface ChoiceGroup {
   options: readonly { key: string; label: string; disabledReason?: string }[]
 }
 
-interface ChoicePickerProps {
+export interface ChoicePickerProps {
   id: string
   label: string
   groups: readonly ChoiceGroup[]
+  /** More may come. */
+  isLoading: boolean
+  /** Why some are missing. */
+  error: Error | null
   chosen: readonly string[]
   /** Shown while nothing is chosen. */
   placeholder: string
@@ -27,7 +32,7 @@ interface ChoicePickerProps {
 
 /** Any number of many things, which are searched. */
 export function ChoicePicker(props: ChoicePickerProps) {
-  const { id, label, groups, chosen, placeholder, summary, invalid = false, onChange } = props
+  const { id, label, groups, isLoading, error, chosen, placeholder, summary, invalid = false, onChange } = props
   const t = useTranslation()
   const shown = groups.filter(({ options }) => options.length > 0)
   const toggle = (key: string) =>
@@ -46,7 +51,6 @@ export function ChoicePicker(props: ChoicePickerProps) {
         <CommandList>
           <CommandInput aria-label={label} placeholder={t('aiTriggers.builder.scope.search')} />
           <CommandItems aria-label={label} aria-multiselectable>
-            {shown.length === 0 && <p className={styles.hint}>{t('aiTriggers.builder.scope.none')}</p>}
             {shown.map(({ title, options }) => (
               <div key={title} role="group" aria-label={title}>
                 {options.map(({ key, label: name, disabledReason }) => (
@@ -64,6 +68,15 @@ export function ChoicePicker(props: ChoicePickerProps) {
               </div>
             ))}
           </CommandItems>
+          {error ? (
+            <p role="alert" className={styles.hint}>
+              {error.message}
+            </p>
+          ) : isLoading ? (
+            <LoadingStatus label={t('common.loading')} />
+          ) : (
+            shown.length === 0 && <p className={styles.hint}>{t('aiTriggers.builder.scope.none')}</p>
+          )}
         </CommandList>
       </PickerMenuContent>
     </DropdownMenu>

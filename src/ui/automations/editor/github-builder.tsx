@@ -35,11 +35,11 @@ export function GitHubBuilder({ model, error, onChange }: GitHubBuilderProps) {
   const github = providers.find((provider) => provider.id === 'github')
   const login = github?.connections.find(({ primary }) => primary)?.accountName ?? null
   const isConnected = github?.connected === true
-  const { data: orgs } = useProviderOrgs('github', { enabled: isConnected })
-  const { data: repos } = useProviderRepos(isConnected ? 'github' : undefined)
+  const orgs = useProviderOrgs('github', { enabled: isConnected })
+  const repos = useProviderRepos(isConnected ? 'github' : undefined)
   const set = (changes: Partial<GitHubQueryModel>) => onChange({ ...model, ...changes })
   const scope = buildGitHubScopeOptions(
-    { login, orgs: orgs?.orgs.map(({ name }) => name) ?? [], repos: repos?.repos ?? [] },
+    { login, orgs: orgs.data?.orgs.map(({ name }) => name) ?? [], repos: repos.data?.repos ?? [] },
     model,
     {
       owners: t('aiTriggers.builder.scope.owners'),
@@ -119,6 +119,8 @@ export function GitHubBuilder({ model, error, onChange }: GitHubBuilderProps) {
           id={`${id}-scope`}
           label={t('aiTriggers.builder.scope')}
           groups={scope.groups}
+          isLoading={orgs.isLoading || repos.isLoading}
+          error={orgs.error ?? repos.error}
           chosen={scope.chosen}
           placeholder={t('aiTriggers.builder.scope.choose')}
           summary={[model.user, ...model.orgs, ...model.repos].filter(Boolean).join(', ')}

@@ -5,13 +5,15 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../automations.module.css'
 import { summarizeJqlFilters, userFields, type JqlModel } from '../query/jql.ts'
 import { groupJiraProjects, type JiraProjectOption, type JiraSite } from '../query/jira-projects.ts'
-import { ChoicePicker } from './choice-picker.tsx'
+import { ChoicePicker, type ChoicePickerProps } from './choice-picker.tsx'
 import { ListInput } from './list-input.tsx'
 
 interface JiraBuilderProps {
   model: JqlModel
   sites: readonly JiraSite[]
   projects: readonly JiraProjectOption[]
+  /** Of sites and projects. */
+  read: Pick<ChoicePickerProps, 'isLoading' | 'error'>
   /** The host of the chosen site. */
   domain: string | undefined
   /** A project brings its site with it. */
@@ -19,7 +21,7 @@ interface JiraBuilderProps {
 }
 
 /** A search of Jira as a form. */
-export function JiraBuilder({ model, sites, projects, domain, onChange }: JiraBuilderProps) {
+export function JiraBuilder({ model, sites, projects, read, domain, onChange }: JiraBuilderProps) {
   const t = useTranslation()
   const id = useId()
   const set = (changes: Partial<JqlModel>) => onChange({ ...model, ...changes }, domain)
@@ -45,6 +47,7 @@ export function JiraBuilder({ model, sites, projects, domain, onChange }: JiraBu
           id={`${id}-projects`}
           label={t('aiTriggers.builder.projects')}
           groups={groups.map(({ title, heading, options }) => ({ title: heading ?? title, options }))}
+          {...read}
           chosen={chosen}
           placeholder={t('aiTriggers.builder.projects.any')}
           summary={model.projects.join(', ')}

@@ -25,8 +25,9 @@ function Editor() {
   )
 }
 
-test('a project of Jira brings its site with it', async () => {
+test('a project of Jira brings its site with it, and none is missed while they load', async () => {
   const answer = { providerId: 'jira', warnings: [] } as const
+  const hostAnswers = Promise.withResolvers<void>()
   await openTestWindow({
     pages: { dashboard: Editor },
     client: {
@@ -41,24 +42,18 @@ test('a project of Jira brings its site with it', async () => {
         }),
         listOrgs: async () =>
           ({ ...answer, orgs: [{ ...answer, id: '1', name: 'acme', url: 'https://acme.atlassian.net' }] }) as never,
-        listProviderProjects: async () =>
-          ({
-            ...answer,
-            projects: [
-              {
-                ...answer,
-                id: '7',
-                org: 'acme',
-                project: 'GO',
-                name: 'Go',
-                url: 'https://acme.atlassian.net/browse/GO',
-              },
-            ],
-          }) as never,
+        async listProviderProjects() {
+          await hostAnswers.promise
+          const url = 'https://acme.atlassian.net/browse/GO'
+          return { ...answer, projects: [{ ...answer, id: '7', org: 'acme', project: 'GO', name: 'Go', url }] } as never
+        },
       },
     },
   })
   await page.getByRole('button', { name: 'Projects' }).click()
+  await expect.element(page.getByText('Loading...')).toBeVisible()
+  expect(page.getByText('Nothing found').query()).toBeNull()
+  hostAnswers.resolve()
   await page.getByRole('option', { name: 'GO' }).click()
   await expect.element(page.getByLabelText('Jira site')).toHaveValue('acme.atlassian.net')
   await page.screenshot({ path: '../../../../.cache/screenshots/automation-jira.png' })

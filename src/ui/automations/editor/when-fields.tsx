@@ -129,6 +129,7 @@ export function WhenFields({ id, state, sourceError, siteError, onChange }: When
               model={state.jira}
               sites={jira.sites}
               projects={jira.projects}
+              read={jira.read}
               domain={domain}
               onChange={(model, host) => onChange({ jira: model, form: { ...form, domain: host } })}
             />

@@ -24,6 +24,6 @@ export function useJiraSites(enabled = true) {
   return {
     sites: listJiraSites(orgs.data?.orgs ?? [], listed),
     projects: listed.map(({ org, project }) => ({ org, project })),
-    complete: orgs.isSuccess && projects.isSuccess,
+    read: { isLoading: orgs.isLoading || projects.isLoading, error: orgs.error ?? projects.error },
   }
 }
