@@ -297,20 +297,21 @@ function LooseSessions() {
   const { agent } = useBackendClient()
   const [showsArchived, setShowsArchived] = useState(false)
   const now = useNow()
-  const { data: sessions = [] } = useAgentSessions(listLoose)
-  const { data: archived = [] } = useQuery({
+  const { data: sessions, error: sessionsError } = useAgentSessions(listLoose)
+  const { data: archived = [], error: archivedError } = useQuery({
     queryKey: queryKeys.archivedSessions.all(),
     queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listArchived(''),
     select: (all) => all.filter(({ taskId }) => taskId === null),
   })
   const { mutate: restore } = useRestoreArchivedSession()
-  if (sessions.length + archived.length === 0) return null
+  if (!sessions) return sessionsError && <p role="alert">{sessionsError.message}</p>
+  if (sessions.length + archived.length === 0 && !archivedError) return null
   return (
     <List
       title={t(showsArchived ? 'home.archivedSessions' : 'home.sessions')}
       empty={t(showsArchived ? 'home.noArchivedSessions' : 'home.noSessions')}
       action={
-        (archived.length > 0 || showsArchived) && (
+        archived.length > 0 || showsArchived ? (
           <Button
             variant="ghost"
             size="xs"
@@ -319,6 +320,8 @@ function LooseSessions() {
           >
             {t('home.archived', { count: archived.length })}
           </Button>
+        ) : (
+          archivedError && <span role="alert">{archivedError.message}</span>
         )
       }
     >
