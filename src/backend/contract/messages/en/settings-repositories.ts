@@ -79,6 +79,7 @@ export const settingsRepositories = {
   'settings.chooseFolder': 'Choose a folder',
   'settings.defaultRepositoriesRootScan': 'Scan',
   'settings.locations.addFolder': 'Add folder',
+  'settings.locations.gone': 'Folder not found',
   'settings.locations.removeFolderAria': 'Remove the folder {name}',
   'settings.logs.copied': 'Copied',
   'settings.logs.copyPath': 'Copy path',
@@ -98,6 +99,7 @@ export const settingsRepositories = {
   'settings.repositories.add': 'Add repository',
   'settings.repositories.description': 'The places that Orvane works in.',
   'settings.repositories.empty': 'No repositories yet.',
+  'settings.repositories.gone': 'Folder not found. If you moved it, add it from its new place.',
   'settings.repositories.keptInUse': {
     one: '{count} repository is used by tasks and stays',
     other: '{count} repositories are used by tasks and stay',

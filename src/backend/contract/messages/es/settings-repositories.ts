@@ -81,6 +81,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'settings.chooseFolder': 'Elegir una carpeta',
   'settings.defaultRepositoriesRootScan': 'Buscar',
   'settings.locations.addFolder': 'Añadir carpeta',
+  'settings.locations.gone': 'No se encuentra la carpeta',
   'settings.locations.removeFolderAria': 'Quitar la carpeta {name}',
   'settings.logs.copied': 'Copiada',
   'settings.logs.copyPath': 'Copiar ruta',
@@ -100,6 +101,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'settings.repositories.add': 'Añadir repositorio',
   'settings.repositories.description': 'Los lugares en los que trabaja Orvane.',
   'settings.repositories.empty': 'Aún no hay repositorios.',
+  'settings.repositories.gone': 'No se encuentra la carpeta. Si la has movido, añádela desde su nuevo lugar.',
   'settings.repositories.keptInUse': {
     one: '{count} repositorio se usa en tareas y se queda',
     other: '{count} repositorios se usan en tareas y se quedan',

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQuery } from '@tanstack/react-query'
 import { Folder, FolderGit2, FolderPlus, Plus, Trash2 } from 'lucide-react'
 import { useMemo, useState, type ReactNode } from 'react'
 import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
@@ -11,6 +11,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -29,9 +30,9 @@ type LocationItem = { id: string; name: string; path: string } & (
 )
 
 /** Every repository, then every folder. What was copied for a task belongs to that task alone. */
-function useLocationItems(): { items: readonly LocationItem[]; loading: boolean } {
-  const { data: repos } = useRepos()
-  const { data: resources } = useFsResources()
+function useLocationItems(): { items: readonly LocationItem[]; loading: boolean; error: Error | null } {
+  const { data: repos, error: reposError } = useRepos()
+  const { data: resources, error: resourcesError } = useFsResources()
   const items = useMemo(() => {
     const names = repoDisplayNames(repos ?? [])
     return [
@@ -50,14 +51,32 @@ function useLocationItems(): { items: readonly LocationItem[]; loading: boolean 
         })),
     ]
   }, [repos, resources])
-  return { items, loading: !repos || !resources }
+  const error = (repos ? null : reposError) ?? (resources ? null : resourcesError)
+  return { items, loading: !error && (!repos || !resources), error }
+}
+
+/** The back end looks for no more at once. */
+const maxSoughtPaths = 1000
+
+/** The paths at which nothing is any more. */
+function useGonePaths(items: readonly LocationItem[]): ReadonlySet<string> | undefined {
+  const { app } = useBackendClient()
+  const paths = items.slice(0, maxSoughtPaths).map(({ path }) => path)
+  const { data } = useQuery({
+    queryKey: ['gonePaths', paths],
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).statPaths(paths),
+    enabled: paths.length > 0,
+    select: (facts) => new Set(facts.flatMap(({ path, exists }) => (exists ? [] : path))),
+  })
+  return data
 }
 
 export function LocationSection({ open }: { open: (view: RepositoriesView) => void }) {
   const t = useTranslation()
   const section = useSettingsSections()
   const addFolder = useAddFolder(open)
-  const { items, loading } = useLocationItems()
+  const { items, loading, error } = useLocationItems()
+  const gone = useGonePaths(items)
   const [picked, setPicked] = useState<ReadonlySet<string> | null>(null)
   const [removed, setRemoved] = useState<readonly LocationItem[]>([])
   const { remove, isRemoving } = useRemoveLocations()
@@ -104,13 +123,17 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
       }
     >
       {loading && <LoadingStatus label={t('common.loading')} />}
-      {!loading && items.length === 0 && <p className={styles.emptyList}>{t('settings.repositories.empty')}</p>}
+      {error && <p role="alert">{error.message}</p>}
+      {!loading && !error && items.length === 0 && (
+        <p className={styles.emptyList}>{t('settings.repositories.empty')}</p>
+      )}
       {items.length > 0 && (
         <ul aria-label={t('settings.repositories.sectionTitle')} className={styles.rows}>
           {items.map((item) => (
             <LocationRow
               key={item.id}
               item={item}
+              isGone={gone?.has(item.path) ?? false}
               picker={
                 picked && (
                   <Checkbox
@@ -188,12 +211,13 @@ function useRemoveLocations() {
 
 interface LocationRowProps {
   item: LocationItem
+  isGone: boolean
   picker: ReactNode
   onOpen: () => void
   onRemove: () => void
 }
 
-function LocationRow({ item, picker, onOpen, onRemove }: LocationRowProps) {
+function LocationRow({ item, isGone, picker, onOpen, onRemove }: LocationRowProps) {
   const t = useTranslation()
   const home = useHomeFolder()
   const { kind, id, name, path, record } = item
@@ -204,7 +228,14 @@ function LocationRow({ item, picker, onOpen, onRemove }: LocationRowProps) {
       <button type="button" data-opens={`${kind} ${id}`} className={styles.opener} onClick={onOpen}>
         <Icon aria-hidden className={iconClass('md')} />
         <span className={styles.name}>{name}</span>
-        <span className={styles.path}>{shortenHome(path, home)}</span>
+        <span className={styles.path}>
+          {shortenHome(path, home)}
+          {isGone && (
+            <span className={styles.gone}>
+              {t(kind === 'repo' ? 'settings.repositories.gone' : 'settings.locations.gone')}
+            </span>
+          )}
+        </span>
       </button>
       <TrustBadge record={record} />
       <IconButton
