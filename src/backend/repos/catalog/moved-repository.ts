@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { parseGitPointer, readSmallFile, readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
 
 /** A linked worktree and its repository, which name each other; but the worktree still names the place before the move. */
@@ -18,21 +19,28 @@ export interface MovedRepository {
   reconnect: () => Promise<unknown>
 }
 
+/** A folder keeps it when it is moved on its disk. The time tells it from a later folder that got the same number. */
+export async function readGitDirId(commonGitDir: string): Promise<string | undefined> {
+  const { ino, birthtimeNs } = await stat(commonGitDir, { bigint: true })
+  return birthtimeNs > 0n ? `${ino} ${birthtimeNs}` : undefined
+}
+
 /**
  * The repository of the catalog that lay elsewhere before somebody moved it. Another one with the same history is not
- * enough: its own worktrees must tell. `reconnect` does for them what `git worktree repair` would, but runs no git, since
- * the new place is not trusted yet.
+ * enough: the file system must know it as the same, or its own worktrees must tell. `reconnect` does for the worktrees
+ * what `git worktree repair` would, but runs no git, since the new place is not trusted yet.
  */
 export async function findMovedRepository(
-  repos: readonly RepoRecord[],
+  db: Pick<AppDatabase, 'getRepos' | 'getRepoGitDirId'>,
   commonGitDir: string,
 ): Promise<MovedRepository | undefined> {
-  const gone = repos.filter(({ path }) => !existsSync(path))
+  const gone = db.getRepos().filter(({ path }) => !existsSync(path))
   if (gone.length === 0) return undefined
   const lost = await listLostWorktrees(join(commonGitDir, 'worktrees'))
+  const gitDirId = await readGitDirId(commonGitDir)
   for (const repo of gone) {
     const own = lost.filter(({ oldAdminFolder }) => holdsLocation(locationKey(repo.path), locationKey(oldAdminFolder)))
-    if (own.length === 0) continue
+    if (own.length === 0 && (!gitDirId || db.getRepoGitDirId(repo.id) !== gitDirId)) continue
     const reconnect = () =>
       Promise.all(own.map(({ dotGit, adminFolder }) => replaceFile(dotGit, `gitdir: ${adminFolder}\n`)))
     return { repo, reconnect }

@@ -14,7 +14,7 @@ import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
-import { findCheckout } from './checkout-files.ts'
+import { findCheckout, readCheckout } from './checkout-files.ts'
 import { findMovedRepository, type MovedRepository } from './moved-repository.ts'
 import { createRepoSettingsUpdater } from './repo-settings.ts'
 
@@ -41,7 +41,7 @@ export function createRepoRegistry(parts: CatalogParts) {
     if (known) return known
     const checkout = await findCheckout(input.path)
     const path = (rootResolved ? undefined : checkout?.repoRoot) ?? input.path
-    const moved = checkout && (await findMovedRepository(db.getRepos(), checkout.commonGitDir))
+    const moved = checkout && (await findMovedRepository(db, checkout.commonGitDir))
     // The second look is after the last wait: two registrations may overlap.
     const present = (await findAtPath(db.getRepos(), path)) ?? rowAt(path)
     if (present) return present
@@ -73,9 +73,23 @@ export function createRepoRegistry(parts: CatalogParts) {
     return requireRepo(db, repo.id)
   }
 
-  /** Skips what the catalog has, and what the person once removed from it. */
+  /** What the catalog has, and what the person once removed from it. */
+  const listSkipped = () =>
+    new Set([...db.getRepos().map(({ path }) => locationKey(path)), ...db.listRemovedLocations()])
+
+  async function adoptMovedAmong(paths: readonly string[]): Promise<string[]> {
+    const skipped = listSkipped()
+    const adopted: string[] = []
+    for (const path of paths) {
+      const checkout = skipped.has(locationKey(path)) ? undefined : await readCheckout(path)
+      const moved = checkout && (await findMovedRepository(db, checkout.commonGitDir))
+      if (moved && !rowAt(path)) adopted.push((await adoptMoved(moved, path, basename(path))).id)
+    }
+    return adopted
+  }
+
   function importDiscoveredRepos(paths: readonly string[], { trusted }: { trusted: boolean }): RepoImport {
-    const skipped = new Set([...db.getRepos().map(({ path }) => locationKey(path)), ...db.listRemovedLocations()])
+    const skipped = listSkipped()
     const addedRepoIds = db.transaction(() =>
       paths.flatMap((path) => {
         if (skipped.has(locationKey(path))) return []
@@ -115,7 +129,9 @@ export function createRepoRegistry(parts: CatalogParts) {
       const { repos: paths, ...scan } = await git.discoverReposUnderDefaultRoot()
       // Rows hold real paths, and the root may be reached through a link.
       const realPaths = await Promise.all(paths.map((path) => realpath(path).catch(() => path)))
-      return { ...importDiscoveredRepos(realPaths, { trusted: false }), ...scan }
+      const moved = await adoptMovedAmong(realPaths)
+      const { addedRepoIds } = importDiscoveredRepos(realPaths, { trusted: false })
+      return { added: moved.length + addedRepoIds.length, addedRepoIds: [...moved, ...addedRepoIds], ...scan }
     },
 
     updateRepo: (id: string, patch: RepoPatch): RepoRecord => updateSettings(id, patch) ?? requireRepo(db, id),

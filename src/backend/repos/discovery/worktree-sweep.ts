@@ -4,9 +4,10 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
+import { readGitDirId } from '../catalog/moved-repository.ts'
 import { listBreadcrumbNames } from '../session-hooks/breadcrumbs.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
-import { readWorktreeAdminSnapshot } from './admin-snapshot.ts'
+import { findCommonGitDir, readWorktreeAdminSnapshot } from './admin-snapshot.ts'
 import type { DiscoveryParts } from './discovery-parts.ts'
 import type { Sweep } from './sweep-coalescer.ts'
 import { bindDiscoveredWorktree } from './task-binding.ts'
@@ -81,8 +82,16 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     return changes.includes(true)
   }
 
+  /** By which the repository is known again once it was moved. */
+  async function recordGitDir({ id, path }: RepoRecord): Promise<void> {
+    const gitDir = await findCommonGitDir(path).catch(() => undefined)
+    const gitDirId = gitDir && (await readGitDirId(gitDir))
+    if (gitDirId && !aborted.aborted) db.recordRepoGitDirId(id, gitDirId)
+  }
+
   async function sweepRepo(repo: RepoRecord, unthrottled: boolean): Promise<void> {
     if (aborted.aborted) return
+    await recordGitDir(repo)
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
     const worktrees = await list(repo, unthrottled)
     const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))

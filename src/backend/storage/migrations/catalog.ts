@@ -60,4 +60,8 @@ export const catalogMigrations: SqliteMigration[] = [
       UPDATE fs_resources SET owner_task_id = NULL WHERE owner_task_id = OLD.id;
     END;`,
   },
+  {
+    name: 'catalog-identify-moved-repos',
+    sql: 'ALTER TABLE repos ADD COLUMN git_dir_id TEXT;',
+  },
 ]

@@ -23,6 +23,9 @@ export interface RepoStore {
   updateRepo(id: string, patch: Partial<Editable>): RepoRecord | undefined
   /** False when there is no such repository or another one is at the new path. */
   relocateRepo(id: string, path: string, name: string): boolean
+  /** Which one its git directory is for the file system, wherever it is moved to. */
+  recordRepoGitDirId(id: string, gitDirId: string): void
+  getRepoGitDirId(id: string): string | null
   /** Its worktrees leave their tasks, and discovery will not bring it back. Nothing on the disk changes. */
   removeRepo(id: string): boolean
   recordRepoUse(id: string, at: string): void
@@ -74,6 +77,8 @@ export function createRepoStore(
   const recordUse = db.prepare(
     'UPDATE repos SET use_count = use_count + 1, last_activity_at = max(last_activity_at, ?) WHERE id = ?',
   )
+  const recordGitDirId = db.prepare('UPDATE repos SET git_dir_id = ?1 WHERE id = ?2 AND git_dir_id IS NOT ?1')
+  const selectGitDirId = db.prepare<{ git_dir_id: string | null }>('SELECT git_dir_id FROM repos WHERE id = ?')
   const commandsKey = (repoId: string) => `repos.commands.${repoId}`
 
   function toRecords(rows: RepoColumns[]): RepoRecord[] {
@@ -117,6 +122,8 @@ export function createRepoStore(
         return update(id, { path: normalizeLocation(path), pathKey, name })
       })
     },
+    recordRepoGitDirId: (id, gitDirId) => void recordGitDirId.run(gitDirId, id),
+    getRepoGitDirId: (id) => selectGitDirId.get(id)?.git_dir_id ?? null,
     removeRepo: (id) =>
       transaction(() => {
         const removed = deleteOne.get(id)

@@ -16,7 +16,7 @@ test('sessions without a task are not called none while they load or once their 
     pages: { dashboard: () => <HomeLists {...({} as Parameters<typeof HomeLists>[0])} isEmpty /> },
     client: { agent: { listSessions: () => answer.promise, listArchived: async () => [archived] as never } },
   })
-  const none = page.getByText('No sessions')
+  const none = page.getByText('All sessions belong to tasks.')
   await expect.element(page.getByRole('main')).toBeInTheDocument()
   expect(none.query()).toBeNull()
   answer.reject(new Error('The list is damaged'))
