@@ -39,14 +39,13 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
 
   /**
-   * `git worktree move` gives a worktree another path, and so another id. A branch is checked out only once, so the row of
-   * the same branch whose folder has just gone is the same worktree.
+   * A worktree that is moved has another path, and so another id. A repository has one main worktree, and a branch is
+   * checked out only once, so such a row whose folder has just gone is the same worktree.
    */
-  const findMoved = (rows: readonly Worktree[], { branch }: WorktreeEntry) =>
+  const findMoved = (rows: readonly Worktree[], { branch, isMainWorktree }: WorktreeEntry) =>
     rows.find(
       (row) =>
-        branch !== null &&
-        row.branch === branch &&
+        ((isMainWorktree && row.isMain) || (branch !== null && row.branch === branch)) &&
         !row.reclaimedAt &&
         (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs) &&
         !existsSync(row.path ?? '') &&

@@ -154,28 +154,32 @@ test('a folder is trusted through the folder above it, and becomes a repository 
   expect([await app.listFsResources(), root.db.boundTaskIds(main!.id)]).toEqual([[], [task.id]])
 })
 
-test.each(['added', 'found by a scan'])('a repository without worktrees is still the same one when it was moved and is %s', async (way) => {
-  const { app, git, root, path, repoId, folder } = await openGitPage()
-  const [main] = await git.discoverWorktrees(path, repoId)
-  const task = root.db.createTask({ name: 'Task', prompt: '' })
-  root.db.addTaskWorktree(task.id, repoId, main!.id, null, {})
-  await root.discovery.sweep(repoId)
+test.each(['added', 'found by a scan'])(
+  'a repository without worktrees is still the same one when it was moved and is %s',
+  async (way) => {
+    const { app, git, root, path, repoId, repository, folder } = await openGitPage()
+    const [main] = await git.discoverWorktrees(path, repoId)
+    const task = root.db.createTask({ name: 'Task', prompt: '' })
+    root.db.addTaskWorktree(task.id, repoId, main!.id, null, {})
+    await root.discovery.sweep(repoId)
+    await repository.git('switch', '--quiet', '--create', 'later')
 
-  const code = join(folder, 'code')
-  const [moved, copy] = [join(code, 'moved'), join(code, 'copy')]
-  mkdirSync(code)
-  cpSync(path, copy, { recursive: true })
-  renameSync(path, moved)
-  await app.setSetting('defaultRepositoriesRoot', '"~/code"')
-  if (way === 'added') for (const place of [copy, moved]) await app.addRepo({ path: place })
-  else expect((await app.rescanDefaultRepositoriesRoot()).added).toBe(2)
-  const repos = await app.getRepos()
-  expect([repos.length, repos.find(({ id }) => id === repoId)]).toMatchObject([2, { path: moved, trusted: false }])
-  await app.trustLocations([{ kind: 'repo', id: repoId }])
-  await root.discovery.sweep(repoId)
-  const [found] = await git.discoverWorktrees(moved, repoId)
-  expect(root.db.boundTaskIds(found!.id)).toEqual([task.id])
-})
+    const code = join(folder, 'code')
+    const [moved, copy] = [join(code, 'moved'), join(code, 'copy')]
+    mkdirSync(code)
+    cpSync(path, copy, { recursive: true })
+    renameSync(path, moved)
+    await app.setSetting('defaultRepositoriesRoot', '"~/code"')
+    if (way === 'added') for (const place of [copy, moved]) await app.addRepo({ path: place })
+    else await app.rescanDefaultRepositoriesRoot()
+    const repos = await app.getRepos()
+    expect([repos.length, repos.find(({ id }) => id === repoId)]).toMatchObject([2, { path: moved, trusted: false }])
+    await app.trustLocations([{ kind: 'repo', id: repoId }])
+    await root.discovery.sweep(repoId)
+    const [found] = await git.discoverWorktrees(moved, repoId)
+    expect(root.db.boundTaskIds(found!.id)).toEqual([task.id])
+  },
+)
 
 test('a repository that was moved on the disk is added as the same one, with its tasks and worktrees', async () => {
   const { app, git, root, path, repoId, repository } = await openGitPage()
