@@ -348,7 +348,8 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         delete edit.incoming
         // The editor takes all of the text for new, and what is typed next would stand at its end. It isn't ready for calls
         // while it tells of a change.
-        queueMicrotask(() => editor.setViewState({ ...editor.getViewState(), selections }))
+        const isFolded = handed.get(itemId)?.item.collapsed
+        if (!isFolded) queueMicrotask(() => editor.setViewState({ ...editor.getViewState(), selections }))
       }
       noteEdited(edit)
     },

@@ -140,9 +140,9 @@ async function openEditor(kind: 'file' | 'diff') {
     },
     disk: () => disk,
     /** The disk changes, and the view has read it again. */
-    write: (text: string) => {
+    write: (text: string, collapsed = false) => {
       disk = text
-      show([readItem()])
+      show([{ ...readItem(), collapsed }])
     },
     refresh: () => show([readItem()]),
     close: () => show([]),
@@ -245,6 +245,16 @@ test.each(['file', 'diff'] as const)(
     await expect.poll(() => edits.armedEditor(path)?.getLineText(4)).toBe('three!')
   },
 )
+
+test('a file that was folded while somebody was in it follows the disk', async () => {
+  const { edits, type, write, disk, shownText } = await openEditor('file')
+  await type('three', '{End}')
+  write(disk(), true)
+  write(disk().replace('one', 'agent'), true)
+  await expect.poll(() => edits.armedEditor(path)?.getLineText(1)).toBe('agent')
+  write(disk())
+  await expect.poll(shownText).toContain('agent')
+})
 
 test('a word that is being composed stays while an agent writes the file', async () => {
   const { edits, type, write, disk } = await openEditor('file')
