@@ -207,16 +207,17 @@ test('undo gives back what a restored backup took out of a prompt', async () => 
 
 test('undo gives it back on the next page too, also after somebody has written on', async () => {
   const texts = createDraftsTable('texts')
-  for (const stored of [
-    { text: 'Mend the login', isPending: false },
-    { text: 'Mend it', isPending: false, lost: 'Mend the login' },
+  for (const { now, ...stored } of [
+    { text: 'Mend the login', isPending: false, now: 'Mend it' },
+    { text: 'Mend the login', isPending: false, now: '' },
+    { text: 'Mend it', isPending: false, lost: 'Mend the login', now: 'Mend it' },
   ]) {
     const sessionId = crypto.randomUUID()
     await texts.put(sessionId, stored)
     const draft = sessionDrafts.draftOf(sessionId)
     await draft.loaded
-    draft.receiveText('Mend it')
-    const chat = await renderChat({ sessionId, app: { getEditorDraft: async () => 'Mend it' } })
+    draft.receiveText(now)
+    const chat = await renderChat({ sessionId, app: { getEditorDraft: async () => now } })
     await userEvent.keyboard('{Control>}z{/Control}')
     await vi.waitFor(() => expect(draft.read().text).toBe('Mend the login'))
     await chat.screen.unmount()
