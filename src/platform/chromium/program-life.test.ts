@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { waitUntil } from '#test/kit/processes.ts'
 import { noWindows, openTestScreen } from './testing/test-screen.ts'
 
 const program = fileURLToPath(new URL('testing/test-program.ts', import.meta.url))
@@ -64,15 +65,13 @@ describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindo
     expect(isRunning(browser)).toBe(false)
   })
 
-  test('quitting can be refused, and a relaunch waits until the program has ended', async () => {
+  test('quitting can be refused, and a relaunch waits until the browser has ended', async () => {
     const folder = createFolder()
     const { child, next, ended } = startProgram(folder)
-    await next()
+    const { detail: browser } = (await next()) as { detail: number }
     const proof = join(folder, 'relaunched')
-    const isOver = `try { process.kill(${child.pid}, 0); 'no' } catch { 'yes' }`
-    child.stdin.write(
-      `relaunch setTimeout(() => fs.writeFileSync(${JSON.stringify(proof)}, eval(${JSON.stringify(isOver)})), 200)\n`,
-    )
+    const isOver = `try { process.kill(${browser}, 0); 'no' } catch { 'yes' }`
+    child.stdin.write(`relaunch fs.writeFileSync(${JSON.stringify(proof)}, eval(${JSON.stringify(isOver)}))\n`)
     child.stdin.write('refuse\nquit\n')
     expect(await next()).toMatchObject({ event: 'asked to quit' })
     child.stdin.write('refuse\nquit\n')
@@ -81,7 +80,8 @@ describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindo
 
     child.stdin.write('quit\n')
     expect(await ended).toEqual([0, null])
-    await vi.waitFor(() => expect(readFileSync(proof, 'utf8')).toBe('yes'), 5_000)
+    const wasOver = await waitUntil(() => existsSync(proof) && readFileSync(proof, 'utf8'), { what: 'the relaunch' })
+    expect(wasOver).toBe('yes')
   })
 
   test('what a page stores at its end is there after quitting', async () => {
@@ -108,7 +108,7 @@ describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindo
 
     const next = startProgram(folder)
     expect(await next.next()).toMatchObject({ event: 'open' })
-    await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000)
+    await waitUntil(() => !isRunning(browser), { what: 'the browser to end' })
     next.child.stdin.write('close\n')
     expect(await next.ended).toEqual([0, null])
   })
