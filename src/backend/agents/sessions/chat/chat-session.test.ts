@@ -187,6 +187,22 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(transcriptOf(log()).slice(-3)).toEqual(['user: say unread', 'agent: unread', 'ended: end_turn'])
   })
 
+  test('gets what it had not read with the next prompt when its turn failed before it began', async () => {
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
+    const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => ['say read'] } })
+    const session = await start()
+    const failing = join(folder, 'failing')
+    session.sendPrompt(promptOf({ do: 'wait-for-file', path: failing }, { do: 'fail', message: 'No' }))
+    await settled(session, 'running')
+    for (const text of ['say read', 'say unread']) await session.sendPrompt(text).delivery
+    writeFileSync(failing, '')
+    await settled(session, 'errored')
+    expect(session.pendingPrompts).toEqual([])
+    session.sendPrompt('say next')
+    await settled(session, 'unread')
+    expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
+  })
+
   test('gives back what it had not read when it died', async () => {
     const script = { initialize: { _meta: { steering: { supported: true } } } }
     const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => [] } })
@@ -218,14 +234,15 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
       first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
       await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
       for (const text of ['say read', 'say unread']) await first.sendPrompt(text).delivery
-      if (when === 'after its turn') {
+      if (when === 'at once') first.sendPrompt('say next', { afterTurn: true })
+      else {
         void first.cancel()
         await settled(first, 'idle')
       }
       await first.terminate({ retainQueue: true })
       expect(first.state).toBe('terminated')
       const second = await start()
-      second.sendPrompt('say next')
+      if (when === 'after its turn') second.sendPrompt('say next')
       await settled(second, 'unread')
       expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
     },

@@ -81,7 +81,7 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
 
 type StoredTurn = Pick<
   InFlightPrompt,
-  'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'failure' | 'rpcId' | 'hasAgentEnded'
+  'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'failure' | 'rpcId' | 'hasFailed' | 'hasAgentEnded'
 > & {
   entry: StoredPrompt
   /** Absent in what earlier versions stored. */
@@ -120,10 +120,11 @@ function storedTurn({
   producedOutput,
   failure,
   rpcId,
+  hasFailed,
   hasAgentEnded,
 }: InFlightPrompt): StoredTurn {
   const prompts = { entry: storedPrompt(entry), steered: steered.map((each) => storedPrompt(each.entry)) }
-  return { ...prompts, cancelRequested, cancelEpoch, sentAt, producedOutput, failure, rpcId, hasAgentEnded }
+  return { ...prompts, cancelRequested, cancelEpoch, sentAt, producedOutput, failure, rpcId, hasFailed, hasAgentEnded }
 }
 
 /** Undefined when the agent was never ready, so that its start goes on from where it stood. */

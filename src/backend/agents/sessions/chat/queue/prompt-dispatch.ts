@@ -4,7 +4,7 @@ import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { preparePrompt, reportUnreadable, type PreparedPrompt } from './prompt-content.ts'
 import { mergeParkedQueue } from './prompt-merge.ts'
-import { announceQueued, holdBatch, isWaiting, parkedPrompts, reviveHeldPrompts } from './prompt-queue.ts'
+import { announceQueued, dropEntry, holdBatch, isWaiting, parkedPrompts, reviveHeldPrompts } from './prompt-queue.ts'
 import type { PromptContextSources } from './prompt-sources.ts'
 import type {
   EarlyDelivery,
@@ -19,7 +19,7 @@ import type { ChatSession } from '../state.ts'
 import { resolveRelay } from '../work/subagent-relay.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import { beginTurn, followTurn, forgetLastTurn } from '../turn/turns.ts'
-import { holdUnread } from '../turn/unread-prompts.ts'
+import { holdUnread, isRetriedWhole } from '../turn/unread-prompts.ts'
 import { holdForLimit, passUsageCheck } from '../turn/usage-limits.ts'
 
 export interface SendPromptOptions extends PromptContextSources {
@@ -71,7 +71,8 @@ export function enqueuePrompt(session: ChatSession, text: string, options: SendP
   holdForLimit(session, entry)
   if (!deferSettledStateReset) forgetLastTurn(session)
   if (parked && !entry.queueRow) announceQueued(session, entry)
-  resendUnread(session)
+  if (entry.turnRetry) forgetRepeated(session)
+  else resendUnread(session)
   session.transport.persistRecovery()
   publishState(session)
   if (entry.relay) void resolveRelay(session, entry).then(() => scheduleNext(session))
@@ -94,6 +95,12 @@ function resendUnread(session: ChatSession, { wasStopped = true } = {}): void {
   resendHeldPrompts(session, heldRestoreId)
 }
 
+/** What the failed turn had not read goes with its retry. */
+function forgetRepeated(session: ChatSession): void {
+  if (isRetriedWhole(session.unreviewedTurn)) session.unreviewedTurn = null
+  for (const held of session.pendingPrompts) if (held.notSent?.untilNextPrompt) dropEntry(session, held, 'delivered')
+}
+
 const isFromPerson = ({ inboxWake, limitContinue, origin, turnRetry }: QueuedPromptEntry) =>
   !(origin ?? inboxWake ?? limitContinue ?? turnRetry)
 
@@ -108,6 +115,8 @@ export async function followToEnd(
 }
 
 export async function reviewCutOffTurn(session: ChatSession): Promise<void> {
+  // It waits for its retry, or for a prompt that takes the place of that.
+  if (isRetriedWhole(session.unreviewedTurn) && session.pendingPrompts.length === 0) return
   const wasStopped = !session.unreviewedTurn?.hasFailed
   await holdUnread(session)
   resendUnread(session, { wasStopped })
@@ -132,6 +141,7 @@ export function scheduleNext(session: ChatSession): void {
 async function sendNext(session: ChatSession): Promise<void> {
   await session.readyGate.passed
   await session.orbiterSteeringRecovery?.passed
+  await reviewCutOffTurn(session)
   for (;;) {
     while (session.handOverInFlight) await session.handOver
     const gate = session.heldGate ?? session.quotaHoldState?.gate

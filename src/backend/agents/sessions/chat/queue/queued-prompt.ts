@@ -92,7 +92,7 @@ export interface InFlightPrompt {
   rpcId?: string | number
   /** An earlier back end sent it. */
   isRecovered?: true
-  /** It failed, and nothing repeats what came into it. */
+  /** It failed, and no queue has what came into it. */
   hasFailed?: true
   /** What the agent has written down of the turn is all there will be. */
   hasAgentEnded?: true

@@ -202,8 +202,8 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   if (session.pendingPromptCount <= 1) sweepPendingAttention(session, 'turn-failed')
   session.transport.runSettlement(() => {
     const isLimit = error.code === 'quota_exhausted' || (error.code === 'rate_limited' && currentHold(session) !== null)
-    // A turn that had not begun is sent again as a whole, unless the next prompt takes its place.
-    if (turn.producedOutput || (!isLimit && session.pendingPromptCount > 1)) turn.hasFailed = true
+    // After a limit, a turn that had not begun waits in the queue as a whole.
+    if (turn.producedOutput || !isLimit) turn.hasFailed = true
     endTurn(session)
     flushSteeringWindow(session)
     session.limitStopOpen = isLimit

@@ -13,6 +13,9 @@ export function mayHaveUnread(
   return isCutOff && steered.length > 0 && initializedAdapter.readTurnPrompts !== undefined
 }
 
+/** The turn failed before it had begun, so all that came into it is sent again together. */
+export const isRetriedWhole = (turn: InFlightPrompt | null): boolean => turn?.hasFailed === true && !turn.producedOutput
+
 /**
  * Holds what the agent had not read when its turn was cut off: the person may have meant to stop the agent, and it must not
  * begin again by itself.

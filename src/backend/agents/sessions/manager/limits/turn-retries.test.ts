@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import type { AgentScript } from '#test/kit/agent/script.ts'
@@ -10,8 +11,13 @@ import { turnRetryPrompt } from './repeated-turn.ts'
 
 const overloaded = { do: 'fail', message: 'Overloaded', data: { status: 529 } } as const
 
-async function openSession({ waits, ...script }: { waits: number[] } & AgentScript) {
+async function openSession({
+  waits,
+  adapter,
+  ...script
+}: { waits: number[]; adapter?: Partial<AgentAdapter> } & AgentScript) {
   const opened = openTestManager({
+    adapter,
     script,
     options: { times: { turnRetryWaitsMs: waits } },
   })
@@ -77,9 +83,14 @@ test('retries end after the last one, and go on when the user wants it', async (
   expect(record()).not.toHaveProperty('turnRetryEnded')
 })
 
-test('all that came into a turn goes again when its model gave no answer', async () => {
+test.each([
+  { agent: 'keeps what it had not read', adapter: {}, dies: false },
+  { agent: 'forgets what it had not read', adapter: { readTurnPrompts: async () => [] }, dies: false },
+  { agent: 'has ended since', adapter: { readTurnPrompts: async () => [] }, dies: true },
+])('all that came into a turn without an answer goes again once to an agent that $agent', async ({ adapter, dies }) => {
   const initialize = { _meta: { steering: { supported: true } } }
-  const { manager, context, agent, folder, id, settled } = await openSession({ waits: [1], initialize })
+  const opened = await openSession({ waits: [60_000], adapter, initialize })
+  const { manager, context, agent, folder, id, settled, record } = opened
   const allSent = join(folder, 'all-sent')
   const prompt = promptOf({ do: 'wait-for-file', path: allSent }, overloaded)
   const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
@@ -91,6 +102,12 @@ test('all that came into a turn goes again when its model gave no answer', async
     await waitUntil(() => context.live.acp.get(id)!.inFlightPrompt?.steered.length === index + 1, { what: each.text })
   }
   writeFileSync(allSent, '')
+  await settled(id, 'errored')
+  if (dies) {
+    process.kill(record().process!.pid)
+    await waitUntil(() => record().lastError?.code === 'process_gone', { what: 'the end of the agent' })
+  }
+  await manager.retryTurnNow(id)
   await waitUntil(() => promptsOf(agent).length === 3, { what: 'the retry' })
   expect(promptsOf(agent).slice(1)).toEqual([
     `${prompt}\n\nsay more\n\nsay most`,

@@ -116,8 +116,8 @@ describe('a rewind', () => {
     update: { sessionUpdate: 'agent_message_chunk', messageId: text, content: { type: 'text', text } },
   })
 
-  async function openConversation() {
-    const opened = await openSession({ adapter: { forkAtMessage } })
+  async function openConversation({ adapter, ...setup }: TestManagerSetup = {}) {
+    const opened = await openSession({ ...setup, adapter: { forkAtMessage, ...adapter } })
     const { manager, id, settled, folder, context } = opened
     const files = ['a', 'b'].map((name) => ({ name, mimeType: 'text/plain', path: `${folder}/${name}` }))
     for (const { path } of files) writeFileSync(path, '')
@@ -145,6 +145,26 @@ describe('a rewind', () => {
     expect(prompts).toMatchObject([{}, { promptId: 'edited', text: 'say other', attachments: [files[1]] }])
     expect(transcript(opened, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])
     expect(starts()).toBe(2)
+  })
+
+  test('leaves behind what the agent had not read of a turn that is cut away', async () => {
+    const opened = await openConversation({
+      adapter: { readTurnPrompts: async () => [] },
+      script: { initialize: { _meta: { steering: { supported: true } } } },
+    })
+    const { manager, id, settled, request, folder, context } = opened
+    const failing = `${folder}/failing`
+    await manager.sendPrompt(id, {
+      text: promptOf({ do: 'wait-for-file', path: failing }, { do: 'fail', message: 'No' }),
+    })
+    await settled(id, 'running')
+    await manager.sendPrompt(id, { text: 'say unread' })
+    await waitUntil(() => context.live.acp.get(id)!.inFlightPrompt?.steered.length, { what: 'the follow-up' })
+    writeFileSync(failing, '')
+    await settled(id, 'errored')
+    await manager.rewindSession(id, request)
+    await settled(id, 'unread')
+    expect(transcript(opened, id)).toContain('user: say other')
   })
 
   test('finds the message in a conversation that the agent has left since', async () => {

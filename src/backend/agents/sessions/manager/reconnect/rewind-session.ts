@@ -122,6 +122,8 @@ function storeRewound(
     }
     db.deleteSessionUpdates(id)
     for (const { update, at } of kept) db.appendSessionUpdate(id, update, at ?? new Date().toISOString())
+    // Nothing else waits now but what a turn that is cut away had not read.
+    db.replaceSessionPendingPrompts(id, [])
     db.updateSessionMetadata(id, { resumeHandle, limitCutoff: null })
   })
 }
