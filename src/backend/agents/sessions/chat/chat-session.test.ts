@@ -203,6 +203,19 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
   })
 
+  test('leaves a prompt to the next agent when it is stopped before the prompt is ready', async () => {
+    const { start, database } = openBackEnd({ road })
+    const session = await start()
+    const stopping = Promise.withResolvers<void>()
+    const getSharedContext = () => {
+      stopping.resolve(session.terminate({ retainQueue: true }))
+      return undefined
+    }
+    session.sendPrompt('say later', { getSharedContext })
+    await stopping.promise
+    expect(database.getSessionPendingPrompts(session.id)).toMatchObject([{ text: 'say later' }])
+  })
+
   test('gives back what it had not read when it died', async () => {
     const script = { initialize: { _meta: { steering: { supported: true } } } }
     const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => [] } })

@@ -151,15 +151,17 @@ async function sendNext(session: ChatSession): Promise<void> {
       return restIfIdle(session)
     }
     const head = session.pendingPrompts.find(({ status, relay }) => status === 'pending' && !(relay && !relay.address))
-    // An agent that is gone, or about to go, leaves the queue to the one that is started next.
-    const hasAgent = session.connection?.signal.aborted === false && !session.stopRequested
-    if (!head || isOver(session.state) || !hasAgent) return restIfIdle(session)
+    if (!head || !hasAgent(session)) return restIfIdle(session)
     if (!passUsageCheck(session, head)) continue
     const batch = await prepareBatch(session, head)
-    if (!batch || session.heldGate || session.quotaHoldState) continue
+    if (!batch || session.heldGate || session.quotaHoldState || !hasAgent(session)) continue
     return sendBatch(session, batch)
   }
 }
+
+/** An agent that is gone, or about to go, leaves the queue to the one that is started next. */
+const hasAgent = ({ connection, state, stopRequested }: ChatSession) =>
+  connection?.signal.aborted === false && !stopRequested && !isOver(state)
 
 /** After a turn the session stays busy for the next prompt; that one may have been taken back or have to wait. */
 function restIfIdle(session: ChatSession): void {
