@@ -207,6 +207,19 @@ test('all that came into a turn that had not begun waits for the end of a usage 
   ])
 })
 
+test('a look at the inbox that a usage limit cut off goes on as work does', async () => {
+  let limit: QuotaHold | null = null
+  const woken = [{ do: 'wait', ms: 100 } as const, { do: 'fail', message: 'usage limit' } as const]
+  const { start } = openBackEnd({ script: { woken } })
+  const session = await start({ services: { quotaHolds: { ...noQuotaHolds, holdFor: () => limit } } })
+  const getInboxPointer = () => ({ block: '<orvane-inbox unread="2"/>', throughId: 7, unread: 2 })
+  session.sendPrompt('', { inboxWake: true, getInboxPointer })
+  await settled(session, 'running')
+  limit = { releaseAt: null }
+  await settled(session, 'errored')
+  expect(session.pendingPrompts).toMatchObject([{ limitContinue: true }])
+})
+
 test('what a usage limit cuts off goes on when the limit is over', async () => {
   let limit: QuotaHold | null = null
   const quotaHolds = { ...noQuotaHolds, holdFor: () => limit }

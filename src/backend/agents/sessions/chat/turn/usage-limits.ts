@@ -105,7 +105,9 @@ export function resumeAfterLimit(
   content: PromptContent,
   producedOutput: boolean,
 ): LimitResumption {
-  if (producedOutput) {
+  // A look at the inbox has no words that could be sent again.
+  const hasWords = content.text !== '' || Boolean(content.attachments?.length)
+  if (producedOutput || !hasWords) {
     // Work that runs into one limit after the other is for the user to look at.
     const isDeclined = entry.limitContinue || entry.limitResent || !session.callbacks.continuesAfterLimit(session)
     return isDeclined ? 'declined' : queueLimitContinuation(session)
