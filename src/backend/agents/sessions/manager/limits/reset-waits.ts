@@ -64,27 +64,26 @@ function storeResetWait(room: LimitsRoom, id: string): boolean {
 }
 
 export async function cancelContinueAfterReset(room: LimitsRoom, id: string): Promise<{ cancelled: boolean }> {
-  const { db, live, operations, prompts, records } = room
-  const row = db.getSessionMetadata(id)
-  if (!row || operations.isDeleted(id)) return { cancelled: false }
-  if (row.limitCutoff?.continueAtReset) {
-    forgetResetWait(room, id)
-    records.broadcastSession(id)
-    return { cancelled: true }
-  }
-  const chat = live.acp.get(id)
-  if (chat) return { cancelled: chat.cancelLimitContinuation() }
-  const waiting = db.getSessionPendingPrompts(id).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
-  if (!waiting) return { cancelled: false }
-  prompts.dropQueuedPrompts(id, 'removed', [waiting.promptId])
-  records.broadcastSession(id)
-  return { cancelled: true }
+  return { cancelled: forgetResetWait(room, id) }
 }
 
-/** The session does not go on by itself when its account's usage resets. */
-export function forgetResetWait({ db }: LimitsRoom, id: string): void {
-  const cutoff = db.getSessionMetadata(id)?.limitCutoff
-  if (cutoff?.continueAtReset) db.setSessionLimitCutoff(id, { ...cutoff, continueAtReset: undefined })
+/** The session does not go on by itself when its account's usage resets. False when it would not have. */
+export function forgetResetWait({ db, live, operations, prompts, records }: LimitsRoom, id: string): boolean {
+  const row = db.getSessionMetadata(id)
+  if (!row || operations.isDeleted(id)) return false
+  const { limitCutoff: cutoff } = row
+  const chat = live.acp.get(id)
+  if (cutoff?.continueAtReset) {
+    db.setSessionLimitCutoff(id, { ...cutoff, continueAtReset: undefined })
+  } else if (chat) {
+    return chat.cancelLimitContinuation()
+  } else {
+    const waiting = db.getSessionPendingPrompts(id).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
+    if (!waiting) return false
+    prompts.dropQueuedPrompts(id, 'removed', [waiting.promptId])
+  }
+  records.broadcastSession(id)
+  return true
 }
 
 /** The usage of an account has reset. `failed`: some session still waits, and is to be tried again. */

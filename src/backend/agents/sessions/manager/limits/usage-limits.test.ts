@@ -81,6 +81,15 @@ test.each([
   expect(opened.moves).toMatchObject([{ sessionId: id, fromAccountId: 'home', toAccountId: 'work' }])
 })
 
+test('a session that is stopped while it waits for a reset leaves it to the person how to go on', async () => {
+  const { manager, db, id, record, hold } = await openSession()
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'Half.' }, work, usedUp) })
+  hold(['home'])
+  await waitUntil(() => record().limitOutcome?.kind === 'waiting', { what: 'the wait' })
+  await manager.stopSession(id)
+  expect(db.getSessionPendingPrompts(id)).toEqual([])
+})
+
 test.each([
   { when: 'no other account is there', others: ['home'], outcome: { kind: 'waiting', noOtherAccount: true } },
   { when: 'all accounts are used up', others: ['home', 'work'], outcome: { kind: 'no-room' } },
