@@ -9,7 +9,7 @@ import type { StopWatch } from '../registry/session-operations.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
 import { checkAccountMove } from './account-check.ts'
 import { accountHoldOf } from './account-hold.ts'
-import { handContinuationToTerminal, pickUpCutOffWork } from './cut-off-work.ts'
+import { cutOffPromptOf, handContinuationToTerminal } from './cut-off-work.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
 export interface AccountMoveOptions {
@@ -97,10 +97,10 @@ export async function moveSession(
       })
     })
     if (!moved) return { sessionId: id, releasedHeldPrompts: 0, resumedWork: false }
-    const { releasedHeldPrompts, cutoff, row } = moved
+    const { releasedHeldPrompts, cutoff, row, carriesWork } = moved
     if (releasedHeldPrompts > 0) await launching.quotaHolds.releaseSession(id, 'account_moved')
     const mayResume = resumeWork && cutoff !== undefined && !stops.stopped()
-    const resumedWork = mayResume && (await resumeCutOffWork(room, row, cutoff))
+    const resumedWork = carriesWork || (mayResume && (await resumeCutOffWork(room, row, cutoff)))
     track('sessionAccountMoved', { adapterId: row.adapterId, trigger, resumedWork })
     return { sessionId: id, releasedHeldPrompts, resumedWork }
   } finally {
@@ -113,7 +113,10 @@ interface TakenOver {
   row: SessionMetadata
   /** How many prompts no longer wait for a usage limit. */
   releasedHeldPrompts: number
+  /** What the agent may still have to take up again. */
   cutoff?: LimitCutoff
+  /** Its new agent went on with that at once. */
+  carriesWork?: boolean
 }
 
 /** Ends the agent and starts it again under the other account, with the queue that it had. Undefined: it stayed. */
@@ -123,7 +126,7 @@ async function takeOver(
   accountId: string | null,
   options: AccountMoveOptions & { trigger: string; stops: StopWatch },
 ): Promise<TakenOver | undefined> {
-  const { trigger, stopLiveWork, holdParkedIsIdle = false, isResumed, stops } = options
+  const { trigger, resumeWork, stopLiveWork, holdParkedIsIdle = false, isResumed, stops } = options
   const { db, live, reconnecting } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
@@ -137,6 +140,9 @@ async function takeOver(
   const move = { fromAccountId, toAccountId: accountId, trigger }
   const queue = db.getSessionPendingPrompts(id)
   const held = queue.filter(({ quotaHold }) => quotaHold)
+  // A move that failed may have left it in the queue.
+  const work = cutoff && { ...cutoff, requeued: cutoff.requeued || queue.some((prompt) => prompt.limitContinue) }
+  const firstPrompt = resumeWork && work && !runsInTerminal(room, row) ? cutOffPromptOf(work) : undefined
   db.transaction(() => {
     db.updateSessionMetadata(id, {
       accountId,
@@ -151,7 +157,7 @@ async function takeOver(
     }
   })
   try {
-    await reconnecting.reconnectNow(id, undefined, { stops })
+    await reconnecting.reconnectNow(id, undefined, { stops, firstPrompt })
   } catch (err) {
     putBack(room, row, queue)
     throw err
@@ -160,7 +166,9 @@ async function takeOver(
     recordAccountMoveRow(room, row.adapterId, id, { kind: 'account_moved', ...move })
     room.accounts.noteMove({ adapterId: row.adapterId, sessionId: id, ...move })
   }
-  return { row, releasedHeldPrompts: held.length, cutoff }
+  if (!firstPrompt) return { row, releasedHeldPrompts: held.length, cutoff: work }
+  db.setSessionLimitCutoff(id, null)
+  return { row, releasedHeldPrompts: held.length, carriesWork: true }
 }
 
 /** The other account could not take the session: its prompts wait for the limit of its own again. */
@@ -191,12 +199,13 @@ function isAtWork({ live }: LimitsRoom, id: string, holdParkedIsIdle: boolean): 
 
 /** What was taken up once must not be taken up again by the next move. */
 async function resumeCutOffWork(room: LimitsRoom, row: SessionMetadata, cutoff: LimitCutoff): Promise<boolean> {
-  const { db, logger } = room
+  const { db, delivery, logger } = room
   const { id } = row
   try {
-    const isResumed = runsInTerminal(room, row)
-      ? (await handContinuationToTerminal(room, id)) === 'delivered'
-      : await pickUpCutOffWork(room, id, cutoff)
+    const prompt = cutOffPromptOf(cutoff)
+    const isInTerminal = runsInTerminal(room, row)
+    if (!isInTerminal && prompt) await delivery.sendPrompt(id, prompt)
+    const isResumed = isInTerminal ? (await handContinuationToTerminal(room, id)) === 'delivered' : Boolean(prompt)
     if (isResumed || cutoff.requeued) db.setSessionLimitCutoff(id, null)
     return isResumed
   } catch (err) {

@@ -1,28 +1,26 @@
 import { limitContinuePrompt } from '#backend/agents/sessions/chat/turn/usage-limits.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
 const origin: SessionOrigin = { kind: 'orvane', reason: 'limit_continue' }
 
-/** Lets a chat go on with what a usage limit cut off. False when that waits in its queue already. */
-export async function pickUpCutOffWork({ delivery }: LimitsRoom, id: string, cutoff: LimitCutoff): Promise<boolean> {
+/** Lets a chat go on with what a usage limit cut off. Undefined when that waits in its queue already. */
+export function cutOffPromptOf(cutoff: LimitCutoff): OutgoingPrompt | undefined {
   const { producedOutput, requeued, continuation, resent, promptText, attachments = [], limitResends = 0 } = cutoff
-  if (requeued) return false
+  if (requeued) return undefined
   const hasNothingToResend = (continuation && !resent) || (promptText === '' && attachments.length === 0)
-  if (producedOutput || hasNothingToResend) {
-    await delivery.sendPrompt(id, { text: limitContinuePrompt, acknowledge: true, limitContinue: true, origin })
-  } else {
-    await delivery.sendPrompt(id, {
-      text: promptText,
-      attachments,
-      acknowledge: true,
-      limitResent: true,
-      limitResends: limitResends + 1,
-      origin: cutoff.origin,
-    })
-  }
-  return true
+  return producedOutput || hasNothingToResend
+    ? { text: limitContinuePrompt, acknowledge: true, limitContinue: true, origin }
+    : {
+        text: promptText,
+        attachments,
+        acknowledge: true,
+        limitResent: true,
+        limitResends: limitResends + 1,
+        origin: cutoff.origin,
+      }
 }
 
 /** `staged`: it is typed once the program takes input. `resetWait`: the limit has reset, and the session waited for it. */

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -206,6 +208,28 @@ test.each([
   expect(prompts).toEqual(sent.map((text) => expect.stringContaining(text) as string))
 })
 
+test('after a move the agent goes on with its work before what was written since', async () => {
+  const opened = await openSession()
+  const { manager, db, folder, id, settled } = opened
+  db.setSetting(settings['agents.limit-fallback'].key, '"ask"')
+  const path = join(folder, 'used-up')
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'Half.' }, { do: 'wait-for-file', path }, usedUp) })
+  await settled(id, 'running')
+  opened.hold(['home'])
+  await manager.sendPrompt(id, { text: 'say next' })
+  writeFileSync(path, '')
+  await settled(id, 'errored')
+  await manager.continueSessionAs(id, 'work', { resumeWork: true })
+  await settled(id, 'unread')
+  expect(transcript(opened, id).slice(-5)).toEqual([
+    expect.stringContaining('Continue where you stopped.'),
+    'ended: end_turn',
+    'user: say next',
+    'agent: next',
+    'ended: end_turn',
+  ])
+})
+
 const never = () => new Promise<never>(() => {})
 
 test.each([
@@ -217,7 +241,7 @@ test.each([
   {
     when: 'before its agent hears that it may go on',
     road: 'Orbiter' as const,
-    hang: ({ delivery }: TestManager['context']) => vi.spyOn(delivery, 'sendPrompt'),
+    hang: ({ prompts }: TestManager['context']) => vi.spyOn(prompts, 'handFirstPrompt'),
   },
 ])('a move that ends with the back end $when goes on with the next one', async ({ road, hang }) => {
   const { manager, context, db, id, accounts, agent, restart } = await openSession({ road })

@@ -27,6 +27,8 @@ export function handToChat(room: PromptsRoom, session: AcpAgentSession, prompt: 
     limitResent,
     limitResends,
     turnRetry,
+    // What was cut off comes before what was written since.
+    isNext: limitContinue ?? limitResent,
     ...(inboxOnly && { inboxWake: true }),
   })
   limits.noteAcceptedSend(session.id, prompt)
