@@ -1,4 +1,4 @@
-import { globSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -79,15 +79,18 @@ test('a back end that ends while an agent starts leaves the start to the next on
 })
 
 test.each([
-  { when: 'still runs', waitMs: 0, how: 'steered', turns: 1 },
-  { when: 'has ended', waitMs: 800, how: 'user', turns: 2 },
-  { when: 'still runs, and is taken back just', waitMs: 0, how: 'steered', turns: 1, isTakenBack: true },
+  { when: 'still runs', how: 'steered', turns: 1 },
+  { when: 'has ended', how: 'user', turns: 2 },
+  { when: 'still runs, and is taken back just', how: 'steered', turns: 1, isTakenBack: true },
 ])('a prompt on its way into a turn that $when after a restart is sent once', async (given) => {
-  const { waitMs, how, turns, isTakenBack = false } = given
+  const { how, turns, isTakenBack = false } = given
   const script = { initialize: { _meta: { steering: { supported: true } } } }
-  const { create, start, adapter, log, agent } = openBackEnd({ road: 'Orbiter', script })
+  const { create, start, adapter, log, agent, folder } = openBackEnd({ road: 'Orbiter', script })
+  const [ending, ended] = [join(folder, 'ending'), join(folder, 'ended')]
   const first = await start()
-  first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 600 }))
+  first.sendPrompt(
+    promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait-for-file', path: ending }, { do: 'edit', path: ended }),
+  )
   await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
   const { ledger } = first.transport
   const request = ledger!.request.bind(ledger)
@@ -98,11 +101,16 @@ test.each([
   }
   first.sendPrompt('say more', { promptId: 'more' })
   await settled(first, 'disconnected')
-  await new Promise((resolve) => setTimeout(resolve, waitMs))
+  if (turns === 2) {
+    writeFileSync(ending, '')
+    await waitUntil(() => existsSync(ended), { what: 'the end of the turn' })
+  }
 
   const second = create()
   if (isTakenBack) void second.attachedGate.passed.then(() => second.dropPrompt('more', 'removed'))
   await second.initialize(adapter, { orbiterReattach: true })
+  await waitUntil(() => !second.hasParkedPrompts(), { what: 'the prompt to be taken' })
+  writeFileSync(ending, '')
   await waitUntil(() => transcriptOf(log()).includes('agent: more'), { what: 'the answer' })
   await settled(second, 'unread')
   await waitUntil(() => transcriptOf(log()).includes(`${how}: say more`), { what: 'the prompt in the transcript' })
