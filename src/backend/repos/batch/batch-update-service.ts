@@ -193,7 +193,7 @@ export function createBatchUpdateService(ports: BatchUpdatePorts): BatchUpdateSe
       if (!updated) throw refusal('has nothing to roll back.')
       if (item.rolledBack) throw refusal('was rolled back.')
       await holding(run, item, async () => {
-        await ports.sync(updated.repoPath).rollback(updated.branch)
+        await ports.sync(updated.repoPath).rollback(updated.branch, item.afterSha ?? undefined)
         return { rolledBack: true }
       })
     },

@@ -13,8 +13,8 @@ export interface BranchSyncEngine {
   ): Promise<{ target: string | null; behind: number; ahead: number; conflicts: boolean } | undefined>
   /** Applies the result at once and pushes nothing. Conflicts leave the branch as it was; other failures are raised. */
   update(request: { branch: string; operation: BatchOperation; onto: string }): Promise<'updated' | 'conflict'>
-  /** Undoes the last update of the branch. */
-  rollback(branch: string): Promise<void>
+  /** Undoes the last update of the branch, unless its result is another one than the caller's. */
+  rollback(branch: string, expectedResultSha: string | undefined): Promise<void>
 }
 
 export interface BatchWorktree {

@@ -51,7 +51,7 @@ export const createBatchSyncEngine =
           throw new Error(errors[0]?.message ?? `'${branch}' could not be updated.`)
         return 'updated'
       },
-      rollback: (branch) => service.rollback(branch),
+      rollback: (branch, expectedResultSha) => service.undoApply(branch, expectedResultSha),
     }
   }
 

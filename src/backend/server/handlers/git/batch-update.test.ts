@@ -121,6 +121,18 @@ test('single items are pushed or rolled back after the run', async () => {
   await expect(batch.pushItem(id, moved.id)).rejects.toThrow('c moved since the update; nothing was pushed.')
 })
 
+test('an item is not rolled back in place of a later update of its branch', async () => {
+  const { batch, repository, runToEnd } = await openBatch(['a'])
+  const item = branchItemId('a')
+  const { id } = await runToEnd([item])
+  await repository.commit({ later: 'of main' })
+  await repository.git('push', '--quiet')
+  await runToEnd([item])
+  const tip = await repository.git('rev-parse', 'a')
+  await expect(batch.rollbackItem(id, item)).rejects.toThrow('The applied sync result changed.')
+  expect(await repository.git('rev-parse', 'a')).toBe(tip)
+})
+
 test('pages start, find and dismiss runs, and only the last twenty are kept', async () => {
   const { connect, repoId, root } = await openGitPage()
   const { sync } = connect('owner')
