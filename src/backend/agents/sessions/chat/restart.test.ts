@@ -82,8 +82,9 @@ test.each([
   { when: 'still runs', how: 'steered', turns: 1 },
   { when: 'has ended', how: 'user', turns: 2 },
   { when: 'still runs, and is taken back just', how: 'steered', turns: 1, isTakenBack: true },
+  { when: 'still runs, and is followed by another', how: 'steered', turns: 1, next: ['say last'] },
 ])('a prompt on its way into a turn that $when after a restart is sent once', async (given) => {
-  const { how, turns, isTakenBack = false } = given
+  const { how, turns, isTakenBack = false, next = [] } = given
   const script = { initialize: { _meta: { steering: { supported: true } } } }
   const { create, start, adapter, log, agent, folder } = openBackEnd({ road: 'Orbiter', script })
   const [ending, ended] = [join(folder, 'ending'), join(folder, 'ended')]
@@ -109,12 +110,14 @@ test.each([
   const second = create()
   if (isTakenBack) void second.attachedGate.passed.then(() => second.dropPrompt('more', 'removed'))
   await second.initialize(adapter, { orbiterReattach: true })
+  for (const text of next) second.sendPrompt(text)
   await waitUntil(() => !second.hasParkedPrompts(), { what: 'the prompt to be taken' })
   writeFileSync(ending, '')
   await waitUntil(() => transcriptOf(log()).includes('agent: more'), { what: 'the answer' })
   await settled(second, 'unread')
   await waitUntil(() => transcriptOf(log()).includes(`${how}: say more`), { what: 'the prompt in the transcript' })
-  expect([agent.received('session/prompt').length, agent.received('_session/steering').length]).toEqual([turns, 1])
+  const received = ['session/prompt', '_session/steering'].map((method) => agent.received(method).length)
+  expect(received).toEqual([turns, 1 + next.length])
   expect(second.hasParkedPrompts()).toBe(false)
 })
 

@@ -39,6 +39,8 @@ export function maybeHandOverParkedQueue(session: ChatSession): void {
 function findHandOver(session: ChatSession): QueuedPromptEntry | undefined {
   if (session.handOverInFlight || session.handOverDeclined || session.heldGate || session.quotaHoldState)
     return undefined
+  // The agent may have what an earlier back end was handing over.
+  if (session.orbiterSteeringRecovery?.isOpen === false) return undefined
   if (session.toolCallsInFlight.size > 0 || !canTakeHandOver(session)) return undefined
   const head = session.pendingPrompts.find(({ status, awaitingOwnQuotaCheck }) => {
     return status === 'pending' && !awaitingOwnQuotaCheck
@@ -257,7 +259,10 @@ export function resumeOrbiterSteering(session: ChatSession): void {
     })
   }
   session.attachedGate.passed.then(settle).then(
-    () => recovery.open(),
+    () => {
+      recovery.open()
+      maybeHandOverParkedQueue(session)
+    },
     (err: Error) => recovery.fail(err),
   )
 }
