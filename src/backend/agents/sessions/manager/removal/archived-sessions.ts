@@ -5,19 +5,26 @@ import { hasConversation } from '../records/stored-conversation.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
-/** The sessions among the rows that are archived and have a conversation to go on with. */
+/** The sessions among the rows that are archived and have something to go on with. */
 export async function listArchivedSessions(
   room: RemovalRoom,
   rows: readonly SessionMetadata[],
 ): Promise<ArchivedSession[]> {
   const { live, operations } = room
-  const isArchived = ({ id, archived, resumeHandle }: SessionMetadata) =>
-    archived && resumeHandle !== '' && !live.has(id) && !operations.has(id, 'archive') && !operations.isDeleted(id)
+  const isArchived = ({ id, archived }: SessionMetadata) =>
+    archived && !live.has(id) && !operations.has(id, 'archive') && !operations.isDeleted(id)
   const found = await Promise.all(
-    rows.filter(isArchived).map(async (row) => ((await hasConversation(room, row)) ? row : undefined)),
+    rows.filter(isArchived).map(async (row) => {
+      const isResumable = row.resumeHandle !== '' && (await hasConversation(room, row))
+      return isResumable || holdsUnsentWords(room, row) ? row : undefined
+    }),
   )
   return found.filter((row) => row !== undefined).map((row) => describe(room, row))
 }
+
+/** What a person wrote for an agent that never began stands nowhere else. */
+export const holdsUnsentWords = ({ db }: Pick<RemovalRoom, 'db'>, { id }: SessionMetadata): boolean =>
+  db.getSessionPendingPrompts(id).length > 0 || db.getEditorDraft('session', id, 'prompt') !== null
 
 function describe({ launching }: RemovalRoom, row: SessionMetadata): ArchivedSession {
   const { id, adapterId, archivedAt, origin, overrides, strategy = 'acp' } = row

@@ -69,6 +69,28 @@ test('an archived session ends in the background, and can be restored', async ()
   ])
 })
 
+test('an archived session whose agent never began is listed while it holds what its person wrote', async () => {
+  const { manager, db, folder, settled } = openTestManager({ adapter: { command: '/missing' } })
+  const { sessionId } = await manager.startSession({
+    adapterId: scripted,
+    worktreePath: folder,
+    initialPrompt: 'A long story',
+  })
+  await settled(sessionId, 'errored')
+  await manager.closeSession(sessionId)
+  db.saveSessionMetadata(writeRow({ id: 'drafted', archived: true }))
+  db.setEditorDraft('session', 'drafted', 'prompt', 'Another one')
+  db.saveSessionMetadata(writeRow({ id: 'empty', archived: true }))
+  const list = async () =>
+    (await manager.listArchivedSessions(db.getAllSessionMetadata())).map((archived) => archived.sessionId)
+  await vi.waitFor(async () => expect(new Set(await list())).toEqual(new Set([sessionId, 'drafted'])))
+
+  await expect(manager.restoreSession('empty')).rejects.toMatchObject({ code: 'session_restore_refused' })
+  for (const id of await list()) await manager.restoreSession(id)
+  expect(await list()).toEqual([])
+  expect(db.getSessionPendingPrompts(sessionId)).toMatchObject([{ text: 'A long story' }])
+})
+
 test.each(['is stopped', 'is archived', 'loses its account'])(
   'a session that %s at work keeps what is still to be sent',
   async (how) => {
