@@ -74,7 +74,11 @@ export function openBackEnd({
   const orbiters = road === 'Orbiter' ? createTestOrbiters(database) : undefined
   const sessions: AcpAgentSession[] = []
   onTestFinished(async () => {
-    for (const session of sessions) await session.terminate({ immediate: true, silent: true }).catch(() => {})
+    for (const session of sessions) {
+      await session.terminate({ immediate: true, silent: true }).catch(() => {})
+      // What the agent said while it ended.
+      session.updates.flush()
+    }
     await orbiters?.[Symbol.asyncDispose]()
     agent[Symbol.dispose]()
     database.close()
