@@ -324,5 +324,7 @@ test('a prompt that could not be stored stands in the composer, where the person
   })
   await prompts.sendTerminalPrompt('Precious', [])
   expect([draft.read().text, listSubmissionAttempts('unstored')]).toEqual(['Precious', []])
+  await prompts.sendSpokenPrompt('Spoken')
+  expect(draft.read().text).toBe('Precious\n\nSpoken')
   expect(tellFailure.mock.lastCall?.[0].message).toBe(translate('chat.sendFailed.message'))
 })

@@ -4,6 +4,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import {
@@ -80,14 +81,25 @@ export class TerminalPrompts {
     this.state.set({ ...this.state.read(), ...state })
   }
 
-  async sendTerminalPrompt(written: string, given: readonly ComposerAttachment[], onSent?: () => void): Promise<void> {
+  /** For words that stand in no composer yet. When they can't be sent, they go there. */
+  async sendSpokenPrompt(text: string): Promise<void> {
+    const { draft } = this.#context
+    if (!(await this.sendTerminalPrompt(text, []))) draft.setText(mergeTexts(draft.read().text, text))
+  }
+
+  /** Answers whether the prompt is stored, and no longer needed where it was written. */
+  async sendTerminalPrompt(
+    written: string,
+    given: readonly ComposerAttachment[],
+    onSent?: () => void,
+  ): Promise<boolean> {
     const { client, draft, view } = this.#context
     const { comments, isAttaching, session } = view()
     const { id: sessionId } = session
-    if (this.state.read().isPreparing || isAttaching() || refusesTerminalSend(session)) return
+    if (this.state.read().isPreparing || isAttaching() || refusesTerminalSend(session)) return false
     const text = written.trim()
     const { prompt, reviewItemIds } = comments.build(text)
-    if (text === '' && countAttachments(given) === 0 && reviewItemIds.length === 0) return
+    if (text === '' && countAttachments(given) === 0 && reviewItemIds.length === 0) return false
 
     const noted = draft.read().text
     const repeated =
@@ -103,10 +115,10 @@ export class TerminalPrompts {
     }
     this.#set({ isPreparing })
     comments.hold(reviewItemIds)
-    let isSent = false
+    let [isDispatched, isSent] = [false, false]
     try {
       const uploaded = await this.#upload(sessionId, given)
-      if (!uploaded) return
+      if (!uploaded) return false
       const { attachments: records, updated: attachments } = uploaded
       isSent = await deliverTerminalPrompt(client, {
         sessionId,
@@ -117,6 +129,7 @@ export class TerminalPrompts {
         uploaded: records,
         recoveryAttemptId,
         onDispatched: () => {
+          isDispatched = true
           endPreparing()
           this.#carriedId = undefined
           const now = draft.read()
@@ -132,6 +145,7 @@ export class TerminalPrompts {
       if (!isSent) comments.release(reviewItemIds)
     }
     if (isSent) onSent?.()
+    return isDispatched
   }
 
   /** Nothing when it failed; the person was told why. */

@@ -77,7 +77,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
       else if (action.kind === 'cancel-turn') cancelTurn({ sessionId })
       else if (action.kind === 'clear-unsupported') {
         toast.info({ id: 'dictation', title: t('chat.terminalMode.dictation.clearUnsupported') })
-      } else if (action.kind === 'send-text') void prompts.sendTerminalPrompt(action.text, [])
+      } else if (action.kind === 'send-text') void prompts.sendSpokenPrompt(action.text)
       else queue.push('text' in action ? { kind: 'insert', text: action.text } : { kind: 'submit' })
       hasText.current = action.kind === 'insert'
     }
