@@ -48,6 +48,7 @@ test.each<{ name: string; given: Partial<DictationResult>; steps: string[] }>([
   { name: 'a text that stays', given: { keepDraft: true, learn: false }, steps: ['change'] },
   { name: 'send', given: { command: 'send', streaming: true }, steps: ['cancel-stream', 'command'] },
   { name: 'send while the draft stays', given: { command: 'send', keepDraft: true }, steps: [] },
+  { name: 'clear while the draft stays', given: { command: 'clear', keepDraft: true }, steps: [] },
 ])('what follows from $name', ({ given, steps }) => {
   expect(planComposerCommand({ ...result, ...given }).map(({ kind }) => kind)).toEqual(steps)
 })

@@ -32,7 +32,7 @@ export function planComposerCommand({
   submitOnStop,
   canAutoSubmit,
 }: DictationResult): DictationStep[] {
-  if (command === 'send' && keepDraft) return []
+  if ((command === 'send' || command === 'clear') && keepDraft) return []
   if (command !== undefined)
     return [...(streaming ? [{ kind: 'cancel-stream' } as const] : []), { kind: 'command', command }]
   const { next } = outcome
