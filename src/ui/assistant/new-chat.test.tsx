@@ -2,21 +2,21 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { StartSessionResult } from '#common/session/start-request.ts'
-import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
+import { askOrvaneDraft, openAskOrvane } from '#ui/foundation/assistant-panel.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import AssistantPanel from './assistant.flow.tsx'
 
-test('a chat that is starting asks once, and disturbs nobody who has gone on elsewhere', async () => {
-  const started = Promise.withResolvers<StartSessionResult>()
-  const startPanelSession = vi.fn<(request: { sessionId: string }) => Promise<StartSessionResult>>()
-  startPanelSession.mockReturnValue(started.promise)
+const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
+const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
+
+function openPanel(requests: object) {
   const agent = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
-  await openTestWindow({
+  return openTestWindow({
     pages: { dashboard: AssistantPanel },
     client: {
       app: { listTasks: async () => [] },
       agent: {
-        startPanelSession,
         listAdapters: async () => [agent],
         listClaudeAccounts: async () => [],
         listSessions: async () => [],
@@ -26,11 +26,17 @@ test('a chat that is starting asks once, and disturbs nobody who has gone on els
         refreshAdapterCapabilities: async () => null,
         getAgentDefaults: async () => null,
         refreshDefaultEffort: async () => {},
+        ...requests,
       } as never,
     },
   })
-  const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
-  const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
+}
+
+test('a chat that is starting asks once, and disturbs nobody who has gone on elsewhere', async () => {
+  const started = Promise.withResolvers<StartSessionResult>()
+  const startPanelSession = vi.fn<(request: { sessionId: string }) => Promise<StartSessionResult>>()
+  startPanelSession.mockReturnValue(started.promise)
+  await openPanel({ startPanelSession })
   openAskOrvane({ sessionId: null })
   await expect.element(panel.getByRole('button', { name: /Ada/ })).toBeVisible()
   await question.fill('Where am I?')
@@ -49,4 +55,27 @@ test('a chat that is starting asks once, and disturbs nobody who has gone on els
   await expect.poll(storedPanel).toMatchObject({ open: false, chatId: sessionId })
   openAskOrvane({ sessionId: null })
   await expect.element(question).not.toHaveTextContent('Where am I?')
+})
+
+test('words that are dictated while the files of a question are uploaded stay for the next one', async () => {
+  const uploaded = Promise.withResolvers<void>()
+  const uploadAttachment = vi.fn<(file: { name: string; mimeType: string }) => Promise<object>>(async (file) => {
+    await uploaded.promise
+    return { ...file, path: '/uploads/log' }
+  })
+  const startPanelSession = vi.fn<(request: { sessionId: string }) => Promise<StartSessionResult>>()
+  startPanelSession.mockImplementation(async ({ sessionId }) => ({ sessionId }) as StartSessionResult)
+  await openPanel({ startPanelSession, uploadAttachment })
+  const prompt = sessionDrafts.draftOf(askOrvaneDraft)
+  const log = { id: 'log', name: 'log', mimeType: 'text/plain', blob: new Blob(['…']) }
+  prompt.write({ text: 'What is this?', attachments: [log] })
+  openAskOrvane({ sessionId: null })
+  await expect.element(panel.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await panel.getByRole('button', { name: 'Ask', exact: true }).click()
+  await expect.poll(() => uploadAttachment.mock.calls.length).toBe(1)
+  prompt.setText('What is this? And why?')
+  uploaded.resolve()
+  await expect.poll(() => startPanelSession.mock.calls).toMatchObject([[{ initialPrompt: 'What is this?' }]])
+  await expect.element(question).not.toBeInTheDocument()
+  expect(prompt.read().text).toContain('And why?')
 })

@@ -103,7 +103,7 @@ export function NewChat(props: NewChatProps) {
     const selection = readSelection()
     const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = selection
     if (!agent || adapterId === null || !isStartable(agent)) return
-    const given = prompt.read().attachments
+    const { text: before, attachments: given } = prompt.read()
     const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
     if (identity.key !== key) identity = { key, sessionId: crypto.randomUUID(), initialPromptId: createId() }
     const { sessionId, initialPromptId } = identity
@@ -115,7 +115,8 @@ export function NewChat(props: NewChatProps) {
     prompt.setAttachments(uploaded.updated)
     lastAgent.update(() => selection)
 
-    const sent = prompt.read()
+    // Somebody may still be dictating: those words are not sent.
+    const sent = { text: before, attachments: uploaded.updated }
     const overrides = toSelectionOverrides(selection)
     const request = {
       adapterId,

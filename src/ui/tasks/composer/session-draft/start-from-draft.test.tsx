@@ -32,6 +32,7 @@ test('another attempt to start a draft asks for the same session, in the worktre
   const start: DraftStart = {
     ref,
     text: 'Mend it',
+    startedText: 'Mend it',
     attachments: [],
     agent: { adapterIdOverride: 'codex' } as DraftStart['agent'],
     strategy: undefined,
@@ -63,6 +64,7 @@ test('two windows that start the same draft at once ask for one session', async 
   const start: DraftStart = {
     ref,
     text: 'Mend it',
+    startedText: 'Mend it',
     attachments: [],
     agent: { adapterIdOverride: 'codex' } as DraftStart['agent'],
     strategy: undefined,
@@ -76,6 +78,11 @@ test('two windows that start the same draft at once ask for one session', async 
   // As the other window has it, which hasn't heard of the start.
   taskDrafts.update(ref, () => shared)
   expect(await startFromDraft(client, start)).toBe(first)
+
+  // Somebody was still dictating while the files of the prompt were uploaded.
+  taskPromptDraft(ref).setText('Mend it today')
+  await startFromDraft(client, start)
+  expect(taskDrafts.keepUnsent(ref)).toBe(true)
 })
 
 test('a window that has not heard of the wait for a sign-in ends it too, so that only one agent starts', async () => {

@@ -21,6 +21,8 @@ export type DraftPlace = Pick<SessionPlaceRow, 'worktreeId' | 'worktreePath' | '
 export interface DraftStart {
   ref: DraftRef
   text: string
+  /** The draft's words when the person started it. Any others are not sent. */
+  startedText: string
   attachments: readonly PromptAttachment[]
   agent: SessionLaunchOverrides & { adapterIdOverride: string }
   strategy: SessionStrategy | undefined
@@ -53,10 +55,10 @@ const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(
  * the worktree of its first attempt: another attempt asks for the same session, and makes no second worktree.
  */
 export async function startFromDraft(client: StartClient, start: DraftStart): Promise<string | undefined> {
-  const { attempt, ref } = start
+  const { attempt, ref, startedText } = start
   const startIds = readDraft(ref).startIds ?? createStartIds()
   const { sessionId } = startIds
-  taskDrafts.update(ref, (draft) => ({ ...draft, startIds, startedText: draft.text }))
+  taskDrafts.update(ref, (draft) => ({ ...draft, startIds, startedText }))
   const place = start.place ?? (await createPlace(client, start, sessionId))
   if (!place || attempt.aborted) return undefined
   await taskDrafts.local.save()

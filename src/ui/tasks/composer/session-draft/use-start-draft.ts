@@ -77,7 +77,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   async function run({ text: given, agent, ...place }: StartRequest, attempt: AbortSignal) {
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
-    const uploaded = await uploadPromptAttachments(prompt.read().attachments, target, uploader).catch(() => undefined)
+    const { text: startedText, attachments: written } = prompt.read()
+    const uploaded = await uploadPromptAttachments(written, target, uploader).catch(() => undefined)
     // For files that could not be uploaded, a toast has told why.
     if (!uploaded || attempt.aborted) return undefined
     const { attachments, updated } = uploaded
@@ -96,8 +97,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     }
     rememberLaunchChoice(agent)
     rememberSettings(ref)
-    const request = { ...place, ref, agent, text: text.trim(), attachments, reviewItemIds, startedFrom, attempt }
-    return startFromDraft(client, request)
+    const said = { text: text.trim(), startedText, attachments, reviewItemIds }
+    return startFromDraft(client, { ...place, ...said, ref, agent, startedFrom, attempt })
   }
 
   const start = useMutation({
