@@ -17,7 +17,14 @@ import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { ComposerCardFrame } from '../composer-card.tsx'
-import { joinLauncher, launcherComposition, seededComposition, type TaskComposition } from '../new-task/composition.ts'
+import {
+  endLateWords,
+  joinLauncher,
+  keepLateWords,
+  launcherComposition,
+  seededComposition,
+  type TaskComposition,
+} from '../new-task/composition.ts'
 import { sameDraftValue } from '../staged/new-task-draft.ts'
 import type { NewTaskSeed } from '../staged-resources.ts'
 import { fromLauncherSeed } from './launcher-seeds.ts'
@@ -107,7 +114,13 @@ function SeededComposer({ seed, ...props }: LauncherComposerProps & { seed: NewT
     if (isGone || sameDraftValue(whatIsWritten(composition), initial)) return
     logFailure('keeping what was made of a task', joinLauncher(left))
   })
-  useEffect(() => () => leave(), [])
+  useEffect(() => {
+    endLateWords()
+    return () => {
+      leave()
+      keepLateWords(composition)
+    }
+  }, [composition])
   return <LauncherComposer composition={composition} {...props} />
 }
 

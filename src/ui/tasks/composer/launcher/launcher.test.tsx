@@ -3,8 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import programOutput from '#ui/agents/install/program-output.events.ts'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { closeLauncher, openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { launcherComposition } from '../new-task/composition.ts'
@@ -45,6 +46,25 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   await expect.element(prompt).toHaveTextContent('Delete it all')
   openLauncher()
   await expect.element(prompt).toHaveTextContent(/^My own$/)
+})
+
+test('words that were dictated into a form that has closed since stand in the launcher', async () => {
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    client: {
+      app: { listTasks: async () => [] },
+      agent: { listAdapters: async () => [], listSessions: async () => [] },
+    },
+  })
+  launcherComposition().clear()
+  openLauncher('scratch', { prompt: 'Mend the login' })
+  const dialog = page.getByRole('dialog', { name: 'New task' })
+  await expect.element(dialog).toHaveTextContent(/Mend the login/)
+  closeLauncher()
+  await expect.element(dialog).not.toBeInTheDocument()
+  sessionDrafts.draftOf('launcher-seed').setText('Mend the login and its tests')
+  await expect.poll(() => launcherComposition().prompt.read().text).toBe('and its tests')
+  launcherComposition().clear()
 })
 
 test('the page is kept while what was chosen for a task could not be stored', async () => {

@@ -1,6 +1,6 @@
 import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { createLatestWrite } from '#ui/foundation/drafts/latest-write.ts'
-import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
@@ -181,6 +181,7 @@ const attachmentsOf = ({ attachments = [] }: NewTaskSeed): ComposerAttachment[] 
 
 /** What somebody else asks to start. It is not stored, and takes nothing away from what the person is writing. */
 export function seededComposition(seed: NewTaskSeed): TaskComposition {
+  endLateWords()
   const content = createPageValue<CompositionContent | null>(contentOf(seed, seed))
   const prompt = sessionDrafts.draftOf('launcher-seed')
   const text = [seed.action?.prompt, seed.prompt].filter(Boolean).join('\n\n')
@@ -197,6 +198,24 @@ export function seededComposition(seed: NewTaskSeed): TaskComposition {
     save: async () => {},
   }
   return composition
+}
+
+let stopFollowing = (): void => {}
+
+/** A seeded form is shown, which may be the one that has closed last. */
+export function endLateWords(): void {
+  stopFollowing()
+}
+
+/** What somebody dictates may be written down only after a seeded form has closed. Then it joins the launcher. */
+export function keepLateWords({ prompt }: TaskComposition): void {
+  let { text: known } = prompt.read()
+  stopFollowing = prompt.subscribe((change) => {
+    const { text } = prompt.read()
+    const late = text.startsWith(known) ? text.slice(known.length).trim() : ''
+    known = text
+    if (change === 'here' && late !== '') logFailure('keeping late words', joinLauncher({ prompt: late }))
+  })
 }
 
 /** Puts a task that was not launched back into the launcher. False where the person has begun another there. */
