@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { parseGitPointer, readSmallFile, readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -16,13 +17,15 @@ interface LostWorktree {
 
 export interface MovedRepository {
   repo: RepoRecord
+  /** The file system knows it as the same. What its worktrees tell is true of its copies, too. */
+  isOriginal: boolean
   reconnect: () => Promise<unknown>
 }
 
 /** A folder keeps it when it is moved on its disk. The time tells it from a later folder that got the same number. */
 export async function readGitDirId(commonGitDir: string): Promise<string | undefined> {
-  const { ino, birthtimeNs } = await stat(commonGitDir, { bigint: true })
-  return birthtimeNs > 0n ? `${ino} ${birthtimeNs}` : undefined
+  const facts = await unlessMissing(stat(commonGitDir, { bigint: true }))
+  return facts && facts.birthtimeNs > 0n ? `${facts.ino} ${facts.birthtimeNs}` : undefined
 }
 
 /**
@@ -40,10 +43,11 @@ export async function findMovedRepository(
   const gitDirId = await readGitDirId(commonGitDir)
   for (const repo of gone) {
     const own = lost.filter(({ oldAdminFolder }) => holdsLocation(locationKey(repo.path), locationKey(oldAdminFolder)))
-    if (own.length === 0 && (!gitDirId || db.getRepoGitDirId(repo.id) !== gitDirId)) continue
+    const isOriginal = gitDirId !== undefined && db.getRepoGitDirId(repo.id) === gitDirId
+    if (own.length === 0 && !isOriginal) continue
     const reconnect = () =>
       Promise.all(own.map(({ dotGit, adminFolder }) => replaceFile(dotGit, `gitdir: ${adminFolder}\n`)))
-    return { repo, reconnect }
+    return { repo, isOriginal, reconnect }
   }
   return undefined
 }

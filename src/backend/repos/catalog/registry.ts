@@ -79,12 +79,16 @@ export function createRepoRegistry(parts: CatalogParts) {
 
   async function adoptMovedAmong(paths: readonly string[]): Promise<string[]> {
     const skipped = listSkipped()
-    const adopted: string[] = []
+    const found: { path: string; moved: MovedRepository }[] = []
     for (const path of paths) {
       const checkout = skipped.has(locationKey(path)) ? undefined : await readCheckout(path)
       const moved = checkout && (await findMovedRepository(db, checkout.commonGitDir))
-      if (moved && !rowAt(path)) adopted.push((await adoptMoved(moved, path, basename(path))).id)
+      if (moved) found.push({ path, moved })
     }
+    const adopted: string[] = []
+    for (const { path, moved } of found.toSorted((a, b) => Number(b.moved.isOriginal) - Number(a.moved.isOriginal)))
+      if (!adopted.includes(moved.repo.id) && !rowAt(path))
+        adopted.push((await adoptMoved(moved, path, basename(path))).id)
     return adopted
   }
 

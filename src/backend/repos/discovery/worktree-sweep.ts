@@ -3,11 +3,12 @@ import { join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { readGitDirId } from '../catalog/moved-repository.ts'
 import { listBreadcrumbNames } from '../session-hooks/breadcrumbs.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
-import { findCommonGitDir, readWorktreeAdminSnapshot } from './admin-snapshot.ts'
+import { readWorktreeAdminSnapshot } from './admin-snapshot.ts'
 import type { DiscoveryParts } from './discovery-parts.ts'
 import type { Sweep } from './sweep-coalescer.ts'
 import { bindDiscoveredWorktree } from './task-binding.ts'
@@ -81,10 +82,10 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     return changes.includes(true)
   }
 
-  /** By which the repository is known again once it was moved. */
+  /** By which the repository is known again once it was moved. That of a linked worktree stays when the worktree goes. */
   async function recordGitDir({ id, path }: RepoRecord): Promise<void> {
-    const gitDir = await findCommonGitDir(path).catch(() => undefined)
-    const gitDirId = gitDir && (await readGitDirId(gitDir))
+    const gitDir = await resolveGitDirUris(path).catch(() => undefined)
+    const gitDirId = gitDir && !gitDir.commonUri && (await readGitDirId(gitDir.uri))
     if (gitDirId && !aborted.aborted) db.recordRepoGitDirId(id, gitDirId)
   }
 

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { argumentNames, handleRequest, requestMethods } from '#contract/requests/calls.ts'
@@ -161,7 +161,7 @@ test.each(['added', 'found by a scan'])(
     const [main] = await git.discoverWorktrees(path, repoId)
     const task = root.db.createTask({ name: 'Task', prompt: '' })
     root.db.addTaskWorktree(task.id, repoId, main!.id, null, {})
-    await root.discovery.sweep(repoId)
+    await expect.poll(() => root.db.listWorktrees(repoId)).toContainEqual(expect.objectContaining({ isMain: true }))
     await repository.git('switch', '--quiet', '--create', 'later')
 
     const code = join(folder, 'code')
@@ -175,11 +175,34 @@ test.each(['added', 'found by a scan'])(
     const repos = await app.getRepos()
     expect([repos.length, repos.find(({ id }) => id === repoId)]).toMatchObject([2, { path: moved, trusted: false }])
     await app.trustLocations([{ kind: 'repo', id: repoId }])
-    await root.discovery.sweep(repoId)
     const [found] = await git.discoverWorktrees(moved, repoId)
-    expect(root.db.boundTaskIds(found!.id)).toEqual([task.id])
+    await expect.poll(() => root.db.boundTaskIds(found!.id)).toEqual([task.id])
   },
 )
+
+test('a scan takes no copy of a repository for the one that was moved', async () => {
+  const { app, root, path, repoId, repository, folder } = await openGitPage()
+  await repository.addWorktree('topic')
+  await expect.poll(() => root.db.listWorktrees(repoId)).toContainEqual(expect.objectContaining({ isMain: true }))
+  const [code, moved] = ['code', 'code/moved'].map((name) => join(folder, name)) as [string, string]
+  for (const name of ['a', 'b', 'c', 'x', 'y', 'z']) cpSync(path, join(code, name), { recursive: true })
+  renameSync(path, moved)
+  await app.setSetting('defaultRepositoriesRoot', '"~/code"')
+  expect(await app.rescanDefaultRepositoriesRoot()).toMatchObject({ added: 7 })
+  expect((await app.getRepos()).find(({ id }) => id === repoId)).toMatchObject({ path: moved })
+})
+
+test('a worktree that is added after another one of its bare repository was deleted is a place of its own', async () => {
+  const { app, root, path, repository, folder } = await openGitPage()
+  const [bare, one, two] = ['bare', 'one', 'two'].map((name) => join(folder, name)) as [string, string, string]
+  await repository.git('clone', '--quiet', '--bare', path, bare)
+  for (const place of [one, two]) await repository.git('-C', bare, 'worktree', 'add', '--quiet', place)
+  const first = await app.addRepo({ path: one })
+  await app.trustLocations([{ kind: 'repo', id: first.id }])
+  await expect.poll(() => root.db.listWorktrees(first.id)).toHaveLength(3)
+  rmSync(one, { recursive: true })
+  expect((await app.addRepo({ path: two })).id).not.toBe(first.id)
+})
 
 test('a repository that was moved on the disk is added as the same one, with its tasks and worktrees', async () => {
   const { app, git, root, path, repoId, repository } = await openGitPage()
@@ -203,7 +226,7 @@ test('a repository that was moved on the disk is added as the same one, with its
   await expect(git.status(linked)).rejects.toThrow(/moved or deleted|not trusted/)
   expect(await app.addRepo({ path: moved })).toMatchObject({ id: repoId, path: moved, trusted: false })
   await app.trustLocations([{ kind: 'repo', id: repoId }])
-  await root.discovery.sweep(repoId)
-  expect((await discover(moved)).map((worktreeId) => root.db.boundTaskIds(worktreeId))).toEqual(tasks.map((id) => [id]))
+  const found = await discover(moved)
+  await expect.poll(() => found.map((worktreeId) => root.db.boundTaskIds(worktreeId))).toEqual(tasks.map((id) => [id]))
   expect((await git.status(linked)).untracked).toEqual(['unsaved'])
 })
