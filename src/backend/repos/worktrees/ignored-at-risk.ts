@@ -21,9 +21,9 @@ const rewritten = /\.(?:log|tsbuildinfo|map|pid|d|aux|toc|out)\b|[-.]lock\b|cach
 const dataFile = /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak)(?:\.(?:gz|bz2|xz|zst|zip))?$/i
 /** Such as `uploads`, `user-data` or `pgdata`. */
 const dataFolder = /(?:\b|_|pg|db)(?:data|uploads?|media|attachments|backups?|dumps?)$/i
-/** Builds and package managers fill them, also with databases, and fill them anew. */
+/** Builds, tests and package managers fill them, also with databases and pictures, and fill them anew. */
 const toolFolder =
-  /(?:^|\/)(?:\.[^/]+|[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|v?env|pods|node_modules|bower_components|coverage|te?mp)\//i
+  /(?:^|\/)(?:\.[^/]+|[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:test|playwright|allure)-(?:results|report)|storybook-static)\//i
 /** Deeper ones in an ignored folder are a program's own. */
 const maxDataDepth = 2
 /** What would take long to compare with the main worktree's counts as another one. */
@@ -88,7 +88,7 @@ async function findData(path: string, entry: string, depth = maxDataDepth): Prom
 }
 
 /** All that is there is at the other place too. */
-async function isCopied(own: string, other: string, left = { files: maxCompared.files }): Promise<boolean> {
+async function isCopied(own: string, other: string, left = { ...maxCompared }): Promise<boolean> {
   const found = await lstat(own).catch(() => undefined)
   if (found?.isDirectory()) {
     const names = await readdir(own).catch(() => undefined)
@@ -97,7 +97,9 @@ async function isCopied(own: string, other: string, left = { files: maxCompared.
   }
   if (!found?.isFile() || found.size === 0) return true
   const isSameSize = (await stat(other).catch(() => undefined))?.size === found.size
-  if (!isSameSize || found.size > maxCompared.bytes || --left.files < 0) return false
+  left.files -= 1
+  left.bytes -= found.size
+  if (!isSameSize || left.files < 0 || left.bytes < 0) return false
   const [mine, theirs] = await Promise.all(
     [own, other].map((file) => readOutsideFile(file, { maxBytes: maxCompared.bytes }).catch(() => undefined)),
   )

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
@@ -347,16 +347,40 @@ test('a worktree stays while a file that git ignores was written only there', as
 
 test('a worktree stays while an ignored database or folder of uploads is nowhere else', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
-  await repository.commit({ '.gitignore': '*.db\ndist/\n.next/\nnode_modules/\ninstance/\nuploads/\n' })
+  const ignores = [
+    '*.db',
+    'dist/',
+    '.next/',
+    'node_modules/',
+    'instance/',
+    'uploads/',
+    'media/',
+    '*-report/',
+    '*-results/',
+  ]
+  await repository.commit({ '.gitignore': ignores.join('\n') })
   const { at } = await addWorktree('topic')
   const copied = { 'copied.db': '\0\0', 'uploads/logo.png': '\0' }
   writeFiles(path, copied)
-  const made = ['dist/seed.db', '.next/pages.db', 'node_modules/library/test.db', 'instance/program.bin', 'Thumbs.db']
+  const made = [
+    'dist/seed.db',
+    '.next/pages.db',
+    'node_modules/library/test.db',
+    'instance/program.bin',
+    'Thumbs.db',
+    'playwright-report/data/cart.png',
+    'test-results/cart/attachments/cart.png',
+  ]
   writeFiles(at, { ...copied, ...Object.fromEntries(made.map((name) => [name, '\0'])) })
   const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
   expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
   writeFiles(at, { 'copied.db': '\0\x01', 'instance/app.db': '\0', 'uploads/cat.png': '\0' })
-  expect(await inspect()).toMatchObject({ ignoredFiles: ['copied.db', 'instance/app.db', 'uploads/'] })
+  // Equal, but too much to find out.
+  for (const root of [path, at]) {
+    writeFiles(root, { 'media/1.mp4': '', 'media/2.mp4': '' })
+    for (const name of ['1.mp4', '2.mp4']) truncateSync(join(root, 'media', name), 40 * 1024 * 1024)
+  }
+  expect(await inspect()).toMatchObject({ ignoredFiles: ['copied.db', 'instance/app.db', 'media/', 'uploads/'] })
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
 })
 
