@@ -9,15 +9,19 @@ import { sendToTerminal } from './terminal-delivery.ts'
 /** The agent of a session is about to be another one, or none. */
 const handovers = ['stop', 'restart', 'reconnect', 'reconnect-request'] as const satisfies OperationKind[]
 
-/**
- * Whether somebody is about to take the session's object away. Ask again after the wait, and act in the same step: a
- * reconnect that is asked for twice is one, with the prompt of the first.
- */
-export const changesHands = ({ operations }: DeliveryRoom, id: string): boolean =>
-  handovers.some((kind) => operations.has(id, kind))
+/** A program in a terminal has no object before it runs; what is sent meanwhile must not start another one. */
+const awaitedFor = ({ live }: DeliveryRoom, id: string): readonly OperationKind[] =>
+  live.has(id) ? handovers : [...handovers, 'spawn']
 
-export const settleHandover = ({ operations }: DeliveryRoom, id: string): Promise<void> =>
-  operations.whenSettled(id, handovers)
+/**
+ * Whether somebody is about to take the session's object away, or to bring it. Ask again after the wait, and act in the same
+ * step: a reconnect that is asked for twice is one, with the prompt of the first.
+ */
+export const changesHands = (room: DeliveryRoom, id: string): boolean =>
+  awaitedFor(room, id).some((kind) => room.operations.has(id, kind))
+
+export const settleHandover = (room: DeliveryRoom, id: string): Promise<void> =>
+  room.operations.whenSettled(id, awaitedFor(room, id))
 
 /** The road that every prompt takes. A session that sleeps is started for it. */
 export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {

@@ -126,6 +126,25 @@ test.each([
   expect(send.mock.calls.map(([, text, { staged }]) => [text, staged])).toEqual(sent)
 })
 
+test('a prompt for a program that is still being started is typed into that one, and starts no other', async () => {
+  const started = Promise.withResolvers<TerminalAgentSession>()
+  const launch = vi.fn<TerminalAgents['launch']>(() => started.promise)
+  const send = vi.fn<TerminalAgents['send']>(async () => {})
+  const { manager, folder } = openTestManager({
+    adapter: { terminalCommand: 'a', defaultStrategy: 'terminal' },
+    options: { terminals: { ...noTerminalAgents, launch, send } },
+  })
+  const sessionId = crypto.randomUUID()
+  const starting = manager.startSession({ adapterId: scripted, worktreePath: folder, sessionId })
+  await vi.waitFor(() => expect(launch).toHaveBeenCalled())
+  const sending = manager.sendPrompt(sessionId, { text: 'And the hinges.' })
+  await new Promise(setImmediate)
+  const facts = { id: sessionId, adapterId: scripted, state: 'idle' }
+  started.resolve({ ...facts, toRecord: () => facts } as TerminalAgentSession)
+  await Promise.all([starting, sending])
+  expect([launch.mock.calls.length, send.mock.calls.map(([, text]) => text)]).toEqual([1, ['And the hinges.']])
+})
+
 test('an agent in a terminal goes on after a failure that passes, and after a usage limit that resets', async () => {
   const { manager, context, session, send, db } = openTerminal({}, { turnFailure: { message: 'Busy' } })
   context.times.turnRetryWaitsMs = [10]
