@@ -6,13 +6,16 @@ import { resolveBranchBase } from './branch-base.ts'
 
 export const noMergeBase: MergeBaseAnswer = { sha: null, reason: 'none' }
 
-/** Where the checked-out branch left `target`, or else its own base. Raises git's failure. */
+/**
+ * Where the checked-out branch left `target`, or else its own base. Raises git's failure. While the branch is rebased, it
+ * still stands where it was, and what counts is the worktree, which begins at the new base.
+ */
 export async function readMergeBase(
   repo: RepositoryHandle,
   target?: string | null,
   budgetMs?: number,
 ): Promise<MergeBaseAnswer> {
-  const branch = (await readCurrentHead(repo))?.branch
+  const { branch, rebasing } = (await readCurrentHead(repo)) ?? {}
   const answer = await withinBudget(async (signal) => {
     const resolve = (against?: string | null) =>
       resolveBranchBase(repo, branch, signal, { target: against, measureSelfAgainstUpstream: true })
@@ -25,7 +28,10 @@ export async function readMergeBase(
   if (!answer) return noMergeBase
 
   const { base, reason } = answer
-  if (base) return base.sha ? { sha: base.sha, targetBranch: base.ref, override: base.override ?? null } : noMergeBase
+  if (base) {
+    const sha = rebasing ? await repo.refs.getMergeBase('HEAD', base.ref) : base.sha
+    return sha ? { sha, targetBranch: base.ref, override: base.override ?? null } : noMergeBase
+  }
   const hasUpstream = (await repo.branches.getBranch())?.upstream?.missing === false
   return reason === 'self' && !hasUpstream ? noMergeBase : { sha: null, reason }
 }

@@ -104,6 +104,17 @@ test.each(['rebase', 'merge'] as const)(
   },
 )
 
+test("commits of the new base are not shown as the branch's own while its rebase is paused", async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n' })
+  await repository.addBranch('topic', { a: 'mine\n' })
+  const theirs = await repository.commit({ a: 'theirs\n' }, 'Theirs')
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await git.log(path)).toMatchObject([{ subject: 'Work on topic' }])
+  await git.rebase(path, 'main')
+  expect(await git.mergeBase(path)).toMatchObject({ sha: theirs, targetBranch: 'main' })
+  expect(await git.log(path)).toEqual([])
+})
+
 test('what was committed during an aborted rebase stays on a branch', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n' })
   await repository.addBranch('topic', { a: 'topic\n' })
