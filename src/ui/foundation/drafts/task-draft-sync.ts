@@ -72,9 +72,11 @@ export class TaskDraftSync {
     this.#changed(this.#entryOf(ref), 'delete', undefined)
   }
 
-  /** The draft has become a session. Answers whether words stand in it that the session didn't get: they go on as a draft. */
-  keepUnsent(ref: DraftRef): boolean {
-    const { startedText = baseOf(this.#entryOf(ref)).text } = this.local.read(keyOf(ref)) ?? emptyDraft
+  /** The draft has become this session. Answers whether words stand in it that it didn't get: they go on as a draft. */
+  keepUnsent(ref: DraftRef, sessionId: string): boolean {
+    const { text, startIds, startedText = baseOf(this.#entryOf(ref)).text } = this.local.read(keyOf(ref)) ?? emptyDraft
+    // Another device goes on with it already.
+    if (startIds?.sessionId !== sessionId) return text.trim() !== ''
     return this.#goOnWithout(ref, [startedText])
   }
 

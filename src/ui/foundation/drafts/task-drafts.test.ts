@@ -118,6 +118,19 @@ test('a draft that is closed elsewhere goes, unless words stand here that nobody
   expect(read()).toBeUndefined()
 })
 
+test('words that another device has kept from a session stay when the session opens here', async () => {
+  const lists = [[recordOf('Mend the login', 2)]]
+  const { sync } = await openPage(
+    async () => ({ status: 'saved', rev: 1 }),
+    async () => lists.pop() ?? [],
+  )
+  const startIds = { sessionId: 's', initialPromptId: 'p' }
+  sync.update(ref, (draft) => ({ ...draft, text: 'Mend', startIds, startedText: 'Mend' }))
+  await vi.runAllTimersAsync()
+  await sync.ensure(ref)
+  expect([sync.local.read(keyOf(ref))?.text, sync.keepUnsent(ref, 's')]).toEqual(['Mend the login', true])
+})
+
 test('the drafts of a deleted task go', async () => {
   const { type, text } = await openPage(async () => ({ status: 'task-gone' }))
   await type('late')

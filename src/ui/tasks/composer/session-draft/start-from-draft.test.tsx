@@ -82,7 +82,7 @@ test('two windows that start the same draft at once ask for one session', async 
   // Somebody was still dictating while the files of the prompt were uploaded.
   taskPromptDraft(ref).setText('Mend it today')
   await startFromDraft(client, start)
-  expect(taskDrafts.keepUnsent(ref)).toBe(true)
+  expect(taskDrafts.keepUnsent(ref, first!)).toBe(true)
 })
 
 test('a window that has not heard of the wait for a sign-in ends it too, so that only one agent starts', async () => {

@@ -142,9 +142,9 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   const isThere = session !== undefined && session.state !== 'spawning'
   const takeOver = useEffectEvent(() => {
     // Another device has started it without what was written here.
-    if (taskDrafts.keepUnsent(ref)) return
+    if (!startIds || taskDrafts.keepUnsent(ref, startIds.sessionId)) return
     const attempt = draftStarts.begin(ref)
-    if (attempt && startIds) land(startIds.sessionId, attempt)
+    if (attempt) land(startIds.sessionId, attempt)
   })
   useEffect(() => {
     if (isThere && !isStarting) takeOver()

@@ -95,5 +95,5 @@ function landSession(taskId: string, tabs: TaskTabs, { previewId, sessionId, mod
   if (!attempt || tabs.activeKey() === previewKey) rememberedTaskSession.set(taskId, sessionId)
   if (previewKey !== null && tabs.isOpen(previewKey)) tabs.replace(previewKey, session, !attempt)
   else if (!attempt) tabs.open(session, mode ?? 'permanent')
-  if (draft && !taskDrafts.keepUnsent(draft)) taskDrafts.remove(draft)
+  if (draft && !taskDrafts.keepUnsent(draft, sessionId)) taskDrafts.remove(draft)
 }
