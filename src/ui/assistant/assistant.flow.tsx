@@ -20,6 +20,7 @@ import {
 import {
   DropdownMenu,
   DropdownMenuContent,
+  DropdownMenuLabel,
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
@@ -46,6 +47,7 @@ import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useArchivedPanelChats } from '#ui/session/data/roster.ts'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { useArchiveSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
@@ -223,7 +225,8 @@ function TabButton({ tab, label, icon, command }: TabButtonProps) {
 function ChatMenu({ chats, selected }: { chats: readonly SessionRecord[]; selected: SessionRecord | undefined }) {
   const t = useTranslation()
   const title = selected?.label || t('askOrvane.newChat')
-  if (chats.length === 0) return null
+  const { chats: archived } = useArchivedPanelChats(true)
+  if (chats.length + archived.length === 0) return null
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -236,6 +239,12 @@ function ChatMenu({ chats, selected }: { chats: readonly SessionRecord[]; select
         <DropdownMenuRadioGroup value={selected?.id ?? ''} onValueChange={(sessionId) => openAskOrvane({ sessionId })}>
           {chats.map(({ id, label }) => (
             <DropdownMenuRadioItem key={id} value={id}>
+              {label}
+            </DropdownMenuRadioItem>
+          ))}
+          {archived.length > 0 && <DropdownMenuLabel>{t('askOrvane.archivedChats')}</DropdownMenuLabel>}
+          {archived.map(({ sessionId, label }) => (
+            <DropdownMenuRadioItem key={sessionId} value={sessionId}>
               {label}
             </DropdownMenuRadioItem>
           ))}

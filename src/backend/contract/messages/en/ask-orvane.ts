@@ -3,6 +3,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const askOrvane = {
   'askOrvane.archiveChat': 'Archive chat',
   'askOrvane.archived': '“{title}” is archived.',
+  'askOrvane.archivedChats': 'Archived chats',
   'askOrvane.autoHide': 'Close on a click outside',
   'askOrvane.chat': 'Chat',
   'askOrvane.chats': 'Chats: {title}',

@@ -4,6 +4,7 @@ import type { askOrvane as english } from '../en/ask-orvane.ts'
 export const askOrvane: TranslationOf<typeof english> = {
   'askOrvane.archiveChat': 'Archivar chat',
   'askOrvane.archived': '«{title}» está archivado.',
+  'askOrvane.archivedChats': 'Chats archivados',
   'askOrvane.autoHide': 'Cerrar al pulsar fuera',
   'askOrvane.chat': 'Chat',
   'askOrvane.chats': 'Chats: {title}',
