@@ -119,7 +119,8 @@ export async function reviewCutOffTurn(session: ChatSession): Promise<void> {
   if (isRetriedWhole(session.unreviewedTurn) && session.pendingPrompts.length === 0) return
   const wasStopped = !session.unreviewedTurn?.hasFailed
   await holdUnread(session)
-  resendUnread(session, { wasStopped })
+  // The session’s next object may have the queue by now.
+  if (!isOver(session.state)) resendUnread(session, { wasStopped })
 }
 
 /** Runs after all that was asked of the agent before, and before all that comes later. */

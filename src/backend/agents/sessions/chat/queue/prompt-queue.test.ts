@@ -53,6 +53,21 @@ test('prompts that were not sent wait for the user, also over a restart', async 
   expect(second.hasParkedPrompts()).toBe(false)
 })
 
+test('a prompt that was not sent waits for the user, and no longer once it is to be sent again', async () => {
+  const { create } = openBackEnd()
+  const first = create()
+  first.sendPrompt('say one')
+  hold(first, ...first.pendingPrompts)
+  first.applyQuotaHold({ releaseAt: null })
+  first.releaseQuotaHold()
+  await first.terminate({ retainQueue: true })
+  const second = create()
+  expect(second.pendingPrompts).toMatchObject([{ status: 'held' }])
+  second.resendHeldPrompts(second.heldRestoreId!)
+  await second.terminate({ retainQueue: true })
+  expect(create().pendingPrompts).toMatchObject([{ status: 'pending' }])
+})
+
 test.each<[name: string, prompts: Partial<QueuedPromptEntry>[], together: number]>([
   ['prompts of one person go together', [{}, {}, {}], 3],
   ['a command goes alone', [{ text: '/plan it' }, {}], 1],

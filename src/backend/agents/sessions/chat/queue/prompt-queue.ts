@@ -19,8 +19,9 @@ export const isWaiting = (session: ChatSession, entry: QueuedPromptEntry) =>
   entry.status === 'pending' && session.pendingPrompts.includes(entry)
 export const parkedPrompts = (session: ChatSession) => session.pendingPrompts.filter(isParked)
 
+/** A prompt that was held back is told of again only when it is to be sent: `heldPromptsOf` goes by that. */
 export function announceQueued(session: ChatSession, entry: QueuedPromptEntry): void {
-  if (entry.inboxWake) return
+  if (entry.inboxWake || (entry.status === 'held' && entry.queueRow)) return
   entry.queueRow = true
   emitUpdate(session, queuedUpdate(entry))
 }
@@ -173,6 +174,7 @@ export function reviveHeldPrompts(session: ChatSession, restoreId: string): Queu
   for (const entry of held) {
     entry.status = 'pending'
     entry.notSent = undefined
+    announceQueued(session, entry)
   }
   openHeldGateWhenFree(session)
   session.transport.persistRecovery()

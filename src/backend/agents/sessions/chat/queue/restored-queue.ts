@@ -44,13 +44,13 @@ export function scheduleRestored(session: ChatSession): void {
   }
 }
 
-/** Stored prompts don't say that they are held; the log does, as long as it tells neither of their sending nor of their end. */
+/** Stored prompts don't say that they are held; the log does, as long as it tells nothing of them since. */
 export function heldPromptsOf(updates: readonly LogEntry[]): Map<string, PromptHoldDetail> {
   const held = new Map<string, PromptHoldDetail>()
   for (const { update } of updates) {
     if (update.type === 'prompts_held') for (const id of update.promptIds) held.set(id, update.detail)
     else if (update.type === 'user_prompt' && update.promptId) held.delete(update.promptId)
-    else if (update.type === 'prompt_dropped') held.delete(update.promptId)
+    else if (update.type === 'prompt_dropped' || update.type === 'prompt_queued') held.delete(update.promptId)
   }
   return held
 }
