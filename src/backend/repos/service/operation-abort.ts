@@ -83,12 +83,15 @@ async function stashEdits(
     return splitNul(stdout)
   }
   const { type, commit, incoming, start = 'HEAD' } = operation
-  const brought = new Set(
+  const incomingChanges =
     type === 'merge'
       ? // Histories may have no common beginning.
         await list('diff', 'HEAD...MERGE_HEAD').catch(() => list('diff', 'HEAD', 'MERGE_HEAD'))
-      : commit && (await list('log', '-1', '-m', '--first-parent', '--format=', commit.sha)),
-  )
+      : commit && (await list('log', '-1', '-m', '--first-parent', '--format=', commit.sha))
+  // Changes of a file that this side has renamed arrive under its new name. Git keeps the tree that it made of both sides,
+  // unless it is too old.
+  const merged = await list('diff', 'HEAD', 'AUTO_MERGE').catch(() => [])
+  const brought = new Set(incomingChanges).union(new Set(merged))
   const inIndex = new Set(await list('diff', '--cached', '--diff-filter=u'))
   const staged = [...inIndex.difference(brought)]
   const conflicted = await list('diff', '--diff-filter=U')

@@ -69,23 +69,25 @@ test.each([
   { operation: 'merge of another history', start: ['merge', '--allow-unrelated-histories', 'unrelated'] },
   { operation: 'cherry-pick of a merge', start: ['cherry-pick', '--mainline=1', 'merged'] },
 ])('an aborted $operation takes only itself back', async ({ start }) => {
-  const { git, repository, path } = await openGitPage({ a: 'base\n', beside: 'base\n', b: 'base\n' })
-  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  const { git, repository, path } = await openGitPage({ a: 'base\n', beside: 'base\n', b: 'base\n', old: 'a\nb\nc\n' })
+  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n', old: 'a\nb\nc\ntopic\n' })
   await repository.git('switch', '--quiet', '--create', 'merged')
   await repository.git('merge', '--no-ff', '--no-edit', 'topic')
   await repository.git('switch', '--quiet', '--orphan', 'unrelated')
   await repository.commit({ a: 'unrelated\n', c: 'unrelated\n' })
   await repository.git('switch', '--quiet', 'main')
+  await repository.git('mv', 'old', 'renamed')
   const head = await repository.commit({ a: 'main\n' })
   await expect(repository.git(...start)).rejects.toThrow('conflict')
   writeFiles(path, { a: 'resolved\n', beside: 'an agent goes on\n', new: 'also here\n' })
   await repository.git('add', 'a', 'new')
   expect(await git.abortOperation(path)).toEqual({ stashed: false })
-  expect(['a', 'b', 'beside', 'new'].map((name) => readFileSync(join(path, name), 'utf8'))).toEqual([
+  expect(['a', 'b', 'beside', 'new', 'renamed'].map((name) => readFileSync(join(path, name), 'utf8'))).toEqual([
     'main\n',
     'base\n',
     'an agent goes on\n',
     'also here\n',
+    'a\nb\nc\n',
   ])
   expect([await repository.git('rev-parse', 'HEAD'), await repository.git('stash', 'list')]).toEqual([head, ''])
 })
