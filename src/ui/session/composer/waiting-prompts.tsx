@@ -8,6 +8,7 @@ import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import styles from './composer.module.css'
 import { DiscardPromptDialog } from './discard-prompt-dialog.tsx'
+import { listWaiting } from './sending/send-rules.ts'
 import { sentPrompts, type SentPrompt } from './sending/sent-prompts.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
 
@@ -29,12 +30,11 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
   const sent = useSyncExternalStore(sentPrompts.subscribe, sentPrompts.list).filter(
     (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
   )
-  // Prompts of other sessions and of Orvane itself are shown in the transcript.
-  const own = queued.filter(({ origin, promptId }) => !origin && promptId !== shownPromptId)
-  if (own.length === 0 && sent.length === 0) return null
+  const waiting = listWaiting(queued).filter(({ promptId }) => promptId !== shownPromptId)
+  if (waiting.length === 0 && sent.length === 0) return null
   return (
     <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>
-      {own.map((prompt, place) => (
+      {waiting.map((prompt, place) => (
         <WaitingPrompt
           key={prompt.promptId}
           prompt={prompt}

@@ -1,6 +1,6 @@
 import { isCodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
-import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+import type { QueuedPrompt, SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import type { DraftContent } from '../drafts/session-drafts.ts'
 import { isPromptInStream } from './sent-prompts.ts'
@@ -33,6 +33,13 @@ export async function retryOnce<Answer>(call: () => Promise<Answer>): Promise<An
 /** Without words of its own, an interruption brings the queued prompts forward. */
 export const mayInterruptWith = (prompt: string, attachmentCount: number, queuedCount: number): boolean =>
   prompt.trim() !== '' || attachmentCount > 0 || queuedCount > 0
+
+/**
+ * What other sessions and Orvane itself have written shows in the transcript once it is sent. One that could not be sent
+ * holds up the whole queue, though, until the person decides.
+ */
+export const listWaiting = (queued: readonly QueuedPrompt[]): QueuedPrompt[] =>
+  queued.filter(({ origin, held }) => !origin || held)
 
 /** What stays in the composer when a prompt has left it: nothing, or what was added meanwhile. */
 export function withoutSent(draft: DraftContent, text: string, sent: readonly ComposerAttachment[]): DraftContent {
