@@ -45,6 +45,11 @@ export interface ToastOptions {
   id?: string
   /** In milliseconds; `Infinity` until somebody dismisses it. */
   duration?: number
+  /**
+   * What a person wrote or said is nowhere else. The toast stays until its own buttons dismiss it, and the page asks before it
+   * closes.
+   */
+  holdsWork?: boolean
   /** Whether a button copies what the toast says, or `copyPayload`. */
   showCopy?: boolean
   copyPayload?: string | undefined

@@ -1,4 +1,5 @@
 import { toast as store, type ToastT } from 'sonner'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { formatContext } from './toast-context-line.tsx'
 import type { ToastItem, ToastOptions, ToastVariant } from './toast-options.ts'
 import { ToastView } from './toast-view.tsx'
@@ -26,6 +27,14 @@ const leave = (id: string, storeId: string) => {
 /** What each toast of the store says now. */
 const latest = new Map<string, ToastOptions>()
 
+/** By toast of the store: how to say that it holds no work any more. */
+const holds = new Map<string, () => void>()
+function holdWork(storeId: string, hasWork = false): void {
+  holds.get(storeId)?.()
+  if (hasWork) holds.set(storeId, holdUnsavedWork())
+  else holds.delete(storeId)
+}
+
 type CauseFormatter = (options: ToastOptions) => ToastOptions
 let formatCause: CauseFormatter | undefined
 
@@ -45,8 +54,10 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
   const storeId = storeIdOf(id)
   dismissedByCode.delete(storeId)
   latest.set(storeId, options)
+  holdWork(storeId, options.holdsWork)
   const leaving = () => {
     latest.delete(storeId)
+    holdWork(storeId)
     if (options.id !== undefined) leave(id, storeId)
   }
   store.custom(
@@ -66,7 +77,8 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
     ),
     {
       id: storeId,
-      duration: options.duration ?? defaults.duration,
+      duration: options.holdsWork ? Infinity : (options.duration ?? defaults.duration),
+      dismissible: !options.holdsWork,
       onAutoClose() {
         leaving()
         options.onDismiss?.()

@@ -26,9 +26,11 @@ export function ToastHost() {
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
   const { polarity } = useTheme()
-  const count = useSonner().toasts.length
-  const focus = useReturnedFocus(count)
-  const hasButton = count >= dismissAllCount
+  const { toasts } = useSonner()
+  const focus = useReturnedFocus(toasts.length)
+  // Nobody loses what only a toast holds by tidying up.
+  const dismissible = toasts.filter((each) => each.dismissible !== false)
+  const hasButton = dismissible.length >= dismissAllCount
   const top = hasButton ? tops.withButton : tops.plain
 
   useEffect(() => {
@@ -39,8 +41,12 @@ export function ToastHost() {
     // Pressing a toast leaves the dialogs and menus open that it lies above.
     <DismissableLayerBranch data-slot="toast-host" className={styles.host} {...overCovers} {...focus}>
       {hasButton && (
-        <Button size="sm" className={styles.dismissAll} onClick={() => void store.dismiss()}>
-          {t('notification.dismissAll', { count })}
+        <Button
+          size="sm"
+          className={styles.dismissAll}
+          onClick={() => dismissible.forEach(({ id }) => store.dismiss(id))}
+        >
+          {t('notification.dismissAll', { count: dismissible.length })}
         </Button>
       )}
       <Toaster

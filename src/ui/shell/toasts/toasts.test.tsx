@@ -11,6 +11,7 @@ import '../theme/base.css'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { ToastHost } from './toast-host.tsx'
 import { ToastItemList } from '#ui/components/toasts/toast-item-list.tsx'
+import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { VoiceSuggestionToast } from './voice-suggestion-toast.tsx'
 
@@ -107,6 +108,18 @@ test('three toasts can be dismissed at once; the same id takes the place of the 
   await userEvent.click(button('Dismiss all 3 notifications'))
   await expect.element(page.getByText('Third')).not.toBeInTheDocument()
   expect(onUserDismiss).toHaveBeenCalledOnce()
+})
+
+test('work that stands only in a toast outlives the button that dismisses all, and keeps the page', async () => {
+  await showHost()
+  toast.error({ title: 'Not saved', holdsWork: true })
+  for (const title of ['First', 'Second', 'Third']) toast.info({ title })
+  await userEvent.click(button('Dismiss all 3 notifications'))
+  await expect.element(page.getByText('Third')).not.toBeInTheDocument()
+  await expect.element(page.getByText('Not saved')).toBeVisible()
+  expect(isPageNeeded()).toBe(true)
+  await userEvent.click(button('Dismiss'))
+  await expect.poll(isPageNeeded).toBe(false)
 })
 
 test('what is told while the toast before it is on its way out is still told', async () => {

@@ -8,7 +8,6 @@ import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { settingsLocation } from '#ui/foundation/settings/settings-entries.ts'
 import { voiceErrorNotice, type VoiceStatus } from '#ui/voice/dictation-status.ts'
@@ -100,8 +99,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
         ...notice,
         message: `${notice.message} ${t('chat.voice.unwritten')}`,
         actions: [{ label: t('agent.retry'), effect: 'in-place', onClick: retry }, ...others],
-        duration: Infinity,
-        onDismiss: holdUnsavedWork(),
+        holdsWork: true,
       })
     })
   }

@@ -126,7 +126,7 @@ export function tellSaveFailure(error: unknown, lostText?: string): void {
     title: translate('changesOverlay.reviewItemSaveFailed'),
     message: errorMessage(error),
     cause: error,
-    ...(lostText !== undefined && { showCopy: true, copyPayload: lostText, duration: Infinity }),
+    ...(lostText !== undefined && { showCopy: true, copyPayload: lostText, holdsWork: true }),
   })
 }
 

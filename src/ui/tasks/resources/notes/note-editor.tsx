@@ -47,7 +47,7 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
       // No other place has the text any more.
       const copyPayload = noteEdits.read()[note.id]?.text
       const onUserDismiss = () => dropNoteEdit(note.id)
-      return toast.warning({ ...notice, message, showCopy: true, copyPayload, duration: Infinity, onUserDismiss })
+      return toast.warning({ ...notice, message, showCopy: true, copyPayload, holdsWork: true, onUserDismiss })
     }
     toast.warning({
       ...notice,
