@@ -111,6 +111,7 @@ function DrawnRow({
         `taskDetail.resources.row.${edited.field === 'title' ? 'rename' : 'describe'}Failed`,
         name,
         reason,
+        edited.field === 'description' ? text : undefined,
       )
     }
   }

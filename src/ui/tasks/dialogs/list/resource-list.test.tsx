@@ -7,7 +7,7 @@ import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pendin
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { ResourceList } from './resource-list.tsx'
 import type { ResourceWrites } from './use-resource-writes.tsx'
-import type { ResourceWriteAnnouncer } from './write-announcer.ts'
+import { useResourceWriteAnnouncer } from './write-announcer.ts'
 
 const folderOf = (name: string) =>
   ({ kind: 'folder', id: name, name, path: `/${name}`, onDisk: true, bindingState: 'live' }) as TaskResourceRecord
@@ -18,18 +18,23 @@ const selectedNames = () =>
     .elements()
     .map((each) => (each as HTMLElement).dataset.resource)
 
-async function openList(resources: readonly TaskResourceRecord[], open: () => void = () => {}) {
+async function openList(
+  resources: readonly TaskResourceRecord[],
+  open: () => void = () => {},
+  describe?: ResourceActionSource['describe'],
+) {
   function List() {
+    const announcer = useResourceWriteAnnouncer(() => {})
     const [current, setCurrent] = useState<string>()
     return (
       <ResourceList
         label="Folders"
         emptyText=""
         resources={resources}
-        source={{ resources, canArchive: true, canRename: false } as unknown as ResourceActionSource}
+        source={{ resources, canArchive: true, canRename: false, describe } as unknown as ResourceActionSource}
         changes={{ pending: { countdowns: new Map() } } as unknown as PendingResourceChanges}
         writes={{ writing: new Set() } as unknown as ResourceWrites}
-        announcer={{} as ResourceWriteAnnouncer}
+        announcer={announcer}
         current={current}
         onCurrentChange={setCurrent}
         openerOf={() => open}
@@ -57,4 +62,28 @@ test("the task's prompt is not selected with the other rows, since nothing can b
   await page.getByRole('row', { name: 'one' }).click()
   await userEvent.keyboard('{Control>}a{/Control}')
   await vi.waitFor(() => expect(selectedNames()).toEqual(['one']))
+})
+
+test('a description that could not be saved stands in the notice that says why', async () => {
+  await page.viewport(1000, 700)
+  const file = {
+    kind: 'file',
+    id: 'log',
+    name: 'log',
+    path: '/log',
+    onDisk: true,
+    bindingState: 'live',
+    description: null,
+  }
+  await openList([file as unknown as TaskResourceRecord], undefined, () =>
+    Promise.reject(new Error('The disk is full')),
+  )
+  const row = page.getByRole('row', { name: 'log' })
+  await expect.element(row).toBeVisible()
+  ;(row.element() as HTMLElement).focus()
+  await userEvent.keyboard('{F2}')
+  await page.getByRole('textbox').fill('What the shop said last night')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Unable to describe log: The disk is full')).toBeVisible()
+  await expect.element(page.getByText('What the shop said last night')).toBeVisible()
 })

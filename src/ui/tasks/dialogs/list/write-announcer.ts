@@ -13,7 +13,8 @@ export interface ResourceWriteAnnouncer {
   /** Whether the list is still on screen. */
   isUp: () => boolean
   landed: (kind: 'added' | 'restored', title: string) => void
-  failed: (key: NamedFailureKey, title: string, reason: string) => void
+  /** `lostText`: what the person wrote, where no field has it any more. */
+  failed: (key: NamedFailureKey, title: string, reason: string, lostText?: string) => void
 }
 
 /** Tells what became of a write: in the list while it is there, and elsewhere afterwards. */
@@ -28,10 +29,10 @@ export function useResourceWriteAnnouncer(announce: (text: string) => void): Res
   return {
     isUp: () => isMounted.current,
     landed: (kind, title) => announce(translate(`taskDetail.resources.announce.${kind}`, { title })),
-    failed(key, title, reason) {
+    failed(key, title, reason, lostText) {
       const text = translate(key, { title, reason })
       if (isMounted.current) announce(text)
-      toast.error({ title: text })
+      toast.error({ title: text, ...(lostText && { message: lostText, copyPayload: lostText, holdsWork: true }) })
     },
   }
 }
