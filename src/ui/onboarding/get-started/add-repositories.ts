@@ -35,10 +35,16 @@ export async function trustOnboardingAdditions(
     if (folder !== undefined) await app.addTrustedFolder(folder)
   }
   await Promise.all([
-    trustAll().catch((cause: Error) => void toast.error({ title: t('repo.trust.failed'), cause })),
+    trustAll().catch(
+      (cause: Error) => void toast.error({ title: t('repo.trust.failed'), message: cause.message, cause }),
+    ),
     trustFolder().catch((cause: Error) => {
       if (trustedFolderRefusal(cause)) return
-      toast.error({ title: t('repo.trustedFolders.addFailed', { folder: folder ?? '' }), cause })
+      toast.error({
+        title: t('repo.trustedFolders.addFailed', { folder: folder ?? '' }),
+        message: cause.message,
+        cause,
+      })
     }),
   ])
 }

@@ -31,7 +31,9 @@ test('an app that is still open can be closed and tried again, and repositories 
       workspace('3', '/ada/shop'),
       workspace('4', '/eve/shop', { status: 'archived' }),
     ])
-  const startImportRun = vi.fn<(request: ImportRequest) => Promise<ImportRun>>().mockRejectedValue(new Error('No'))
+  const startImportRun = vi
+    .fn<(request: ImportRequest) => Promise<ImportRun>>()
+    .mockRejectedValue(new Error('The disk is full'))
   await openTestWindow({
     hosts: [importAppsHost],
     client: {
@@ -53,6 +55,7 @@ test('an app that is still open can be closed and tried again, and repositories 
   expect(page.getByRole('region', { name: 'shop' }).all()).toHaveLength(2)
   await page.getByRole('button', { name: 'Import 2 workspaces' }).click()
   await expect.element(page.getByText('The import could not be started')).toBeVisible()
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
   const sources = [{ sourceId: 'orca', workspaceKeys: ['1', '3'], automationKeys: [] }]
   expect(startImportRun.mock.calls[0]![0]).toEqual({ origin: 'dialog', sources })
 })
