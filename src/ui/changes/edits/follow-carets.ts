@@ -18,14 +18,19 @@ export function followCarets<Selection extends { start: Place; end: Place }>(
   const lines = after.split('\n')
   const changes = diffArrays(before.split('\n'), lines, { maxEditLength }) ?? []
   function follow({ line, character }: Place): Place {
-    let [from, to] = [0, 0]
-    for (const { count, added, removed } of changes) {
-      if (!added && line < from + count) break
+    let [from, to, within] = [0, 0, Infinity]
+    for (const [at, { count, added, removed }] of changes.entries()) {
+      if (!added && line < from + count) {
+        const next = changes[at + 1]
+        // What took their place may be shorter, or nothing.
+        if (removed) within = next?.added ? next.count - 1 : 0
+        break
+      }
       if (!added) from += count
       if (!removed) to += count
     }
-    const next = Math.min(to + line - from, lines.length - 1)
-    return { line: next, character: Math.min(character, lines[next]!.replace(/\r$/, '').length) }
+    const moved = Math.min(to + Math.min(line - from, within), lines.length - 1)
+    return { line: moved, character: Math.min(character, lines[moved]!.replace(/\r$/, '').length) }
   }
   return selections.map((selection) => ({ ...selection, start: follow(selection.start), end: follow(selection.end) }))
 }
