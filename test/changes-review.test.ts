@@ -133,6 +133,7 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   rmSync(draft)
   await review.locator('[data-item-path="draft.md"]').waitFor({ state: 'detached' })
   await review.getByRole('button', { name: 'Discard', exact: true }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard edit' }).click()
   await review.getByText('Unsaved', { exact: true }).first().waitFor({ state: 'detached' })
   // Git compares no file that it doesn't know yet, and all of it is new.
   await review.locator('[data-item-path="src/cart.ts"]').click()

@@ -165,9 +165,12 @@ async function openEditor(kind: 'file' | 'diff') {
 
 beforeEach(() => void vi.restoreAllMocks())
 
-test('the edits of several files are named before they are discarded together', async () => {
-  const edited = ['src/a.txt', 'src/b.txt'].map((each) => ({ itemId: each, path: each, isSaving: false }))
-  const finishAll = vi.fn<EditController['finishAll']>(async () => ['saved', 'saved'])
+test.each([
+  { paths: ['src/a.txt'], discard: 'Discard edit' },
+  { paths: ['src/a.txt', 'src/b.txt'], discard: 'Discard edits' },
+])('what was typed into $paths is discarded once the person has agreed', async ({ paths, discard }) => {
+  const edited = paths.map((each) => ({ itemId: each, path: each, isSaving: false }))
+  const finishAll = vi.fn<EditController['finishAll']>(async () => paths.map(() => 'saved'))
   const edits = { editedItems: () => edited, onEditsChanged: () => () => {}, finishAll } as Partial<EditController>
   await render(
     <TooltipProvider>
@@ -176,10 +179,10 @@ test('the edits of several files are named before they are discarded together', 
   )
   await page.getByRole('button', { name: 'Discard' }).click()
   const question = page.getByRole('alertdialog')
-  await expect.element(question).toHaveTextContent('src/a.txt, src/b.txt')
+  await expect.element(question).toHaveTextContent(paths.join(', '))
   expect(finishAll).not.toHaveBeenCalled()
-  await question.getByRole('button', { name: 'Discard edits' }).click()
-  expect(finishAll.mock.calls).toEqual([['reject', ['src/a.txt', 'src/b.txt']]])
+  await question.getByRole('button', { name: discard }).click()
+  expect(finishAll.mock.calls).toEqual([['reject', paths]])
 })
 
 test.each(['file', 'diff'] as const)(

@@ -24,7 +24,6 @@ export function UnsavedEditsBar({ edits }: { edits: EditController }) {
   const unsaved = useUnsavedEdits(edits)
   const { leave, dialog } = useUnsavedGuard(edits)
   if (unsaved.length === 0) return null
-  // The person sees one of them, so the others are named first.
   const isOne = unsaved.length === 1
   const names = unsaved.map(({ path }) => baseName(path)).join(', ')
   return (
@@ -34,7 +33,7 @@ export function UnsavedEditsBar({ edits }: { edits: EditController }) {
         <span className={styles.text}>{t('changesOverlay.unsavedStatus')}</span>
       </OptionalTooltip>
       <OptionalTooltip content={t(isOne ? 'changesOverlay.unsavedDiscardTip' : 'changesOverlay.unsavedDiscardFiles')}>
-        <Button variant="ghost" size="xs" onClick={() => (isOne ? void edits.finishAll('reject') : leave(() => {}))}>
+        <Button variant="ghost" size="xs" onClick={() => leave(() => {})}>
           {t('changesOverlay.unsavedDiscardButton')}
         </Button>
       </OptionalTooltip>
