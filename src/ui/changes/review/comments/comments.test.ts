@@ -1,9 +1,14 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import type { CommentDraft } from '../comment-placement.ts'
 import { groupComments } from '../list/comment-groups.ts'
 import { changesViewOfComment, locateComment } from '../list/comment-location.ts'
 import { groupQueued } from '../sending/queued-groups.ts'
+import { commentHomes } from './comment-homes.ts'
 import { commentStatus, isBeingWorkedOn, replySession, sendControl, type SessionCandidate } from './comment-status.ts'
+import { commentTexts } from './comment-texts.ts'
+import { discardCommentDraft } from './discard-comment-draft.ts'
 
 const item = (part: Partial<ReviewItem>): ReviewItem => ({
   id: 'one',
@@ -138,4 +143,23 @@ test('comments that wait for a closed session are set apart', () => {
   expect(groups.unsent.map(({ id }) => id)).toEqual(['one'])
   expect(groups.queued.map((group) => group.session.id)).toEqual(['t'])
   expect(groups.missing.map(({ id }) => id)).toEqual(['b'])
+})
+
+test('a comment that was discarded while it was written can be taken back, and so can what was begun since', () => {
+  const tell = vi.spyOn(toast, 'info').mockReturnValue('')
+  const undo = () => void tell.mock.lastCall![0].actions![0]!.onClick()
+  const write = (path: string, text: string) => {
+    commentHomes.setDraft('tree', { path } as CommentDraft)
+    commentTexts.set('draft:tree', text)
+  }
+  const written = () => [commentHomes.draftOf('tree')?.path, commentTexts.read('draft:tree')]
+  write('a.ts', 'Why so long?')
+  discardCommentDraft('tree')
+  expect(written()).toEqual([undefined, undefined])
+  write('b.ts', 'And here?')
+  undo()
+  expect(written()).toEqual(['a.ts', 'Why so long?'])
+  undo()
+  expect(written()).toEqual(['b.ts', 'And here?'])
+  commentHomes.discardDraft('tree')
 })

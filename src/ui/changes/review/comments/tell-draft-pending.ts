@@ -1,6 +1,7 @@
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { commentHomes } from './comment-homes.ts'
+import { discardCommentDraft } from './discard-comment-draft.ts'
 
 /** A place's views write one comment at a time. `name`: of the file or note that the open one is on. */
 export function tellDraftPending(storeKey: string, name: string): void {
@@ -14,7 +15,7 @@ export function tellDraftPending(storeKey: string, name: string): void {
         emphasis: 'danger',
         effect: 'in-place',
         onClick() {
-          if (commentHomes.draftOf(storeKey) === pending) commentHomes.discardDraft(storeKey)
+          if (commentHomes.draftOf(storeKey) === pending) discardCommentDraft(storeKey)
         },
       },
     ],

@@ -9,6 +9,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { commentHomes } from '../comments/comment-homes.ts'
 import { blockedText, sendControl } from '../comments/comment-status.ts'
 import { commentTexts, useCommentText } from '../comments/comment-texts.ts'
+import { discardCommentDraft } from '../comments/discard-comment-draft.ts'
 import type { SubmitMode } from '../comments/use-comment-writes.ts'
 import type { CommentDraft, CommentRange } from '../comment-placement.ts'
 import { BlockableButton } from './blockable-button.tsx'
@@ -91,7 +92,7 @@ export function DraftComposer({ threads, draft }: { threads: CommentThreads; dra
           size="xs"
           className={styles.first}
           onClick={() => {
-            commentHomes.discardDraft(storeKey)
+            discardCommentDraft(storeKey)
             leave()
           }}
         >
