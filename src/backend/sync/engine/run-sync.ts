@@ -254,6 +254,7 @@ async function recordPrepared(
     pushOutcome: 'not-requested',
     ...push,
     ...(supersededUndoManifestId && { supersededUndoManifestId }),
+    replaced: earlier?.applied ? withoutReplaced(earlier) : earlier?.replaced,
     ...conflicts,
     ...counts,
     result: { branch, status: 'synced', previousSha, newSha, publishedTo },
@@ -265,6 +266,9 @@ async function recordPrepared(
     await new UndoManifestStore(port).delete(earlier.supersededUndoManifestId).catch(() => {})
   return state
 }
+
+/** The way back from what it had replaced in its turn is gone. */
+const withoutReplaced = ({ replaced: _, supersededUndoManifestId: _gone, ...state }: SyncState) => state
 
 const mostRebasedTips = 20
 

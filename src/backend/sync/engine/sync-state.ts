@@ -11,7 +11,7 @@ import { branchFileName, syncFolderIn } from '#backend/repos/network/sync-lock.t
 const sha = z.string().refine(isFullSha)
 const count = z.int().min(0)
 
-const syncStateSchema = z.object({
+const updateSchema = z.object({
   version: z.literal(1),
   applied: z.boolean(),
   /** The branch's tip before the sync. */
@@ -46,6 +46,11 @@ const syncStateSchema = z.object({
     newSha: sha,
     publishedTo: z.string(),
   }),
+})
+
+const syncStateSchema = updateSchema.extend({
+  /** The applied update in whose place this one was prepared. It can be undone again once this one is dropped. */
+  replaced: updateSchema.optional(),
 })
 
 /** What is known of a branch's prepared or applied update. */

@@ -23,13 +23,23 @@ export async function undoApplied(
   await takeBack(parts, place, state)
 }
 
-/** Under the branch's lock: forgets the sync. The branch stays where it is. */
-export async function dropSync({ branch, port, stateFolder, scratchRoot }: BranchPlace): Promise<void> {
+/**
+ * Under the branch's lock: forgets the sync. The branch stays where it is. An update that was applied before a dropped one
+ * was prepared can be undone as before.
+ */
+export async function dropSync({ branch, port, stateFolder, scratchRoot, writeState }: BranchPlace): Promise<void> {
   const state = await readSyncState(stateFolder, branch)
   const review = reviewRefOf(branch)
   const remove = (ref: string) => updateRefGuarded(port, ref, '', { remove: true }).catch(() => {})
   await (state ? discardPublishedSync(port, state.result).catch(() => {}) : remove(review))
   await removeSyncWorktree(port, scratchPathOf(scratchRoot, branch), { worktreeDir: scratchRoot }).catch(() => {})
+  const earlier = state?.applied ? undefined : state?.replaced
+  if (earlier) {
+    await updateRefGuarded(port, review, earlier.result.newSha, {}).catch(() => {})
+    await updateRefGuarded(port, backupRefOf(branch), earlier.originalTip, {}).catch(() => {})
+    await deleteSyncReview(stateFolder, branch)
+    return writeState(earlier)
+  }
   // Nothing else could name them any more, and each keeps old commits alive.
   const store = new UndoManifestStore(port)
   for (const id of [state?.undoManifestId, state?.supersededUndoManifestId])

@@ -49,9 +49,9 @@ export interface GitToolServices extends GitEngines {
 
 /** The worst that applying or dropping the sync would do. Undefined when nothing is prepared. */
 export function syncRiskOf(status: PreparedSync, action: 'apply' | 'abort'): SyncRisk | undefined {
-  const { hasResolved, applied, hasSupersededUndo } = status
+  const { hasResolved, applied } = status
   if (!hasResolved) return undefined
-  if (action === 'abort') return { reason: applied || hasSupersededUndo ? 'deletes-undo' : 'prepared-only' }
+  if (action === 'abort') return { reason: applied ? 'deletes-undo' : 'prepared-only' }
   const { reason, conflictedFiles, droppedCommits, mergeCommits } = describeApplyRisk(status)
   return {
     ...(reason !== 'unknown' && { reason }),

@@ -198,6 +198,26 @@ test('the remote may be replaced after the person has rewritten the branch, but 
   expect(await mayReplace()).toBe(false)
 })
 
+test('an applied update can still be undone after another one was prepared and dropped', async () => {
+  const { repository, path, sync, head } = await openTopic()
+  const before = await head()
+  await sync.run(path, { target: 'main' })
+  await sync.apply(path)
+  const updated = await head()
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ second: '' })
+  await repository.git('switch', '--quiet', 'topic')
+  await sync.run(path, { target: 'main' })
+  await sync.run(path, { target: 'main' })
+
+  await sync.abort(path)
+  expect(await sync.status(path)).toMatchObject({ state: 'resolved', applied: true, resultSha: updated })
+  await sync.undoApply(path, 'topic', updated)
+  expect(await head()).toBe(before)
+  await sync.abort(path)
+  expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
+})
+
 test("an undo that local changes block leaves the branch with its result, and works once they're gone", async () => {
   const { repository, path, sync, head } = await openTopic({ 'topic.txt': '' }, { base: 'main\n' })
   const before = await head()
