@@ -7,7 +7,7 @@ import type { GpuProfile } from './gpu-profile.ts'
 import { createEngineLeases } from './leases.ts'
 import { installParakeetModel, modelDownloads } from './model-installs.ts'
 import { checkGpuAgain, modelStates, refreshModel } from './model-status.ts'
-import { settleDictationLanguage } from './qwen-engine.ts'
+import { settleDictationLanguage, startQwenPushToTalk, type QwenEngineAdapter } from './qwen-engine.ts'
 import { buildWhisperContext } from './whisper-engine.ts'
 import { cancelWhisperSetup, installWhisperModel, whisperSetup } from './whisper-setup.ts'
 
@@ -151,6 +151,28 @@ test.each([
   const audio: Samples = new Float32Array(length)
   expect(await settleDictationLanguage(adapter, audio, 'de-DE', () => {})).toEqual(settled)
   expect(history).toEqual(recorded)
+})
+
+test('Qwen, whose answers have a longest length, hears a long dictation part by part', async () => {
+  const parts: number[] = []
+  const adapter = {
+    forceLanguage: true,
+    learnedTerms: [],
+    backend: 'webgpu',
+    transcribe({ length }: Samples) {
+      const text = `part ${parts.push(length / 16_000)}`
+      return {
+        requestId: '',
+        cancel() {},
+        result: Promise.resolve({ text, noSpeech: false, timings: { totalMs: 10 } }),
+      }
+    },
+  } as unknown as QwenEngineAdapter
+  const speech: Samples = new Float32Array(70 * 16_000)
+  const heard = await startQwenPushToTalk(adapter, speech, { language: 'en', draft: '' }).result
+  expect(heard).toMatchObject({ text: 'part 1 part 2 part 3', elapsedMs: 30 })
+  expect(Math.max(...parts)).toBeLessThanOrEqual(30)
+  expect(parts.reduce((sum, seconds) => sum + seconds)).toBeCloseTo(70)
 })
 
 test('Whisper is told the words that were taught last, however long the prompt and the vocabulary are', () => {

@@ -1,5 +1,6 @@
 import type { QwenEngine } from '#contract/voice-models/engines.ts'
 import { speechSampleRate } from '#ui/voice/capture/speech-gate.ts'
+import { cutSpeech } from '#ui/voice/workers/cut-speech.ts'
 import type { DetectedLanguage, QwenResult, Samples } from '#ui/voice/workers/messages.ts'
 import {
   VoiceCancelledError,
@@ -116,6 +117,9 @@ const maxContextLength = 800
 const buildContext = (learnedTerms: readonly string[], draft: string) =>
   [learnedTerms.join(', '), draft.slice(-maxContextLength)].filter(Boolean).join('\n')
 
+/** The model ends its answer after so many words, and the rest of a longer dictation would be lost. */
+const longestPartSeconds = 30
+
 export function startQwenPushToTalk(
   adapter: QwenEngineAdapter,
   audio: Samples,
@@ -129,20 +133,29 @@ export function startQwenPushToTalk(
   async function run(): Promise<SpokenText> {
     await adapter.ready
     assertWanted()
-    const { language } = await settleDictationLanguage(adapter, audio, preferred, (request) => (current = request))
+    const parts = cutSpeech(audio, longestPartSeconds)
+    const { language } = await settleDictationLanguage(adapter, parts[0]!, preferred, (request) => (current = request))
     assertWanted()
-    const request = adapter.transcribe(audio, {
-      context: buildContext(adapter.learnedTerms, draft),
-      language,
-      onPartial,
-    })
-    current = request
-    const { text, timings, ...heard } = await request.result
-    assertWanted()
+    const context = buildContext(adapter.learnedTerms, draft)
+    const texts: string[] = []
+    let elapsedMs = 0
+    for (const part of parts) {
+      // A copy: the worker would be sent the whole recording with each part of it.
+      const request = adapter.transcribe(part.slice(), {
+        context,
+        language,
+        onPartial: (text) => onPartial?.([...texts, text].join(' ')),
+      })
+      current = request
+      const { text, noSpeech, timings } = await request.result
+      assertWanted()
+      if (!noSpeech) texts.push(text)
+      elapsedMs += timings.totalMs
+    }
     return {
-      text: heard.noSpeech ? '' : text,
+      text: texts.join(' '),
       backend: adapter.backend,
-      elapsedMs: timings.totalMs,
+      elapsedMs,
       ...(language !== undefined && { language }),
     }
   }

@@ -3,7 +3,7 @@ import { skipWithout } from '#test/kit/system-programs.ts'
 import { startModelHub } from '#test/kit/voice/model-hub.ts'
 import { recordSound } from '#test/kit/voice/speech.ts'
 import { openVoicePage } from '#test/kit/voice/voice-page.ts'
-import { cutSpeech } from './cut-speech.ts'
+import { cutSpeech } from '../cut-speech.ts'
 import { decodeGreedily } from './decode.ts'
 import { computeFeatures } from './features.ts'
 import { parseVocabulary } from './vocabulary.ts'
@@ -38,7 +38,7 @@ test.each([
 test('long speech is cut in its pauses, and nothing of it is lost', () => {
   const speech = new Float32Array(300 * 16_000).fill(0.1)
   for (const pause of [101, 219]) speech.fill(0, pause * 16_000, (pause + 0.2) * 16_000)
-  const parts = cutSpeech(speech).map(({ length }) => length / 16_000)
+  const parts = cutSpeech(speech, 120).map(({ length }) => length / 16_000)
   expect(parts).toEqual([expect.closeTo(101.1, 1), expect.closeTo(118, 0), expect.closeTo(80.9, 0)])
   expect(parts.reduce((sum, seconds) => sum + seconds)).toBe(300)
 })

@@ -1,8 +1,8 @@
 import type { ParakeetResult, Samples } from '../messages.ts'
 import { readFloats } from '../model-outputs.ts'
 import type { InferenceSession, Tensor } from '../runtime.ts'
+import { cutSpeech } from '../cut-speech.ts'
 import { createFloatTensor, createIntegerTensor, describeInput } from '../tensors.ts'
-import { cutSpeech } from './cut-speech.ts'
 import { decodeGreedily } from './decode.ts'
 import { computeFeatures, melBands, sampleRate } from './features.ts'
 import type { ParakeetVocabulary } from './vocabulary.ts'
@@ -18,6 +18,9 @@ type States = Record<'input_states_1' | 'input_states_2', Tensor>
 
 type Transcription = Omit<ParakeetResult, 'queueMs'>
 
+/** The encoder compares each moment with every other one, and no graphics processor has the memory for many minutes. */
+const longestPartSeconds = 120
+
 export async function transcribeSpeech(
   model: ParakeetModel,
   audio: Samples,
@@ -25,7 +28,8 @@ export async function transcribeSpeech(
   onEncoded: () => void,
 ): Promise<Transcription> {
   const parts: Transcription[] = []
-  for (const part of cutSpeech(audio)) parts.push(await transcribePart(model, part, signal, onEncoded))
+  for (const part of cutSpeech(audio, longestPartSeconds))
+    parts.push(await transcribePart(model, part, signal, onEncoded))
   const sumOf = (time: Exclude<keyof Transcription, 'text'>) => parts.reduce((sum, part) => sum + part[time], 0)
   return {
     text: parts
