@@ -174,17 +174,18 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
 
   test('gets what it had not read when its turn failed in the next one', async () => {
     const script = { initialize: { _meta: { steering: { supported: true } } } }
-    const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => ['say read'] } })
+    const { start, log, folder } = openBackEnd({ road, script, adapter: { readTurnPrompts: async () => ['say more'] } })
     const session = await start()
     const failing = join(folder, 'failing')
     session.sendPrompt(
       promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait-for-file', path: failing }, { do: 'fail', message: 'No' }),
     )
     await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
-    for (const text of ['say read', 'say unread']) await session.sendPrompt(text).delivery
+    // The same words twice are two prompts.
+    for (const text of ['say more', 'say more']) await session.sendPrompt(text).delivery
     writeFileSync(failing, '')
     await settled(session, 'unread')
-    expect(transcriptOf(log()).slice(-3)).toEqual(['user: say unread', 'agent: unread', 'ended: end_turn'])
+    expect(transcriptOf(log()).slice(-3)).toEqual(['user: say more', 'agent: more', 'ended: end_turn'])
   })
 
   test('gets what it had not read with the next prompt when its turn failed before it began', async () => {

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { RateLimitReading } from '#common/agents/usage.ts'
-import { parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { parseJson, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { scanLinesBackwards } from '#backend/agents/adapters/shared/reverse-lines.ts'
 import { statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
@@ -79,6 +79,13 @@ export async function readLastPrompts(
   }
 }
 
+/** An image may come without words. */
+function promptsOf(message: JsonRecord): string[] {
+  const texts = typedTextsOf(message)
+  const hasImage = recordsOf(message.content).some(({ type }) => type === 'input_image')
+  return texts.length === 0 && hasImage ? [''] : texts
+}
+
 async function readLastTurn(path: string): Promise<{ prompts: string[] | null; hasEnded: boolean }> {
   await using file = await openOutsideFile(path)
   const { size } = await file.stat()
@@ -87,7 +94,7 @@ async function readLastTurn(path: string): Promise<{ prompts: string[] | null; h
   await scanLinesBackwards(file, size, (line) => {
     const record = /"(task_|turn_aborted|user)/.test(line) && parseJson(line)
     const message = payloadOf(record, 'response_item')
-    if (message?.type === 'message' && message.role === 'user') prompts.unshift(...typedTextsOf(message))
+    if (message?.type === 'message' && message.role === 'user') prompts.unshift(...promptsOf(message))
     hasStart = eventOf(record, 'task_started') !== undefined
     hasEnded ||= !hasStart && turnEdges.includes(payloadOf(record, 'event_msg')?.type)
     return hasStart

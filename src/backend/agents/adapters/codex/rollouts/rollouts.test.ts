@@ -183,14 +183,15 @@ test('the prompts of the last turn are known once it, or its agent, has ended', 
   const { home, idOf, write } = openHome()
   const said = (text: string) => item('message', { role: 'user', content: [{ type: 'input_text', text }] })
   const before = [event('task_started'), said('Before'), event('task_complete')]
-  const last = [event('task_started'), said('First'), said('Second'), said('<turn_aborted>\n</turn_aborted>')]
+  const image = item('message', { role: 'user', content: [{ text: '<image>' }, { type: 'input_image' }] })
+  const last = [event('task_started'), said('First'), image, said('<turn_aborted>\n</turn_aborted>')]
   write(1, {}, [...before, ...last, event('turn_aborted')])
   write(2, {}, [...before, ...last])
   const read = (hasAgentEnded: boolean) =>
     Promise.all([1, 2, 3].map((n) => readLastPrompts(home, idOf(n), { hasAgentEnded })))
   expect(await Promise.all([false, true].map(read))).toEqual([
-    [['First', 'Second'], null, null],
-    [['First', 'Second'], ['First', 'Second'], null],
+    [['First', ''], null, null],
+    [['First', ''], ['First', ''], null],
   ])
 })
 

@@ -63,12 +63,15 @@ async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<S
     logger.warn('what a cancelled turn had taken in could not be read', { sessionId, err })
   }
   if (!known) return []
-  // What the agent is told beside a prompt stands in front of its text.
-  const isKnown = (prompt: QueuedPromptEntry) => {
+  const left = [...known]
+  /** Each of them stands for one prompt. What the agent is told beside it stands in front of its text. */
+  const takeKnown = (prompt: QueuedPromptEntry) => {
     const { text } = prompt.merged ?? prompt
-    return known.some((told) => told.trimEnd().endsWith(text.trimEnd()))
+    const place = left.findIndex((told) => told.trimEnd().endsWith(text.trimEnd()))
+    return place !== -1 && left.splice(place, 1).length > 0
   }
+  const isOfTurn = takeKnown(entry)
   // The conversation may have gone on outside of Orvane since, so that the last turn is another one.
-  if (isRecovered && hasAgentEnded && known.length > 0 && !isKnown(entry)) return []
-  return steered.filter((prompt) => !isKnown(prompt.entry))
+  if (isRecovered && hasAgentEnded && known.length > 0 && !isOfTurn) return []
+  return steered.filter((prompt) => !takeKnown(prompt.entry))
 }
