@@ -3,6 +3,8 @@ import { isCancellation } from '#common/async/cancellation.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
+import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
+import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { shortSha, SyncError } from './sync-error.ts'
@@ -132,7 +134,7 @@ export async function refreshCheckout(
   }
   const [added, deleted] = [await listChanges('A'), await listChanges('D')]
   const inTheWay = await findUntrackedInTheWay((args) => port.exec(args, { signal }), added)
-  if (inTheWay !== undefined) throw new Error(`The untracked file '${inTheWay}' would be overwritten`)
+  if (inTheWay !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(inTheWay))
   // A file that was only touched counts as changed until the index is refreshed, which "fails" when there are changes.
   await port.exec(['update-index', '-q', '--refresh'], { signal }).catch((err: unknown) => {
     if (isCancellation(err)) throw err

@@ -1,4 +1,5 @@
 import { CodedError } from '#common/server/coded-error.ts'
+import { hasGitErrorCode, type GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 
 export type SyncErrorCode =
   | 'INVALID_OPTIONS'
@@ -34,7 +35,9 @@ export function toActionableSyncError(
   error: SyncError,
   branch: string,
   tool: 'sync_apply' | 'sync_rollback',
-): ActionableSyncError {
+): ActionableSyncError | GitCommandError {
+  // An untracked file is in the way, and may be one that is ignored: nothing could be committed then.
+  if (hasGitErrorCode(error.cause, 'LOCAL_CHANGES')) return error.cause
   const instructions: Partial<Record<SyncErrorCode, string>> = {
     CHECKOUT_REFRESH_BLOCKED: `'${branch}' has uncommitted changes in its worktree. Commit or stash them, then retry ${tool}.`,
     BRANCH_HAS_NEW_COMMITS: `'${branch}' has moved since the sync was prepared, so ${tool} would discard that work. Run sync_abort and re-sync.`,

@@ -127,10 +127,13 @@ test('nothing is applied over what changed after the preparation', async () => {
   // One is edited, the others are ignored, and the last is in the way of a folder.
   for (const file of ['base', 'my.local', 'folder.local']) {
     writeFiles(path, { [file]: 'mine\n' })
-    await expect(sync.apply(path)).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
+    const isIgnored = file !== 'base'
+    await expect(sync.apply(path)).rejects.toThrow(
+      isIgnored ? `'${file}' would be overwritten` : "'topic' has uncommitted changes in its worktree.",
+    )
     expect([await head(), readFileSync(join(path, file), 'utf8')]).toEqual([before, 'mine\n'])
     await repository.git('checkout', '--', 'base')
-    if (file !== 'base') rmSync(join(path, file))
+    if (isIgnored) rmSync(join(path, file))
   }
 
   await repository.git('branch', '--force', 'main', 'main~')
