@@ -5,6 +5,7 @@ export type VoiceErrorKind =
   | 'permission-denied'
   | 'no-microphone'
   | 'microphone-lost'
+  | 'too-long'
   | 'model-missing'
   | 'model-failed'
   | 'engine-busy'
@@ -88,6 +89,7 @@ export function micButtonState(
 const errorTexts: Record<Exclude<VoiceErrorKind, 'permission-denied'>, PlainMessageKey> = {
   'no-microphone': 'chat.voice.noMicrophone',
   'microphone-lost': 'chat.voice.microphoneLost',
+  'too-long': 'chat.voice.tooLong',
   'model-missing': 'chat.voice.modelMissing',
   'model-failed': 'chat.voice.modelFailed',
   'engine-busy': 'chat.voice.engineBusy',

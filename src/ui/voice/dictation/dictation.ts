@@ -63,12 +63,10 @@ export interface Dictation {
   cancel(): void
 }
 
-/** Longer speech would fill the memory. It is written then, as if the person had stopped. */
+/** Longer speech would fill the memory. It is written then. */
 const maxRecordingMs = 15 * 60_000
 /** A recognizer that is slower than the speaker has no time for words that will change again. */
 const maxPartialMs = 800
-
-class MicrophoneLostError extends Error {}
 
 /**
  * Listens until it is stopped, and hands over what was said. The microphone is closed in any case. What an earlier one could
@@ -80,7 +78,8 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   const { promise: stopped, resolve: stop } = Promise.withResolvers<void>()
   // Whoever tries again may have changed the prompt since.
   let keepsDraft = unwritten !== undefined
-  let wasLost = false
+  /** Why the recording ended before the person did. */
+  let interruption: VoiceErrorKind | undefined
   let stream: MediaStream | undefined
   let heard: Samples | undefined
 
@@ -97,6 +96,11 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   const showPartial = (text: string) => {
     partial.set(text)
     handle.setPartial(text)
+  }
+  const interrupt = (kind: VoiceErrorKind) => {
+    interruption ??= kind
+    keepsDraft = true
+    stop()
   }
   const closeMicrophone = () => {
     for (const track of stream?.getTracks() ?? []) track.stop()
@@ -119,13 +123,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     stream = opened
     if (!run.active) closeMicrophone()
     run.assertActive()
-    for (const track of opened.getTracks()) {
-      track.addEventListener('ended', () => {
-        wasLost = true
-        keepsDraft = true
-        stop()
-      })
-    }
+    for (const track of opened.getTracks()) track.addEventListener('ended', () => interrupt('microphone-lost'))
     return opened
   }
 
@@ -152,7 +150,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     const recorder = await recordSpeech(await open(), gate.push)
     handle.setPhase('recording')
     status.set({ state: 'recording' })
-    const limit = setTimeout(stop, maxRecordingMs)
+    const limit = setTimeout(() => interrupt('too-long'), maxRecordingMs)
     await Promise.race([stopped, failed]).catch(() => {})
     clearTimeout(limit)
     handle.setPhase('transcribing')
@@ -279,7 +277,8 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   const work = options.mode === 'streaming' && !unwritten ? listen() : transcribeRecording()
   void work
     .then(
-      () => status.set(wasLost ? describeError(new MicrophoneLostError('The microphone was lost')) : { state: 'idle' }),
+      () =>
+        status.set(interruption ? { state: 'error', error: interruption, errorKind: interruption } : { state: 'idle' }),
       (err: unknown) => status.set(describeEnd(err as Error)),
     )
     .finally(() => {
@@ -311,7 +310,6 @@ function describeError(err: Error): Extract<VoiceStatus, { state: 'error' }> {
 }
 
 function kindOf(err: Error): VoiceErrorKind | undefined {
-  if (err instanceof MicrophoneLostError) return 'microphone-lost'
   if (err instanceof EngineBusyError) return 'engine-busy'
   if (err instanceof VoiceTimeoutError) return 'timed-out'
   if (!(err instanceof DOMException)) return 'model-failed'

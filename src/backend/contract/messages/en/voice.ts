@@ -17,6 +17,7 @@ export const voice = {
   'chat.voice.openVoiceSettings': 'Voice settings',
   'chat.voice.noMicrophone': 'No microphone was found. Connect one, or choose another.',
   'chat.voice.microphoneLost': 'The microphone was disconnected. What you said before stays in the prompt.',
+  'chat.voice.tooLong': 'A dictation lasts up to 15 minutes. What you said until then stays in the prompt.',
   'chat.voice.modelMissing': 'The speech model is no longer there. Install it again.',
   'chat.voice.modelFailed': 'The speech model could not be started. Install it again, or choose another.',
   'chat.voice.engineBusy': 'Another window is dictating. Stop it there first.',

@@ -18,6 +18,8 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.openVoiceSettings': 'Ajustes de voz',
   'chat.voice.noMicrophone': 'No se ha encontrado ningún micrófono. Conecta uno o elige otro.',
   'chat.voice.microphoneLost': 'El micrófono se ha desconectado. Lo que dijiste antes sigue en el mensaje.',
+  'chat.voice.tooLong':
+    'Un dictado dura como máximo 15 minutos. Lo que hayas dicho hasta entonces sigue en el mensaje.',
   'chat.voice.modelMissing': 'El modelo de voz ya no está. Vuelve a instalarlo.',
   'chat.voice.modelFailed': 'No se ha podido iniciar el modelo de voz. Vuelve a instalarlo o elige otro.',
   'chat.voice.engineBusy': 'Otra ventana está dictando. Detén antes ese dictado.',
