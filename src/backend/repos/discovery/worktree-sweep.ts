@@ -56,8 +56,11 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   function moveBindings(from: Worktree, worktree: WorktreeEntry) {
     const { id: worktreeId } = worktree
     for (const binding of db.getWorktreeBindings(from.id)) {
+      const { taskId } = binding
       db.restoreTaskWorktreeBinding({ ...binding, worktreeId })
-      db.removeTaskWorktree(binding.taskId, from.id)
+      db.moveReviewItems(taskId, from.id, worktree)
+      db.removeTaskWorktree(taskId, from.id)
+      events.emit('review-items-changed', { taskId })
     }
     notifyTasks(worktreeId)
     void parts.moveSessions(from.id, worktree)

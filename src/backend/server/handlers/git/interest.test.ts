@@ -138,18 +138,27 @@ test("a worktree that an agent makes is bound to the agent's task, and the agent
   expect(root.db.getTaskWorktreeEntries(taskId)[1]?.goneAt).toBeTruthy()
 })
 
-test('a task goes along with its worktree when another shell moves that', async () => {
-  const { root, repoId, repository, worktreePath, taskId } = await openWithTask()
+test('a task and its comments go along with a worktree that another shell moves', async () => {
+  const { app, root, repoId, repository, worktreePath, worktreeId, taskId } = await openWithTask()
   await root.discovery.sweep(repoId)
-  const listPlaces = () =>
-    root.db.getTaskWorktreeEntries(taskId).map((entry) => [root.db.getWorktree(entry.worktreeId)?.path, entry.goneAt])
+  const lines = { path: 'file', side: 'additions', startLine: 1, endLine: 1, quoted: [], scope: 'working' } as const
+  const home = { homeKey: `${taskId}:${worktreeId}`, worktreeId, root: worktreePath, originSessionId: null }
+  await app.createReviewItem({ id: 'c', taskId, kind: 'comment', body: 'Why?', ...lines, ...home })
+  const listPlaces = async () => {
+    const comments = await app.listReviewItems(taskId)
+    return (await app.listTaskResources(taskId)).flatMap((resource) =>
+      resource.kind === 'worktree'
+        ? [[resource.path, resource.goneAt, comments.find(({ homeKey }) => homeKey === resource.id)?.root]]
+        : [],
+    )
+  }
   const elsewhere = `${worktreePath}-moved`
   for (const [from, to] of [
     [worktreePath, elsewhere],
     [elsewhere, worktreePath],
   ] as const) {
     await repository.git('worktree', 'move', '--force', '--force', from, to)
-    await vi.waitFor(() => expect(listPlaces()).toEqual([[to, null]]))
+    await vi.waitFor(async () => expect(await listPlaces()).toEqual([[to, null, to]]))
   }
 })
 
