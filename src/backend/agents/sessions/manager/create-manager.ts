@@ -77,7 +77,15 @@ export function createManagerParts(ports: ManagerOptions): { ground: ManagerGrou
     delivery: firstTurnPort,
     limits: limitsPort,
   })
-  const reconnecting = createReconnecting({ ...take(reconnectingGround), records, stream, stopping, prompts, starting })
+  const reconnecting = createReconnecting({
+    ...take(reconnectingGround),
+    records,
+    stream,
+    stopping,
+    prompts,
+    starting,
+    limits: limitsPort,
+  })
   const delivery = createDelivery({ ...take(deliveryGround), prompts, reconnecting, limits: limitsPort })
   const limits = createLimits({ ...take(limitsGround), records, stream, prompts, reconnecting, delivery })
   const options = createOptions({ ...take(optionsGround), records, stream, reconnecting })

@@ -39,13 +39,10 @@ function holdAgain(room: DeliveryRoom, { sessionId, prompt }: BegunPrompt): void
 }
 
 /** One that was not stored yet is still with its sender, and one that an agent may have had is not sent again. */
-function isWaiting(room: DeliveryRoom, { sessionId, prompt: { promptId }, isUnqueued }: BegunPrompt): boolean {
+function isWaiting(room: DeliveryRoom, { sessionId, prompt: { promptId } }: BegunPrompt): boolean {
   const { db, live, terminals } = room
   const row = db.getSessionMetadata(sessionId)
   if (!row || row.archived || live.terminal.has(sessionId)) return false
   if (runsInTerminal(room, row)) return terminals.keepsUnsentPrompt(sessionId, promptId)
-  if (db.getSessionPendingPrompts(sessionId).some((waiting) => waiting.promptId === promptId)) return true
-  const wasSent = () =>
-    db.getSessionUpdates(sessionId).some(({ update }) => 'promptId' in update && update.promptId === promptId)
-  return isUnqueued === true && !wasSent()
+  return db.getSessionPendingPrompts(sessionId).some((waiting) => waiting.promptId === promptId)
 }

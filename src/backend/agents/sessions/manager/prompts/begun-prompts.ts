@@ -9,8 +9,6 @@ export interface BegunPrompt {
   prompt: AdmittedPrompt
   /** The agent runs in a terminal, which holds the prompt back. */
   isHeld?: boolean
-  /** What it takes the place of is gone already, so it goes on even if no queue has it yet. */
-  isUnqueued?: boolean
 }
 
 /** When this back end ends before the result is called, the next one goes on with the prompt. */

@@ -204,6 +204,23 @@ describe('a rewind', () => {
     expect(next.db.listBegunWork('prompt')).toEqual([])
   })
 
+  test('whose session is stopped before its agent starts keeps the prompt for the next one', async () => {
+    const opened = await openConversation()
+    const { manager, id, request, context, settled } = opened
+    const read = context.db.readNamedSessionUpdateLog.bind(context.db)
+    const stopped = Promise.withResolvers<void>()
+    const readLog = vi.spyOn(context.db, 'readNamedSessionUpdateLog')
+    readLog.mockImplementationOnce((...args) => stopped.promise.then(() => read(...args)))
+    const rewind = manager.rewindSession(id, request)
+    await waitUntil(() => readLog.mock.calls.length > 0, { what: 'the new start' })
+    const stop = manager.stopSession(id)
+    stopped.resolve()
+    await Promise.all([rewind, stop])
+    await manager.reconnectSession(id)
+    await settled(id, 'unread')
+    expect(transcript(opened, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])
+  })
+
   test.each([
     { what: 'the same file twice', changes: { keepAttachments: [1, 1] }, error: 'Invalid rewind request' },
     { what: 'nothing to say', changes: { text: ' ', keepAttachments: [] }, error: 'Invalid rewind request' },

@@ -5,6 +5,7 @@ import type { SessionStates } from '../registry/session-states.ts'
 import type { Starting } from '../start/starting.ts'
 import type { Stopping } from '../stopping/stopping.ts'
 import type { Stream } from '../stream/stream.ts'
+import type { LimitsPort } from '../upward-ports.ts'
 
 export const reconnectingGround = [
   'attachmentRootOf',
@@ -42,6 +43,7 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
   stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'stop'>
   prompts: Pick<Prompts, 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
   starting: Pick<Starting, 'launchChat' | 'launchTerminal' | 'readRestoredSession' | 'reattachChatToOrbiter'>
+  limits: Pick<LimitsPort, 'noteAcceptedSend'>
 }
 
 export const createReconnectingMemory = (states: SessionStates) => ({

@@ -13,7 +13,7 @@ import { logOfEpoch } from '../history/closing-entry.ts'
 import { forkCutPoint, type ForkCutPoint } from '../history/fork-cut-point.ts'
 import type { RebuiltAttachment } from '../history/prompt-from-updates.ts'
 import { whileNoted } from '../prompts/begun-prompts.ts'
-import { admitPrompt } from '../prompts/outgoing-prompt.ts'
+import { admitPrompt, type AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import { isResumable, runsInTerminal } from '../records/resumable.ts'
 import { blockingError } from '../records/stored-error.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
@@ -63,7 +63,7 @@ export async function rewindSession(room: ReconnectingRoom, id: string, request:
 }
 
 async function rewind(room: ReconnectingRoom, id: string, request: RewindRequest, stops: StopWatch): Promise<void> {
-  const { insights, launching, search, stream } = room
+  const { insights, launching, limits, logger, search, stream } = room
   const { row, forkAtMessage } = checkRewindAllowed(room, id, { recheck: true })
   const cut = findCut(room, id, request)
   const attachments = await restoreKeptAttachments(room, row, cut.message.attachments, request.keepAttachments)
@@ -79,15 +79,22 @@ async function rewind(room: ReconnectingRoom, id: string, request: RewindRequest
 
   if (!(await endAgent(room, id, stops))) throw new SessionClosedError()
   const { text, promptId } = request
-  const firstPrompt = admitPrompt({ text, promptId, attachments, composer: true })
-  storeRewound(room, id, cut.kept, conversationId)
-  await whileNoted(room, { sessionId: id, prompt: firstPrompt, isUnqueued: true }, () => {
+  const prompt = admitPrompt({ text, promptId, attachments, composer: true })
+  storeRewound(room, id, cut.kept, conversationId, prompt)
+  const begin = () => {
     search.logRewritten(id)
     void insights.sessionLogRewritten(id, { rewound: true })
     // What the agent was told since then, it was never told.
     stream.handleFreshConversation(id, false)
-    return reconnectNow(room, id, undefined, { firstPrompt, stops })
-  })
+    limits.noteAcceptedSend(id, prompt)
+    return reconnectNow(room, id, undefined, { stops })
+  }
+  try {
+    await whileNoted(room, { sessionId: id, prompt }, begin)
+  } catch (err) {
+    // The session's record tells why. Told of a failure here, the person would send the prompt once more.
+    logger.warn('the agent was not started after a rewind', { sessionId: id, err })
+  }
 }
 
 function findCut(
@@ -106,14 +113,19 @@ function findCut(
   return cut
 }
 
-/** The session from here on: its transcript up to the edited prompt, and the conversation that ends there. */
+/**
+ * The session from here on: its transcript up to the edited prompt, and the conversation that ends there. What is written in
+ * place of that prompt stands nowhere else, so it waits in the queue at once, whatever becomes of the next agent.
+ */
 function storeRewound(
   { db }: ReconnectingRoom,
   id: string,
   kept: readonly SequencedUpdate[],
   resumeHandle: string,
+  { promptId, text, attachments }: AdmittedPrompt,
 ): void {
   const { adapterId, resumeHandle: left } = db.getSessionMetadata(id)!
+  const prompt = { promptId, text, ...(attachments.length > 0 && { attachments }) }
   db.transaction(() => {
     // The agent keeps the former conversation, which must not pass for somebody else's.
     if (left !== resumeHandle) {
@@ -122,8 +134,9 @@ function storeRewound(
     }
     db.deleteSessionUpdates(id)
     for (const { update, at } of kept) db.appendSessionUpdate(id, update, at ?? new Date().toISOString())
+    db.appendSessionUpdate(id, { type: 'prompt_queued', ...prompt }, new Date().toISOString())
     // Nothing else waits now but what a turn that is cut away had not read.
-    db.replaceSessionPendingPrompts(id, [])
+    db.replaceSessionPendingPrompts(id, [{ ...prompt, position: 0 }])
     db.updateSessionMetadata(id, { resumeHandle, limitCutoff: null })
   })
 }
