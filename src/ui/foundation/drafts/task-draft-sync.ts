@@ -74,10 +74,12 @@ export class TaskDraftSync {
 
   /** The draft has become this session. Answers whether words stand in it that it didn't get: they go on as a draft. */
   keepUnsent(ref: DraftRef, sessionId: string): boolean {
-    const { text, startIds, startedText = baseOf(this.#entryOf(ref)).text } = this.local.read(keyOf(ref)) ?? emptyDraft
-    // Another device goes on with it already.
-    if (startIds?.sessionId !== sessionId) return text.trim() !== ''
-    return this.#goOnWithout(ref, [startedText])
+    const { text, startIds, startedText = baseOf(this.#entryOf(ref)).text } = this.#read(ref)
+    const isOfSession = startIds?.sessionId === sessionId
+    if (text.trim() === '' || (isOfSession && text === startedText)) return false
+    // Otherwise another device goes on with it already.
+    if (isOfSession) this.#partFromSession(ref)
+    return true
   }
 
   /** Somebody wrote a draft of this task. */
@@ -99,18 +101,26 @@ export class TaskDraftSync {
     return read
   }
 
-  /** Somebody has deleted the draft at the back end, be it that they have sent or closed it. */
+  #read = (ref: DraftRef): ComposerDraft => this.local.read(keyOf(ref)) ?? emptyDraft
+
+  /** Somebody has sent or closed the draft. Answers whether words or files stand here that nobody else has. */
   #outlivesDeletion(entry: TaskDraftEntry): boolean {
-    const { startedText = '' } = this.local.read(keyOf(entry.ref)) ?? emptyDraft
-    return this.#goOnWithout(entry.ref, [startedText, baseOf(entry).text])
+    const { text, attachments, startedText = '' } = this.#read(entry.ref)
+    const base = baseOf(entry)
+    const isKnownText = text.trim() === '' || text === startedText || text === base.text
+    if (isKnownText && attachments.every(({ id }) => base.attachments.some((each) => each.id === id))) return false
+    this.#partFromSession(entry.ref)
+    return true
   }
 
-  /** False for a draft that says nothing else than one of these texts. Any other needs a session of its own from now on. */
-  #goOnWithout(ref: DraftRef, known: readonly string[]): boolean {
-    const { text } = this.local.read(keyOf(ref)) ?? emptyDraft
-    if (text.trim() === '' || known.includes(text)) return false
+  /** What stands in the draft needs a session of its own from now on. */
+  #partFromSession(ref: DraftRef): void {
     this.update(ref, ({ startIds: _session, startedText: _sent, ...draft }) => draft)
-    return true
+  }
+
+  #forget(entry: TaskDraftEntry): void {
+    if (entry.ref.draftId) this.#drop(entry)
+    else this.#adopt(entry, null)
   }
 
   #list({ taskId, draftId }: DraftRef): void {
@@ -236,8 +246,7 @@ export class TaskDraftSync {
   }
 
   #resolveRefusal(entry: TaskDraftEntry, current: TaskDraftRecord | null): void {
-    const isGone = !current && entry.rev !== null && !this.#outlivesDeletion(entry)
-    if (isGone && entry.ref.draftId) return this.#drop(entry)
+    if (!current && entry.rev !== null && !this.#outlivesDeletion(entry)) return this.#forget(entry)
     if (current && serialise(current) === entry.sentContent) {
       // Nobody else wrote: only the answer was lost, perhaps with an earlier page.
       this.#learn(entry, current)
@@ -286,8 +295,7 @@ export class TaskDraftSync {
 
   #mergeRecord(entry: TaskDraftEntry, record: TaskDraftRecord | undefined): void {
     const { taskId, draftId } = entry.ref
-    const wasDeleted = !record && entry.rev !== null
-    if (wasDeleted && !this.#outlivesDeletion(entry) && draftId) return this.#drop(entry)
+    if (!record && entry.rev !== null && !this.#outlivesDeletion(entry)) return this.#forget(entry)
     // Revisions only rise, but for a backup that was restored: what was written since is here alone.
     if (record && entry.rev !== null && record.rev < entry.rev) {
       this.#learn(entry, record)
@@ -298,6 +306,6 @@ export class TaskDraftSync {
       if (!record) this.#learn(entry, null)
       entry.wanted = 'put'
       void this.#pump(entry)
-    } else if (record ? record.rev !== entry.rev : wasDeleted) this.#adopt(entry, record ?? null)
+    } else if (record && record.rev !== entry.rev) this.#adopt(entry, record)
   }
 }

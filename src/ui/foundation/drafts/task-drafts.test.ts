@@ -118,6 +118,27 @@ test('a draft that is closed elsewhere goes, unless words stand here that nobody
   expect(read()).toBeUndefined()
 })
 
+test.each([
+  { name: 'with a choice that was made here', change: { strategy: 'terminal' } as const, comesBack: false },
+  {
+    name: 'but for a file that was added here',
+    change: { attachments: [{ id: 'photo', name: 'photo', mimeType: 'image/png', path: '/photo' }] },
+    comesBack: true,
+  },
+])("a task's own draft that was sent elsewhere does not come back, $name", async ({ change, comesBack }) => {
+  let stored: TaskDraftRecord | null = null
+  const { sync, type, text } = await openPage(async (_taskId, _draftId, draft, baseRev) => {
+    if ((stored?.rev ?? null) !== baseRev) return { status: 'stale', current: stored }
+    stored = { ...ref, ...draft, rev: (baseRev ?? 0) + 1 }
+    return { status: 'saved', rev: stored.rev }
+  })
+  await type('Mend it')
+  stored = null
+  sync.update(ref, (draft) => ({ ...draft, ...change }))
+  await vi.runAllTimersAsync()
+  expect([text(), stored !== null]).toEqual([comesBack ? 'Mend it' : undefined, comesBack])
+})
+
 test('words that another device has kept from a session stay when the session opens here', async () => {
   const lists = [[recordOf('Mend the login', 2)]]
   const { sync } = await openPage(
