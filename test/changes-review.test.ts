@@ -358,7 +358,7 @@ test.each([
   { name: 'all changes', committed: '--all' },
   { name: 'its lines alone', committed: 'src/cart.ts' },
 ])(
-  'a comment is written on where it was when an agent commits $name',
+  'a comment is written on where it was when an agent commits $name, and then renames the file',
   async ({ committed }) => {
     await using opened = await openTask({ 'docs/cart.md': '# Cart\n', 'src/cart.ts': linesOf('item').join('') })
     const { page, repository, worktreePath } = opened
@@ -379,7 +379,11 @@ test.each([
     await review.getByText('2 of 2').waitFor()
     await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
     await page.keyboard.type(' this number?')
-    expect(await draft.inputValue()).toBe('Why this number?')
+    await repository.git('-C', worktreePath, 'mv', 'src/cart.ts', 'src/basket.ts')
+    await review.getByText('← src/cart.ts').waitFor()
+    await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
+    await page.keyboard.type(' And why here?')
+    expect(await draft.inputValue()).toBe('Why this number? And why here?')
   },
   600_000,
 )

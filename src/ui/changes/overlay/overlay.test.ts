@@ -42,6 +42,7 @@ describe('the selection follows the list', () => {
     fitSelection({
       selection: [],
       keys: [b, c],
+      renamed: new Map(),
       showsAllFiles: false,
       autoSelected: null,
       isFiltered: false,
@@ -92,6 +93,12 @@ describe('the selection follows the list', () => {
       input: { selection: [{ path: 'a', section: 'all' }], commentedPath: 'a' },
       selection: [b],
       isFollowing: true,
+    },
+    {
+      name: 'a renamed file stays under its new name',
+      input: { selection: [a], renamed: new Map([['a', c]]) },
+      selection: [c],
+      isFollowing: false,
     },
     { name: 'an empty list selects nothing', input: { selection: [a], keys: [] }, selection: [], isFollowing: false },
   ])('$name', ({ input, selection, isFollowing }) => {

@@ -6,6 +6,8 @@ export interface FitInput {
   selection: readonly FileKey[]
   /** What the scope lists, in its order. */
   keys: readonly FileKey[]
+  /** Files of the list that had another path before, by that path. */
+  renamed: ReadonlyMap<string, FileKey>
   showsAllFiles: boolean
   /** The view chose it, and follows the first file of the list until the person does something. */
   autoSelected: FileKey | null
@@ -23,7 +25,7 @@ export interface FittedSelection {
 
 /** What is selected once the list holds other files; the same list when nothing changes. */
 export function fitSelection(input: FitInput): FittedSelection {
-  const { selection, keys, showsAllFiles, autoSelected, isFiltered, hasUnsavedEdit, commentedPath } = input
+  const { selection, keys, renamed, showsAllFiles, autoSelected, isFiltered, hasUnsavedEdit, commentedPath } = input
   const [first] = keys
   const followed =
     autoSelected && selection.length === 1 && isSameFile(selection[0]!, autoSelected) ? autoSelected : null
@@ -37,9 +39,11 @@ export function fitSelection(input: FitInput): FittedSelection {
   /** In another list than before, the person has chosen what they see. */
   const isSameList = ({ section }: FileKey) => !first || section === first.section || section === untouchedSection
   const listed = new Map(keys.map((key) => [key.path, key]))
+  const chosen = new Set(selection.map(({ path }) => path))
   const kept = selection.flatMap((key) => {
+    const moved = renamed.get(key.path)
     // Files that gain changes move to their place among them, and those that lose them are unchanged ones.
-    const changed = listed.get(key.path)
+    const changed = listed.get(key.path) ?? (moved && !chosen.has(moved.path) ? moved : undefined)
     if (changed) return [isSameFile(changed, key) ? key : changed]
     const staysInSight = showsAllFiles || (key.path === commentedPath && isSameList(key))
     return staysInSight ? [key.section === untouchedSection ? key : { path: key.path, section: untouchedSection }] : []

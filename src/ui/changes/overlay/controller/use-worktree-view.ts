@@ -10,7 +10,7 @@ import { useShownFiles } from '#ui/changes/panel/list/use-shown-files.ts'
 import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { createPanelState, reducePanelState, type ChangesPanelAction } from '#ui/changes/panel/panel-state.ts'
 import { useChangesPanelState } from '#ui/changes/panel/panel-states.ts'
-import { useCommentDraft } from '#ui/changes/review/comments/comment-homes.ts'
+import { commentHomes, useCommentDraft } from '#ui/changes/review/comments/comment-homes.ts'
 import { untouchedSection } from '#ui/changes/tree/model/tree-rows.ts'
 import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
@@ -69,6 +69,10 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     return layout === 'tree' ? listed.toSorted((one, other) => comparePaths(one.path, other.path)) : listed
   }, [files.summary, layout])
   const keys = useMemo(() => rows.map(({ path }): FileKey => ({ path, section: files.section })), [rows, files.section])
+  const renamed = useMemo(
+    () => new Map(rows.flatMap(({ oldPath }, index) => (oldPath === undefined ? [] : [[oldPath, keys[index]!]]))),
+    [rows, keys],
+  )
 
   const [progress] = useState(() => createPageValue<Progress>({}))
   const { applied, settled } = usePageValue(progress)
@@ -91,7 +95,8 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   const isSettled = settled === request || (applied === request && rows.length > 0)
   const isListed = files.summary !== undefined && isSettled && (choice.choice === null || incoming.view !== undefined)
   const askedFolder = origin.root ? '' : origin.folder === undefined ? undefined : `${origin.folder}/`
-  const commentedPath = useCommentDraft(resourceId)?.path
+  const commentDraft = useCommentDraft(resourceId)
+  const commentedPath = commentDraft?.path
   const {
     list: selected,
     folder,
@@ -103,6 +108,7 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     listed: isListed
       ? {
           keys,
+          renamed,
           showsAllFiles: showsAllFiles && !incoming.view,
           isFiltered: Boolean(state?.filter) && !incoming.view,
           commentedPath,
@@ -119,6 +125,18 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   useLayoutEffect(() => {
     if (hidesCommented) changeState({ type: 'set-scope', scope: { kind: 'all' } })
   }, [hidesCommented, changeState])
+
+  /** An agent has renamed the file that the person is writing about. Commits still show it under the name that it had. */
+  const commentedNow =
+    commentDraft?.scope !== 'working' ||
+    scope.kind === 'commits' ||
+    incoming.view ||
+    rows.some(({ path }) => path === commentedPath)
+      ? undefined
+      : renamed.get(commentDraft.path)?.path
+  useLayoutEffect(() => {
+    if (commentDraft && commentedNow) commentHomes.setDraft(resourceId, { ...commentDraft, path: commentedNow })
+  }, [commentDraft, commentedNow, resourceId])
 
   /** Only files that are shown keep their edits open, so the person may stay where they are. */
   function select(action: ListSelectionAction<FileKey>, onSelected?: () => void) {
