@@ -258,7 +258,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       )
     },
     dropPaths(paths) {
-      for (const path of paths) kept.take(path)
+      for (const path of paths) while (kept.take(path));
       for (const [itemId, edit] of edits) if (paths.includes(edit.path)) end(itemId, edit, 'discarded')
     },
     carry(path) {

@@ -23,7 +23,7 @@ interface KeptEditOfFileProps {
 export function KeptEditOfFile({ root, path, itemId, edits, isEditable, onCarryRefused }: KeptEditOfFileProps) {
   const t = useTranslation()
   const kept = keptEditsOf(root)
-  const edit = useKeptEdits(kept).find((each) => each.path === path)
+  const edit = useKeptEdits(kept).findLast((each) => each.path === path)
   const resume = () => {
     const taken = kept.take(path)
     if (taken) edits.resume(itemId, taken)
@@ -54,11 +54,7 @@ function discardKeptEdit(t: Translator, kept: KeptEdits, path: string) {
       {
         label: t('common.undo'),
         effect: 'in-place',
-        onClick() {
-          // What was kept since gives way, and can be taken back in its turn.
-          discardKeptEdit(t, kept, path)
-          kept.keep(edit)
-        },
+        onClick: () => kept.keep(edit),
       },
     ],
   })

@@ -13,7 +13,10 @@ export interface KeptEdit {
   caret?: { line: number; character: number }
 }
 
-/** The edits of one worktree that wait to be taken up again, until they are saved or discarded. */
+/**
+ * The edits of one worktree that wait to be taken up again, until they are saved or discarded. Whoever types into a file
+ * anew has several of it: the one that was kept last comes first, and the others show up behind it.
+ */
 export interface KeptEdits {
   list: () => readonly KeptEdit[]
   find: (path: string) => KeptEdit | undefined
@@ -29,25 +32,29 @@ export function createKeptEdits(): KeptEdits {
   let edits: readonly KeptEdit[] = []
   const holdPage = createUnsavedHold()
   const changes = new ListenerSet<void>()
-  const find = (path: string) => edits.find((edit) => edit.path === path)
+  const find = (path: string) => edits.findLast((edit) => edit.path === path)
   function set(next: readonly KeptEdit[]) {
     edits = next
     holdPage(edits.length > 0)
     changes.call()
   }
+  function setAside(path: string) {
+    const edit = find(path)
+    if (edit) set(edits.map((each) => (each === edit ? { ...edit, isCarried: false } : each)))
+  }
   return {
     list: () => edits,
     find,
-    keep: (edit) => set([...edits.filter(({ path }) => path !== edit.path), edit]),
+    keep(edit) {
+      setAside(edit.path)
+      set([...edits.filter(({ path, text }) => path !== edit.path || text !== edit.text), edit])
+    },
     take(path) {
       const edit = find(path)
       if (edit) set(edits.filter((each) => each !== edit))
       return edit
     },
-    setAside(path) {
-      const edit = find(path)
-      if (edit) set(edits.map((each) => (each === edit ? { ...edit, isCarried: false } : each)))
-    },
+    setAside,
     subscribe: changes.add,
   }
 }
