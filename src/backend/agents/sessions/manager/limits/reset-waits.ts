@@ -68,22 +68,26 @@ export async function cancelContinueAfterReset(room: LimitsRoom, id: string): Pr
 }
 
 /** The session does not go on by itself when its account's usage resets. False when it would not have. */
-export function forgetResetWait({ db, live, operations, prompts, records }: LimitsRoom, id: string): boolean {
+export function forgetResetWait(room: LimitsRoom, id: string): boolean {
+  const { db, operations, records } = room
   const row = db.getSessionMetadata(id)
   if (!row || operations.isDeleted(id)) return false
   const { limitCutoff: cutoff } = row
-  const chat = live.acp.get(id)
-  if (cutoff?.continueAtReset) {
-    db.setSessionLimitCutoff(id, { ...cutoff, continueAtReset: undefined })
-  } else if (chat) {
-    return chat.cancelLimitContinuation()
-  } else {
-    const waiting = db.getSessionPendingPrompts(id).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
-    if (!waiting) return false
-    prompts.dropQueuedPrompts(id, 'removed', [waiting.promptId])
-  }
+  if (!cutoff?.continueAtReset && !dropContinuation(room, id)) return false
+  // The person may still want the work to go on, under another account for instance. A prompt of theirs waits on.
+  const requeued = cutoff?.requeued === true && !cutoff.producedOutput
+  if (cutoff) db.setSessionLimitCutoff(id, { ...cutoff, continueAtReset: undefined, requeued })
   records.broadcastSession(id)
   return true
+}
+
+/** Takes the continuation out of the session's queue. False when none waits there. */
+function dropContinuation({ db, live, prompts }: LimitsRoom, id: string): boolean {
+  const chat = live.acp.get(id)
+  if (chat) return chat.cancelLimitContinuation()
+  const waiting = db.getSessionPendingPrompts(id).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
+  if (waiting) prompts.dropQueuedPrompts(id, 'removed', [waiting.promptId])
+  return waiting !== undefined
 }
 
 /** The usage of an account has reset. `failed`: some session still waits, and is to be tried again. */

@@ -90,6 +90,8 @@ test('a session that is stopped while it waits for a reset leaves it to the pers
   await waitUntil(() => record().limitOutcome?.kind === 'waiting', { what: 'the wait' })
   await manager.stopSession(id)
   expect(db.getSessionPendingPrompts(id)).toEqual([])
+  const moved = await manager.continueSessionAs(id, 'work', { resumeWork: true })
+  expect(moved).toMatchObject({ resumedWork: true })
 })
 
 test.each([
