@@ -204,6 +204,21 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
   })
 
+  test('gets what it had not read also when that is known only later', async () => {
+    const script = { initialize: { _meta: { steering: { supported: true } } } }
+    const readTurnPrompts = vi.fn<() => Promise<string[] | null>>(async () => []).mockResolvedValueOnce(null)
+    const { start, log } = openBackEnd({ road, script, adapter: { readTurnPrompts } })
+    const session = await start()
+    session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
+    await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+    await session.sendPrompt('say unread').delivery
+    await session.cancel()
+    await waitUntil(() => readTurnPrompts.mock.calls.length > 0, { what: 'the first look' })
+    session.sendPrompt('say next')
+    await settled(session, 'unread')
+    expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')
+  })
+
   test('leaves a prompt to the next agent when it is stopped before the prompt is ready', async () => {
     const { start, database } = openBackEnd({ road })
     const session = await start()

@@ -41,6 +41,8 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   head.injected = prepared.injected
   const turn = newTurn(head, Date.now())
   session.inFlightPrompt = turn
+  // The agent tells only of its last turn.
+  session.unreviewedTurn = null
   session.turnPromptIds = new Set([head, ...absorbed].map(({ promptId }) => promptId))
   session.lastSentAt = turn.sentAt
   session.handOverDeclined = false

@@ -24,6 +24,8 @@ export async function holdUnread(session: ChatSession): Promise<void> {
   const turn = session.unreviewedTurn
   if (!turn) return
   const unread = await findUnread(session, turn)
+  // It may be known by the time of the next prompt.
+  if (!unread) return
   // The next back end looks for itself, and who stops the session may have looked already.
   if (session.isLetGo || isOver(session.state) || session.unreviewedTurn !== turn) return
   // The last one first, since each takes back what it has changed in what the agent was told.
@@ -52,7 +54,8 @@ export async function keepUnread(session: ChatSession, graceMs: number): Promise
   await holdUnread(session)
 }
 
-async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<SteeredPrompt[]> {
+/** Undefined when nobody can tell yet. */
+async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<SteeredPrompt[] | undefined> {
   const { entry, steered, isRecovered, hasAgentEnded = false } = turn
   const { acpSessionId, id: sessionId, initializedAdapter, logger } = session
   if (acpSessionId === undefined) return []
@@ -62,7 +65,7 @@ async function findUnread(session: ChatSession, turn: InFlightPrompt): Promise<S
   } catch (err) {
     logger.warn('what a cancelled turn had taken in could not be read', { sessionId, err })
   }
-  if (!known) return []
+  if (!known) return undefined
   const left = [...known]
   /** Each of them stands for one prompt. What the agent is told beside it stands in front of its text. */
   const takeKnown = (prompt: QueuedPromptEntry) => {
