@@ -133,7 +133,8 @@ export function ChatComposer({
           onSendAfterTurn={turnActive ? sendAfterTurn : undefined}
           onTextReplaced={resetLedger}
           onDictated={onDictated}
-          dictationHotkeyScope="chat"
+          // Nobody sees where the words go while an earlier prompt stands in the composer's place.
+          dictationHotkeyScope={edit ? null : 'chat'}
           {...(onQuoteClick && { onQuoteClick })}
           options={options}
         >

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { SessionRecord } from '#common/session/record.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { ChatComposer } from '../chat-composer.tsx'
+import { ComposerArea } from '../composer-area.tsx'
+import { useChatSending, type ChatSending } from '../sending/use-chat-sending.ts'
+import { VoiceLearningContext } from './use-dictation-ledger.ts'
+
+test('the key for dictation writes nothing into the composer behind an earlier prompt', async () => {
+  const session = {
+    id: 's',
+    adapterName: 'Agent',
+    state: 'idle',
+    strategy: 'acp',
+    worktreePath: '/work',
+  } as SessionRecord
+  let sending: ChatSending | undefined
+  function Chat() {
+    sending = useChatSending({
+      session,
+      accepting: true,
+      toastContext: undefined,
+      onInterrupt() {},
+      canInterrupt: false,
+      sendPrompt: async () => {},
+      interruptAndSend: async () => {},
+      describeFailure: () => '',
+    })
+    return (
+      <VoiceLearningContext value={{ analyze: () => [], learn() {} }}>
+        <ComposerArea>
+          <ChatComposer active session={session} sending={sending} />
+        </ComposerArea>
+      </VoiceLearningContext>
+    )
+  }
+  await openTestWindow({
+    pages: { dashboard: Chat },
+    client: {
+      agent: {
+        getSessionHistory: async () => ({ epoch: 'log', lastSeq: 0, updates: [] }),
+        getSessionCommands: async () => ({ commands: [] }),
+      },
+      app: { getEditorDraft: async () => null, setEditorDraft: async () => null },
+    },
+  })
+  await expect.element(page.getByRole('button', { name: 'Set up dictation' })).toBeVisible()
+  const pressKey = () => userEvent.keyboard('{Control>}{Shift>} {/Shift}{/Control}')
+  const setup = page.getByText('A speech model turns what you say into text')
+  sending!.beginEdit({ type: 'user', id: 'row', sessionId: 's', sourceSeq: 7, content: 'Old' })
+  await expect.element(page.getByRole('textbox', { name: 'Editing' })).toHaveFocus()
+  await pressKey()
+  await userEvent.keyboard(' and new')
+  await expect.element(page.getByRole('textbox', { name: 'Editing' })).toHaveTextContent('and new')
+  expect(setup.query()).toBeNull()
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await pressKey()
+  await expect.element(setup).toBeVisible()
+})
