@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query'
 import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
 import { Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
@@ -8,6 +9,9 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { WidthSeparator } from '#ui/components/resize/width-separator.tsx'
 import { openAskOrvane } from '#ui/foundation/assistant-panel.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { allArchivedSessionsQuery, archivedPanelChatsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
@@ -20,6 +24,7 @@ import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-headin
 import { useGuidedOnboarding } from '#ui/onboarding/guide/guided-onboarding.ts'
 import { useImportOnboardingRepos } from '#ui/onboarding/guide/use-import-onboarding-repos.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { useFlows } from '#ui/shell/frame/flows.ts'
 import { DashboardTabsContext } from '#ui/shell/frame/tabs/segment-buttons.tsx'
 import { launcherComposition } from '#ui/tasks/composer/new-task/composition.ts'
@@ -246,9 +251,17 @@ function Home({ search: asked }: { search: DashboardSearch }) {
 function ShownSession({ sessionId }: { sessionId: string }) {
   const t = useTranslation()
   const navigate = useNavigate()
+  const client = useBackendClient()
   const { data: sessions, error } = useAgentSessions()
-  const session = sessions?.find(({ id }) => id === sessionId)
-  const isPanelChat = session?.scope === 'panel'
+  const live = sessions?.find(({ id }) => id === sessionId)
+  const enabled = sessions !== undefined && !live
+  const archived = useQuery({ ...allArchivedSessionsQuery(client), enabled })
+  const archivedChats = useQuery({ ...archivedPanelChatsQuery(client), enabled })
+  const { data: agents } = useQuery(agentsQuery(client))
+  const putAway = archived.data?.find((each) => each.sessionId === sessionId)
+  const agentName = agents?.find(({ id }) => id === putAway?.adapterId)?.name ?? ''
+  const session = live ?? (putAway && recordOfArchived(putAway, agentName))
+  const isPanelChat = live?.scope === 'panel' || archivedChats.data?.some((each) => each.sessionId === sessionId)
   useEffect(() => {
     if (!isPanelChat) return
     openAskOrvane({ sessionId })
@@ -256,10 +269,12 @@ function ShownSession({ sessionId }: { sessionId: string }) {
   }, [isPanelChat, sessionId, navigate])
   if (isPanelChat) return null
   if (session) return <LooseSession key={sessionId} session={session} />
-  if (!sessions && !error) return <LoadingStatus label={t('common.loading')} />
+  const failure = error ?? archived.error ?? archivedChats.error
+  const isLooking = !sessions || archived.isPending || archivedChats.isPending
+  if (isLooking && !failure) return <LoadingStatus label={t('common.loading')} />
   return (
     <div className={styles.missing}>
-      <h1>{error?.message ?? t('session.gone')}</h1>
+      <h1>{failure?.message ?? t('session.gone')}</h1>
       <p>{t('home.gone')}</p>
       <Button onClick={() => void navigate({ to: '/dashboard' })}>{t('home.back')}</Button>
     </div>

@@ -14,8 +14,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { allArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -294,13 +293,11 @@ const listLoose = (sessions: readonly SessionRecord[]) => sessions.filter(isLoos
 /** Sessions that belong to no task. */
 function LooseSessions() {
   const t = useTranslation()
-  const { agent } = useBackendClient()
   const [showsArchived, setShowsArchived] = useState(false)
   const now = useNow()
   const { data: sessions, error: sessionsError } = useAgentSessions(listLoose)
   const { data: archived = [], error: archivedError } = useQuery({
-    queryKey: queryKeys.archivedSessions.all(),
-    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listArchived(''),
+    ...allArchivedSessionsQuery(useBackendClient()),
     select: (all) => all.filter(({ taskId }) => taskId === null),
   })
   const { mutate: restore } = useRestoreArchivedSession()
@@ -327,14 +324,17 @@ function LooseSessions() {
     >
       {showsArchived
         ? archived.map(({ sessionId, label, worktreePath, archivedAt, lastActiveAt }) => (
-            <li key={sessionId} className={styles.item}>
-              <span className={styles.row}>
-                <RowText title={label} about={baseName(worktreePath)} at={Date.parse(archivedAt ?? lastActiveAt)} />
-              </span>
+            <Row
+              key={sessionId}
+              place={{ session: sessionId }}
+              title={label}
+              about={baseName(worktreePath)}
+              at={Date.parse(archivedAt ?? lastActiveAt)}
+            >
               <IconButton label={t('home.restore')} onClick={() => restore({ sessionId })}>
                 <ArchiveRestore aria-hidden />
               </IconButton>
-            </li>
+            </Row>
           ))
         : sessions
             .toSorted((one, other) => lastActivityAt(other) - lastActivityAt(one))

@@ -42,7 +42,11 @@ export function LooseSession({ session }: { session: SessionRecord }) {
             <>
               <SectionedDropdownMenu
                 align="end"
-                sections={actions.menuOf(session)}
+                sections={
+                  session.archived
+                    ? actions.archivedMenuOf({ ...session, sessionId: session.id })
+                    : actions.menuOf(session)
+                }
                 trigger={
                   <Button variant="ghost" size="sm" iconOnly aria-label={t('home.sessionMenu')}>
                     <Ellipsis aria-hidden />

@@ -43,6 +43,13 @@ export const archivedSessionsQuery = ({ agent }: Pick<BackendClient, 'agent'>, t
     staleTime: Infinity,
   })
 
+/** All that were put away, but for the assistant's chats. */
+export const allArchivedSessionsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
+  queryOptions({
+    queryKey: queryKeys.archivedSessions.all(),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listArchived(''),
+  })
+
 /** The chats of the docked assistant that were put away. */
 export const archivedPanelChatsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
   queryOptions({

@@ -6,6 +6,7 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNoteShownSession } from '#ui/foundation/shown-sessions.ts'
 import { useReadLastReplyCommand } from '#ui/session/read-aloud/use-read-aloud.ts'
+import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx'
 import { TerminalModeSessionView } from '#ui/session/terminal-mode/terminal-mode-session-view.tsx'
 import { TaskLinksScope } from '#ui/session/transcript/rows/content/task-links.tsx'
 import { ChatSessionView, type ChatSessionViewProps } from './chat/chat-session-view.tsx'
@@ -66,6 +67,7 @@ interface ModeViewProps extends ChatSessionViewProps {
 
 function ModeView({ mode, taskScope, onContinueHereChange, ...props }: ModeViewProps) {
   const { session, active = false, collapsed = false, onAdopted, onAuthRecoveryRequired, onOpenSession } = props
+  if (mode === 'terminal' && session.archived) return <ArchivedTerminalSession session={session} />
   if (mode === 'terminal') {
     return <TerminalModeSessionView {...{ session, active, collapsed, onAuthRecoveryRequired, onOpenSession }} />
   }

@@ -6,7 +6,7 @@ export const home = {
   'home.archivedSessions': 'Archived sessions without a task',
   'home.archivedTasks': 'Archived tasks',
   'home.back': 'Back to all tasks',
-  'home.gone': 'It may have been deleted or archived in another window.',
+  'home.gone': 'It may have been deleted in another window.',
   'home.noArchivedSessions': 'No session is archived.',
   'home.noArchivedTasks': 'No task is archived.',
   'home.noSessions': 'All sessions belong to tasks.',

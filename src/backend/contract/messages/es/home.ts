@@ -6,7 +6,7 @@ export const home: TranslationOf<typeof english> = {
   'home.archivedSessions': 'Sesiones archivadas sin tarea',
   'home.archivedTasks': 'Tareas archivadas',
   'home.back': 'Volver a todas las tareas',
-  'home.gone': 'Puede que se haya eliminado o archivado en otra ventana.',
+  'home.gone': 'Puede que se haya eliminado en otra ventana.',
   'home.noArchivedSessions': 'No hay sesiones archivadas.',
   'home.noArchivedTasks': 'No hay tareas archivadas.',
   'home.noSessions': 'Todas las sesiones pertenecen a tareas.',

@@ -2,7 +2,6 @@ import { use, useMemo, useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { SessionBrowser, useSessionBrowser } from '#ui/agents/browser/session-browser.tsx'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
-import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx'
 import { AgentGraphPane, DrawAgentGraphContext } from '#ui/session/panes/agent-graph-pane.tsx'
 import type { TaskScope } from '#ui/session/view/external/move-conversation.ts'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
@@ -51,19 +50,15 @@ export function SessionWorkspace(props: SessionWorkspaceProps) {
             browser: !browserElsewhere && browser?.isShown && <SessionBrowser session={session} />,
           }}
         >
-          {session.archived && session.strategy === 'terminal' ? (
-            <ArchivedTerminalSession session={session} />
-          ) : (
-            <SessionViewHost
-              session={session}
-              taskScope={taskScope}
-              active={active}
-              onAuthRequired={signIn}
-              onAuthRecoveryRequired={signIn}
-              onOpenSession={onOpenSession}
-              onAdopted={onAdopted}
-            />
-          )}
+          <SessionViewHost
+            session={session}
+            taskScope={taskScope}
+            active={active}
+            onAuthRequired={signIn}
+            onAuthRecoveryRequired={signIn}
+            onOpenSession={onOpenSession}
+            onAdopted={onAdopted}
+          />
         </SessionSides>
       </div>
     </SessionPaneContext>

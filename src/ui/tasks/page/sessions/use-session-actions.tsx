@@ -18,7 +18,7 @@ export interface SessionActions {
   rename: (session: SessionRecord) => void
   restore: (sessionId: string) => Promise<void>
   menuOf: (session: SessionRecord) => MenuSection[]
-  archivedMenuOf: (session: ArchivedSession) => MenuSection[]
+  archivedMenuOf: (session: Pick<ArchivedSession, 'sessionId' | 'label' | 'worktreePath'>) => MenuSection[]
   dialogs: ReactNode
 }
 
