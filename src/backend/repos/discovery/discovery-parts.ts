@@ -2,7 +2,7 @@ import type { CatalogParts } from '../catalog/catalog-parts.ts'
 import type { DiscoveredWorktree } from './task-binding.ts'
 
 /** What the background passes over the catalog may ask for. Each picks the members that it uses. */
-export interface DiscoveryParts extends Pick<CatalogParts, 'db' | 'git' | 'events' | 'logger' | 'isInUse'> {
+export interface DiscoveryParts extends Pick<CatalogParts, 'db' | 'lib' | 'git' | 'events' | 'logger' | 'isInUse'> {
   /** Ends a pass early. */
   aborted: AbortSignal
   /** Where the sessions' git hooks leave word of the worktrees that they saw made. */

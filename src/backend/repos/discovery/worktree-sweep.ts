@@ -4,6 +4,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { readGitDirId } from '../catalog/moved-repository.ts'
 import { listBreadcrumbNames } from '../session-hooks/breadcrumbs.ts'
@@ -22,7 +23,7 @@ export const isOnDisk = ({ path, bare }: WorktreeEntry): boolean => existsSync(b
 
 /** Makes what brings the rows of worktrees in line with git, in trusted repositories. */
 export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
-  const { db, git, events, logger, aborted, breadcrumbDir } = parts
+  const { db, lib, git, events, logger, aborted, breadcrumbDir } = parts
   /** By repository id. */
   const lastListings = new Map<string, { fingerprint: string; worktrees: WorktreeEntry[] }>()
 
@@ -98,6 +99,13 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
     const worktrees = await list(repo, unthrottled)
     const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))
+    for (const [at, { path, branch }] of before.entries()) {
+      const branchNow = stillListed[at]?.branch
+      if (!branch || !branchNow || branchNow === branch) continue
+      await lib.provider.branches
+        .followRenamedBranch(path, branch, branchNow)
+        .catch(degradeTo(undefined, 'following a renamed branch'))
+    }
     if (aborted.aborted || !db.getRepos().some(({ id }) => id === repo.id)) return
 
     const deleting = new Set(db.listPendingWorktreeDeletions().map(({ worktreeId }) => worktreeId))

@@ -104,6 +104,8 @@ export interface BranchWrites {
     runOptions?: GitRunOptions,
   ): Promise<void>
   renameBranch(repoPath: string, oldName: string, newName: string): Promise<void>
+  /** Takes the merge target that a person chose along when another shell has renamed their branch, if it did. */
+  followRenamedBranch(repoPath: string, oldName: string, newName: string): Promise<void>
   setUpstreamBranch(repoPath: string, branch: string, upstream: string | undefined): Promise<void>
   /** Forgets what Orvane stored about a branch, so that a new one of that name does not inherit it. */
   forgetDeletedBranch(repoPath: string, name: string): Promise<void>

@@ -186,13 +186,20 @@ test('an agent goes on where its worktree was moved, and not in the old folder',
   await vi.waitFor(() => expect(state()).toMatchObject({ worktreePath: elsewhere, process: null }))
 })
 
-test('a task hears that its branch was renamed in another shell', async () => {
+test('a task hears that its branch was renamed in another shell, and the chosen merge target stays', async () => {
   const { root, repoId, repository, worktreePath, worktreeId, taskId, record } = await openWithTask()
   await root.discovery.sweep(repoId)
+  const { branches } = root.lib.forRepo(worktreePath)
+  await branches.storeUserMergeTargetBranchName('topic', 'origin/release')
   const news = record('task-resources-changed')
   await repository.git('-C', worktreePath, 'branch', '-m', 'renamed')
   await vi.waitFor(() => expect(news).toContainEqual({ taskId }))
   expect(root.db.getWorktree(worktreeId)?.branch).toBe('renamed')
+  expect(await branches.getStoredUserMergeTargetBranchName('renamed')).toBe('origin/release')
+
+  await repository.git('-C', worktreePath, 'switch', '-q', '-c', 'another')
+  await root.discovery.sweep(repoId)
+  expect(await branches.getStoredUserMergeTargetBranchName('another')).toBeUndefined()
 })
 
 test("a worktree's lock moves between its tasks, and another tool's stays", async () => {
