@@ -87,7 +87,7 @@ export function ChatComposer({
       }),
     [bindComposer, prepareSend],
   )
-  useComposerFocus(composer, active)
+  useComposerFocus(composer, active && edit === null)
 
   const send = (text: string, sendOptions?: SendOptions) =>
     void sending.sendChatPrompt(text, draft.read().attachments, { ...sendOptions, written: draft.read().text.trim() })

@@ -55,7 +55,7 @@ test('the key for dictation writes nothing into the composer behind an earlier p
   await expect.element(page.getByRole('textbox', { name: 'Editing' })).toHaveTextContent('and new')
   expect(setup.query()).toBeNull()
   await userEvent.keyboard('{Escape}')
-  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
   await pressKey()
   await expect.element(setup).toBeVisible()
 })
