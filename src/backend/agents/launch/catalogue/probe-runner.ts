@@ -84,6 +84,7 @@ export function createProbeRunner({
     onModeLoweringFailed: ignore,
     onSubagentRunEnded: ignore,
     onHostProcessStarted: ignore,
+    onSubagentMessageLost: ignore,
     onQuotaHoldChange: ignore,
     onLinkLost: ignore,
     onTurnFailed: ignore,

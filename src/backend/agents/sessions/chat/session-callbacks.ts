@@ -28,6 +28,8 @@ export interface ChatSessionCallbacks {
   onModeLoweringFailed(report: ModeLoweringReport): void
   onSubagentRunEnded(session: ChatSession, run: NativeHookRun): void
   onHostProcessStarted(sessionId: string): void
+  /** What a person wrote to a sub-agent has no way to it, and stands nowhere else. */
+  onSubagentMessageLost(sessionId: string, text: string): void
   /** A prompt waits for a usage limit, or no longer does. */
   onQuotaHoldChange(sessionId: string, promptId: string, change: QuotaHoldChange): void
   /** The link to the Orbiter broke. The agent may run on, for a new object that is attached to it. */

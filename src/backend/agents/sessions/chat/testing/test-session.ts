@@ -52,6 +52,7 @@ const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
   onModeLoweringFailed: ignore,
   onSubagentRunEnded: ignore,
   onHostProcessStarted: ignore,
+  onSubagentMessageLost: ignore,
   onQuotaHoldChange: ignore,
   onLinkLost: ignore,
   onTurnFailed: ignore,

@@ -4,7 +4,7 @@ import { dropEntry, isWaiting } from '../queue/prompt-queue.ts'
 import type { QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { customRequestSender, maybeHandOverParkedQueue } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
-import { publishState } from '../stream.ts'
+import { publishState, runEffect } from '../stream.ts'
 import { within } from '../within.ts'
 
 /** Messages of the user to a sub-agent, and its stop. */
@@ -42,7 +42,12 @@ export async function resolveRelay(session: ChatSession, entry: QueuedPromptEntr
   }
   if (!isWaiting(session, entry)) return
   if (address) relay.address = address
-  else dropEntry(session, entry, 'subagent-gone')
+  else {
+    if (origin.action === 'message') {
+      runEffect(session, () => session.callbacks.onSubagentMessageLost(sessionId, entry.text))
+    }
+    dropEntry(session, entry, 'subagent-gone')
+  }
   publishState(session)
   maybeHandOverParkedQueue(session)
 }

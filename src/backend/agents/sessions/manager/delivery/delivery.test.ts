@@ -83,6 +83,17 @@ test.each([{ road: 'Orbiter' }, { road: 'child' }] as const)(
   },
 )
 
+test('what a person wrote to a sub-agent that has ended stands in the composer', async () => {
+  const subagentRelay = { resolve: 'bridge-background', forwardInstruction: () => 'Pass it on.' } as const
+  const answers = { '_orvane/subagent/address': { result: { backgrounded: false } } }
+  const { manager, db, folder } = openTestManager({ adapter: { subagentRelay }, script: { answers } })
+  const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
+  db.setEditorDraft('session', id, 'prompt', 'Then the doors.')
+  await manager.sendToSubagent(id, { toolCallId: 'call', name: 'Scout' }, 'Look at the hinges.')
+  await waitUntil(() => db.getSessionPendingPrompts(id).length === 0, { what: 'the search for it' })
+  expect(db.getEditorDraft('session', id, 'prompt')).toBe('Then the doors.\n\nLook at the hinges.')
+})
+
 describe('what a prompt tells of its task', () => {
   const openTask = ({ db, folder }: Pick<ReturnType<typeof openTestManager>, 'db' | 'folder'>) => {
     const { id: taskId } = db.createTask({ name: 'Doors', prompt: 'Mend them' })
