@@ -358,7 +358,7 @@ test.each([
   { name: 'all changes', committed: '--all' },
   { name: 'its lines alone', committed: 'src/cart.ts' },
 ])(
-  'a comment is written on where it was when an agent commits $name, and then renames the file',
+  'a comment is written on where it was when an agent commits $name, and renames the file while it is edited',
   async ({ committed }) => {
     await using opened = await openTask({ 'docs/cart.md': '# Cart\n', 'src/cart.ts': linesOf('item').join('') })
     const { page, repository, worktreePath } = opened
@@ -379,11 +379,16 @@ test.each([
     await review.getByText('2 of 2').waitFor()
     await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
     await page.keyboard.type(' this number?')
+
+    await review.locator('[data-line]', { hasText: 'item32' }).click()
+    await review.getByRole('textbox', { name: 'src/cart.ts' }).waitFor()
+    await page.keyboard.type('// Mine ')
+    await review.getByText('Unsaved').first().waitFor()
     await repository.git('-C', worktreePath, 'mv', 'src/cart.ts', 'src/basket.ts')
     await review.getByText('← src/cart.ts').waitFor()
-    await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
-    await page.keyboard.type(' And why here?')
-    expect(await draft.inputValue()).toBe('Why this number? And why here?')
+    expect(await draft.inputValue()).toBe('Why this number?')
+    await review.getByRole('button', { name: 'Keep editing' }).click()
+    await review.locator('[data-line]', { hasText: '// Mine' }).waitFor()
   },
   600_000,
 )

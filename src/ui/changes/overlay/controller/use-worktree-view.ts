@@ -10,7 +10,7 @@ import { useShownFiles } from '#ui/changes/panel/list/use-shown-files.ts'
 import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { createPanelState, reducePanelState, type ChangesPanelAction } from '#ui/changes/panel/panel-state.ts'
 import { useChangesPanelState } from '#ui/changes/panel/panel-states.ts'
-import { commentHomes, useCommentDraft } from '#ui/changes/review/comments/comment-homes.ts'
+import { useCommentDraft } from '#ui/changes/review/comments/comment-homes.ts'
 import { untouchedSection } from '#ui/changes/tree/model/tree-rows.ts'
 import { comparePaths } from '#ui/changes/tree/model/path-order.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
@@ -21,6 +21,7 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useIncoming, useIncomingChoice } from '../incoming/use-incoming.ts'
 import { useFileSelection } from './use-file-selection.ts'
+import { useRenamedWriting } from './use-renamed-writing.ts'
 
 /** What the overlay is asked to show. */
 export interface ViewRequest {
@@ -69,10 +70,18 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     return layout === 'tree' ? listed.toSorted((one, other) => comparePaths(one.path, other.path)) : listed
   }, [files.summary, layout])
   const keys = useMemo(() => rows.map(({ path }): FileKey => ({ path, section: files.section })), [rows, files.section])
-  const renamed = useMemo(
-    () => new Map(rows.flatMap(({ oldPath }, index) => (oldPath === undefined ? [] : [[oldPath, keys[index]!]]))),
-    [rows, keys],
-  )
+  /** Files on the disk that an agent has renamed, by the path that they had. */
+  const renamed = useMemo(() => {
+    const paths = new Set(rows.map(({ path }) => path))
+    return new Map(
+      files.section === 'working' || files.section === 'all'
+        ? rows.flatMap(({ oldPath }, index) =>
+            oldPath === undefined || paths.has(oldPath) ? [] : [[oldPath, keys[index]!]],
+          )
+        : [],
+    )
+  }, [rows, keys, files.section])
+  useRenamedWriting(worktree, renamed)
 
   const [progress] = useState(() => createPageValue<Progress>({}))
   const { applied, settled } = usePageValue(progress)
@@ -95,8 +104,7 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   const isSettled = settled === request || (applied === request && rows.length > 0)
   const isListed = files.summary !== undefined && isSettled && (choice.choice === null || incoming.view !== undefined)
   const askedFolder = origin.root ? '' : origin.folder === undefined ? undefined : `${origin.folder}/`
-  const commentDraft = useCommentDraft(resourceId)
-  const commentedPath = commentDraft?.path
+  const commentedPath = useCommentDraft(resourceId)?.path
   const {
     list: selected,
     folder,
@@ -125,18 +133,6 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   useLayoutEffect(() => {
     if (hidesCommented) changeState({ type: 'set-scope', scope: { kind: 'all' } })
   }, [hidesCommented, changeState])
-
-  /** An agent has renamed the file that the person is writing about. Commits still show it under the name that it had. */
-  const commentedNow =
-    commentDraft?.scope !== 'working' ||
-    scope.kind === 'commits' ||
-    incoming.view ||
-    rows.some(({ path }) => path === commentedPath)
-      ? undefined
-      : renamed.get(commentDraft.path)?.path
-  useLayoutEffect(() => {
-    if (commentDraft && commentedNow) commentHomes.setDraft(resourceId, { ...commentDraft, path: commentedNow })
-  }, [commentDraft, commentedNow, resourceId])
 
   /** Only files that are shown keep their edits open, so the person may stay where they are. */
   function select(action: ListSelectionAction<FileKey>, onSelected?: () => void) {
