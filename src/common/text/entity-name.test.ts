@@ -10,8 +10,9 @@ test.each([
   ['a:b', 'reserved'],
   ['é'.repeat(128), 'too-long'],
   ['readme.MD', 'collision'],
+  ['caf\u00E9', 'collision'],
 ])('%j is refused as %s', (name, reason) => {
-  expect(validateEntityName(name, ['README.md'])).toEqual({ ok: false, reason })
+  expect(validateEntityName(name, ['README.md', 'cafe\u0301'])).toEqual({ ok: false, reason })
 })
 
 test('leading white space is dropped', () => {

@@ -19,5 +19,8 @@ function findRefusal(name: string, existing: readonly string[]): EntityNameRefus
     return 'reserved'
   }
   if (new TextEncoder().encode(name).length > maxNameBytes) return 'too-long'
-  return existing.some((other) => other.toLowerCase() === name.toLowerCase()) ? 'collision' : undefined
+  return existing.some((other) => keyOf(other) === keyOf(name)) ? 'collision' : undefined
 }
+
+/** macOS takes an accent for the same whether it stands for itself or with its letter. */
+const keyOf = (name: string) => name.normalize('NFC').toLowerCase()
