@@ -84,7 +84,11 @@ test.each([{ road: 'Orbiter' }, { road: 'child' }] as const)(
 )
 
 test('what a person wrote to a sub-agent that has ended stands in the composer', async () => {
-  const subagentRelay = { resolve: 'bridge-background', forwardInstruction: () => 'Pass it on.' } as const
+  const subagentRelay = {
+    resolve: 'bridge-background',
+    stop: 'bridge',
+    forwardInstruction: () => 'Pass it on.',
+  } as const
   const answers = { '_orvane/subagent/address': { result: { backgrounded: false } } }
   const { manager, db, folder } = openTestManager({ adapter: { subagentRelay }, script: { answers } })
   const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
