@@ -52,7 +52,7 @@ export interface ManagerPorts {
   transcripts: TranscriptFiles
   inbox: SessionInbox
   /** Keeps prompts that may not have reached a terminal. */
-  submissions: Pick<TerminalSubmissionRecovery, 'clearAllTerminalSubmissions' | 'save'>
+  submissions: Pick<TerminalSubmissionRecovery, 'clearAllTerminalSubmissions' | 'list' | 'save'>
   /** The accounts that sessions can go over to. */
   accounts: SelectableAccounts
   /** What lies in a task for its agents. */

@@ -278,7 +278,7 @@ describe('a session that is to run the other way', () => {
     const tellSender = vi.fn<SessionInbox['tellSender']>(async () => {})
     const options = {
       terminals,
-      submissions: { save, clearAllTerminalSubmissions: () => {} },
+      submissions: { save, list: () => [], clearAllTerminalSubmissions: () => {} },
       inbox: { ...noInbox, readsInbox: () => true, tellSender },
     }
     const { manager, id, db, settled } = await openSession({ adapter, options }, { taskId: 't' })

@@ -1,7 +1,7 @@
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
-import { hasConversation } from '../records/stored-conversation.ts'
+import { hasConversation, resumeHandleOf } from '../records/stored-conversation.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
@@ -15,7 +15,7 @@ export async function listArchivedSessions(
     archived && !live.has(id) && !operations.has(id, 'archive') && !operations.isDeleted(id)
   const found = await Promise.all(
     rows.filter(isArchived).map(async (row) => {
-      const isResumable = row.resumeHandle !== '' && (await hasConversation(room, row))
+      const isResumable = resumeHandleOf(row) !== undefined && (await hasConversation(room, row))
       return isResumable || holdsUnsentWords(room, row) ? row : undefined
     }),
   )
@@ -23,8 +23,14 @@ export async function listArchivedSessions(
 }
 
 /** What a person wrote for an agent that never began stands nowhere else. */
-export const holdsUnsentWords = ({ db }: Pick<RemovalRoom, 'db'>, { id }: SessionMetadata): boolean =>
-  db.getSessionPendingPrompts(id).length > 0 || db.getEditorDraft('session', id, 'prompt') !== null
+export const holdsUnsentWords = (
+  { db, submissions, terminals }: Pick<RemovalRoom, 'db' | 'submissions' | 'terminals'>,
+  { id }: SessionMetadata,
+): boolean =>
+  db.getSessionPendingPrompts(id).length > 0 ||
+  db.getEditorDraft('session', id, 'prompt') !== null ||
+  terminals.storedPromptDelivery(id) !== undefined ||
+  submissions.list(id).length > 0
 
 function describe({ launching }: RemovalRoom, row: SessionMetadata): ArchivedSession {
   const { id, adapterId, archivedAt, origin, overrides, strategy = 'acp' } = row

@@ -2,12 +2,13 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ObservedConversation } from '../ports/observed-conversations.ts'
 import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
-import { nothingObserved } from '../testing/quiet-ports.ts'
+import { noTerminalAgents, nothingObserved } from '../testing/quiet-ports.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 
@@ -70,7 +71,21 @@ test('an archived session ends in the background, and can be restored', async ()
 })
 
 test('an archived session whose agent never began is listed while it holds what its person wrote', async () => {
-  const { manager, db, folder, settled } = openTestManager({ adapter: { command: '/missing' } })
+  const staged: SessionRecord['terminalPromptDelivery'] = {
+    status: 'waiting_for_user',
+    reason: 'readiness_unverified',
+    promptPreview: 'A third one',
+    promptTruncated: false,
+    attachmentNames: [],
+    canSubmit: false,
+    canCancel: true,
+  }
+  const { manager, db, folder, settled } = openTestManager({
+    adapter: { command: '/missing' },
+    options: {
+      terminals: { ...noTerminalAgents, storedPromptDelivery: (id) => (id === 'in-terminal' ? staged : undefined) },
+    },
+  })
   const { sessionId } = await manager.startSession({
     adapterId: scripted,
     worktreePath: folder,
@@ -80,10 +95,11 @@ test('an archived session whose agent never began is listed while it holds what 
   await manager.closeSession(sessionId)
   db.saveSessionMetadata(writeRow({ id: 'drafted', archived: true }))
   db.setEditorDraft('session', 'drafted', 'prompt', 'Another one')
+  db.saveSessionMetadata(writeRow({ id: 'in-terminal', archived: true, strategy: 'terminal' }))
   db.saveSessionMetadata(writeRow({ id: 'empty', archived: true }))
   const list = async () =>
     (await manager.listArchivedSessions(db.getAllSessionMetadata())).map((archived) => archived.sessionId)
-  await vi.waitFor(async () => expect(new Set(await list())).toEqual(new Set([sessionId, 'drafted'])))
+  await vi.waitFor(async () => expect(new Set(await list())).toEqual(new Set([sessionId, 'drafted', 'in-terminal'])))
 
   await expect(manager.restoreSession('empty')).rejects.toMatchObject({ code: 'session_restore_refused' })
   for (const id of await list()) await manager.restoreSession(id)

@@ -133,7 +133,7 @@ export const quietPorts = {
     beforeSessionsDeleted: ignore,
   },
   insights: { turnCompleted: ignore, beforeSessionsDeleted: async () => {}, sessionLogRewritten: async () => {} },
-  submissions: { clearAllTerminalSubmissions: ignore, save: ignore },
+  submissions: { clearAllTerminalSubmissions: ignore, list: () => [], save: ignore },
   proveConversation: async () => undefined,
   catchUpWorktree: () => undefined,
   listTaskResources: () => [],
