@@ -140,6 +140,7 @@ export function createSessions(
       nativeHooks: observing.chatHooks,
       parseCodeChangePublished,
       inboxTold: (id, throughId) => inbox.told(id, throughId),
+      inboxNotTold: (id) => inbox.rearm(id),
       panelLocationBlock(id) {
         const location = manager.panelLocationBlock(id)
         return location && `${location}\n${needsYouSummary(needsYouItems(manager.listSessions(), id))}`

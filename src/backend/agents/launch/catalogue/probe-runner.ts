@@ -63,6 +63,7 @@ export function createProbeRunner({
     preTrusts: () => false,
     panelLocationBlock: () => undefined,
     inboxTold: ignore,
+    inboxNotTold: ignore,
     recordFact: ignore,
   })
 

@@ -149,18 +149,23 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     const readTurnPrompts = async () => ['Told beside it.\n\nsay read\n']
     const { start, log } = openBackEnd({ road, script, adapter: { readTurnPrompts } })
     const told: (Promise<boolean> | undefined)[] = []
+    const inboxNotTold = vi.fn<(id: string) => void>()
     const session = await start({
+      services: { inboxNotTold },
       callbacks: { onContextDelivered: (_id, { written }) => void told.push(written?.()) },
     })
     const getTaskResources = () => ({ block: '<orvane-task-resources count="1"/>', fingerprint: 'f', sections: {} })
     session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'hang' }))
     await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
-    for (const text of ['say read', 'say unread']) await session.sendPrompt(text, { getTaskResources }).delivery
+    const getInboxPointer = () => ({ block: '<orvane-inbox unread="2"/>', throughId: 7, unread: 2 })
+    const sources = { getTaskResources, getInboxPointer }
+    for (const text of ['say read', 'say unread']) await session.sendPrompt(text, sources).delivery
     await session.cancel()
     await waitUntil(() => transcriptOf(log()).includes('held: 1'), { what: 'the prompt to come back' })
     expect(session.state).toBe('idle')
     expect(told).toHaveLength(2)
     expect(await told[1]).toBe(false)
+    expect(inboxNotTold).toHaveBeenCalledExactlyOnceWith(session.id)
     session.sendPrompt('say next')
     await settled(session, 'unread')
     expect(transcriptOf(log())).toContain('user: say unread\n\nsay next')

@@ -49,6 +49,8 @@ export interface ChatSessionServices extends Pick<
   recordFact: InsightsService['recordSessionFact']
   /** Remembers, for the inbox, how far the agent was told of it. */
   inboxTold(sessionId: string, throughId: number): void
+  /** The agent ended before it had read that, so it is to be told again. */
+  inboxNotTold(sessionId: string): void
 }
 
 export interface AgentPlace {

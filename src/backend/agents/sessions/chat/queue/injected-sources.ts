@@ -73,8 +73,13 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
       const { block, throughId, unread } = pointer
       return { block, receipt: { throughId, unread } }
     },
-    commit({ throughId }, { mark }) {
-      if (mark) runEffect(session, () => session.services.inboxTold(session.id, throughId))
+    commit({ throughId }, { mark, written }) {
+      if (!mark) return
+      const { id, logger, services } = session
+      runEffect(session, () => services.inboxTold(id, throughId))
+      written
+        ?.then((isWritten) => isWritten || services.inboxNotTold(id))
+        .catch((err: unknown) => logger.warn('an agent is not told of its inbox again', { sessionId: id, err }))
     },
   }
   return new InjectedBlockRegistry<QueuedPromptEntry>([

@@ -9,5 +9,6 @@ export const quietChatServices = {
   preTrusts: () => false,
   panelLocationBlock: () => undefined,
   inboxTold: () => {},
+  inboxNotTold: () => {},
   recordFact: () => {},
 } satisfies Partial<ChatSessionServices>
