@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
@@ -10,6 +11,10 @@ import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.
 import styles from './assistant.module.css'
 
 const shownTerminal = createStoredValue('askOrvaneTerminal', (stored) => textOf(stored) ?? null)
+
+/** One that was begun in another browser goes on, and no other place shows it. Sign-ins have terminals that don't persist. */
+const isLooseShell = ({ agentSessionId, exited, kind, persistent, taskId }: ListedTerminal) =>
+  taskId === null && kind === 'user' && persistent === true && !exited && agentSessionId === undefined
 
 /** A terminal that belongs to no task. It is opened when it is first shown, and stays until it ends. */
 export function PanelTerminal({ active, focusRequest }: { active: boolean; focusRequest: number }) {
@@ -28,6 +33,11 @@ export function PanelTerminal({ active, focusRequest }: { active: boolean; focus
   const isMissing = active && terminals !== undefined && !terminal
   useEffect(() => {
     if (!isMissing || hasBegun.current) return
+    const running = terminals.find(isLooseShell)
+    if (running) {
+      shownTerminal.update(() => running.id)
+      return
+    }
     hasBegun.current = true
     open()
   })
