@@ -25,6 +25,8 @@ export interface KeptEdits {
   take: (path: string) => KeptEdit | undefined
   /** No view could go on with it, so it waits until somebody asks for it. */
   setAside: (path: string) => void
+  /** The file has another path now. */
+  rename: (path: string, now: string) => void
   subscribe: (listener: () => void) => () => void
 }
 
@@ -55,6 +57,9 @@ export function createKeptEdits(): KeptEdits {
       return edit
     },
     setAside,
+    rename(path, now) {
+      if (find(path)) set(edits.map((edit) => (edit.path === path ? { ...edit, path: now } : edit)))
+    },
     subscribe: changes.add,
   }
 }

@@ -21,11 +21,9 @@ export function useRenamedWriting(
   const kept = keptEditsOf(repoPath)
   const edits = useKeptEdits(kept)
   useLayoutEffect(() => {
-    for (const edit of edits) {
-      const now = renamed.get(edit.path)
-      if (!now || kept.find(now.path)) continue
-      kept.take(edit.path)
-      kept.keep({ ...edit, path: now.path })
+    for (const { path } of edits) {
+      const now = renamed.get(path)
+      if (now) kept.rename(path, now.path)
     }
   }, [edits, kept, renamed])
 }
