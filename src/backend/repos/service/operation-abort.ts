@@ -83,15 +83,19 @@ async function stashEdits(
     return splitNul(stdout)
   }
   const { type, commit, incoming, start = 'HEAD' } = operation
-  const incomingChanges =
-    type === 'merge'
-      ? // Histories may have no common beginning.
-        await list('diff', 'HEAD...MERGE_HEAD').catch(() => list('diff', 'HEAD', 'MERGE_HEAD'))
-      : commit && (await list('log', '-1', '-m', '--first-parent', '--format=', commit.sha))
-  // Changes of a file that this side has renamed arrive under its new name. Git keeps the tree that it made of both sides,
-  // unless it is too old.
-  const merged = await list('diff', 'HEAD', 'AUTO_MERGE').catch(() => [])
-  const brought = new Set(incomingChanges).union(new Set(merged))
+  const listResolved = async () => {
+    const { stdout } = await runGit(lib, repo.path, ['ls-files', '--resolve-undo', '-z'])
+    return splitNul(stdout).map((entry) => entry.slice(entry.indexOf('\t') + 1))
+  }
+  const listIncoming = async () => {
+    if (type !== 'merge') return commit && list('log', '-1', '-m', '--first-parent', '--format=', commit.sha)
+    // Histories may have no common beginning.
+    return list('diff', 'HEAD...MERGE_HEAD').catch(() => list('diff', 'HEAD', 'MERGE_HEAD'))
+  }
+  // After a conflict, git keeps the tree that it made of both sides, in which a file may have another name than in what came
+  // in. Older ones don't. What conflicted may be deleted by now.
+  const merged = await list('diff', 'HEAD', 'AUTO_MERGE').catch(() => undefined)
+  const brought = new Set(merged ? [...merged, ...(await listResolved())] : await listIncoming())
   const inIndex = new Set(await list('diff', '--cached', '--diff-filter=u'))
   const staged = [...inIndex.difference(brought)]
   const conflicted = await list('diff', '--diff-filter=U')

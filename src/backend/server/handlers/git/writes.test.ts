@@ -92,6 +92,20 @@ test.each([
   expect([await repository.git('rev-parse', 'HEAD'), await repository.git('stash', 'list')]).toEqual([head, ''])
 })
 
+test('a renamed file that was deleted to resolve a conflict is back after the abort', async () => {
+  const { git, repository, path } = await openGitPage({ old: 'a\nb\nc\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.git('rm', '--quiet', 'old')
+  await repository.commit({})
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('mv', 'old', 'renamed')
+  await repository.commit({ renamed: 'a\nb\nc\nmain\n' })
+  await git.merge(path, 'topic')
+  await git.resolveConflicts(path, ['renamed'], 'incoming', { permanent: true })
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  expect(await repository.git('status', '--porcelain')).toBe('')
+})
+
 test.each(['rebase', 'merge'] as const)(
   'what was written on top of an aborted %s is still in the stash',
   async (operation) => {
