@@ -10,9 +10,10 @@ export async function listArchivedSessions(
   room: RemovalRoom,
   rows: readonly SessionMetadata[],
 ): Promise<ArchivedSession[]> {
-  const { live, operations } = room
+  const { operations } = room
+  // One whose agent hasn't confirmed its end still has an object, and no list of open sessions shows it.
   const isArchived = ({ id, archived }: SessionMetadata) =>
-    archived && !live.has(id) && !operations.has(id, 'archive') && !operations.isDeleted(id)
+    archived && !operations.has(id, 'archive') && !operations.isDeleted(id)
   const found = await Promise.all(
     rows.filter(isArchived).map(async (row) => {
       const isResumable = resumeHandleOf(row) !== undefined && (await hasConversation(room, row))

@@ -147,6 +147,18 @@ test.each([
   expect(told).toContain(isInDoubt ? 'session-end-unconfirmed' : 'session-archive-failed')
 })
 
+test('an archived session whose agent does not confirm its end is in the list, and comes back from there', async () => {
+  const { manager, context, db, sessionId, told } = await openSession()
+  const failure = new OrbiterHostError('unresponsive', 'no answer')
+  vi.spyOn(context.live.acp.get(sessionId)!, 'terminate').mockRejectedValueOnce(failure)
+  await manager.closeSession(sessionId)
+  await waitUntil(() => told.length > 2, { what: 'the end' })
+  expect(context.live.has(sessionId)).toBe(true)
+  expect(await manager.listArchivedSessions(db.getAllSessionMetadata())).toMatchObject([{ sessionId }])
+  await manager.restoreSession(sessionId)
+  expect(manager.listSessions()).toMatchObject([{ id: sessionId, archived: false }])
+})
+
 test('conversations that run outside of Orvane are ended there', async () => {
   const outside = { id: 's', state: 'running' } as ObservedConversation
   const observed = { ...nothingObserved, getSessionByOrvaneId: () => outside }
