@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
@@ -214,6 +215,13 @@ test('words from an archived task, whose sessions are not listed, are found unde
   })
   await page.getByRole('option', { name: 'Search conversations' }).click()
   await expect.element(page.getByRole('group', { name: 'Count the stripes' })).toHaveTextContent('Where is the zebra?')
+})
+
+test('words from an archived session without a task are found under its name', async () => {
+  const archived = { sessionId: 'chat', label: 'Stripes and more', taskId: null } as ArchivedSession
+  await openPalette('zebra', { agent: { listSessions: async () => [], listArchived: async () => [archived] } })
+  await page.getByRole('option', { name: 'Search conversations' }).click()
+  await expect.element(page.getByRole('group', { name: 'Stripes and more' })).toHaveTextContent('Where is the zebra?')
 })
 
 test.each<[string, () => Promise<typeof found>]>([

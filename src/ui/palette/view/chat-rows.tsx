@@ -1,7 +1,10 @@
+import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { allArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -30,6 +33,7 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
   const progress = useTranscriptSearchStatus(true)?.backfill
   const taskId = scopeTaskId(view)
   const { data: sessions = [] } = useAgentSessions()
+  const { data: archived = [] } = useQuery(allArchivedSessionsQuery(useBackendClient()))
   const { data: tasks = [] } = useTasks()
   const found = useTranscriptSearchPages(query, taskId === null ? {} : { taskId })
   const { pages, status, pending, hasMore, fetchingMore, fetchMore } = found
@@ -40,8 +44,9 @@ export function ChatRows({ frame }: { frame: PaletteFrame }) {
     t,
     ({ sessionId, adapterId, taskId: ofTask }) => {
       const session = sessions.find(({ id }) => id === sessionId)
-      // What was archived is not among the sessions.
-      const label = session?.label ?? tasks.find(({ id }) => id === ofTask)?.name
+      // What was archived is not among the sessions, be it by itself or with its task.
+      const putAway = archived.find((each) => each.sessionId === sessionId)
+      const label = session?.label ?? putAway?.label ?? tasks.find(({ id }) => id === ofTask)?.name
       return { label: label || t('goToTranscript.untitled'), agentName: session?.adapterName ?? adapterId }
     },
   )
