@@ -1,7 +1,8 @@
 /* oxlint-disable import/default -- the bundler answers with the address of the processor */
 import type { Samples } from '#ui/voice/workers/messages.ts'
 import processor from './recorder-worklet.ts?worker&url'
-import { joinSegments, speechSampleRate } from './speech-gate.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
+import { joinSegments } from './speech-gate.ts'
 
 export interface SpeechRecorder {
   /** Answers all that was said, at 16 kHz. */

@@ -1,4 +1,5 @@
 import { createWorkerClient } from '#ui/voice/engine/worker-client.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type {
   DetectorOptions,
   DetectorReply,
@@ -106,8 +107,6 @@ export async function warmRecordedSpeechDetector(vadBaseUrl: string): Promise<vo
   await gateRecordedSpeech(Promise.resolve({ ...recordedSpeechGate, vadBaseUrl })).finish(new Float32Array(8000))
 }
 
-/** What speech models take. */
-export const speechSampleRate = 16_000
 const toSample = (ms: number) => Math.round((ms * speechSampleRate) / 1000)
 
 export function joinSegments(parts: readonly Samples[], separator: number): Samples {

@@ -1,3 +1,4 @@
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { Samples, SpeechNews } from '#ui/voice/workers/messages.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { listenForSpeech } from '#ui/voice/capture/live-detector.ts'
@@ -10,7 +11,6 @@ import {
   hasSpeechEnergy,
   joinSegments,
   recordedSpeechGate,
-  speechSampleRate,
   type SpeechGate,
 } from '#ui/voice/capture/speech-gate.ts'
 import type { VoiceErrorKind, VoiceStatus } from '#ui/voice/dictation-status.ts'

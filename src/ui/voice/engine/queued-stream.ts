@@ -1,5 +1,5 @@
 import type { Samples } from '#ui/voice/workers/messages.ts'
-import { speechSampleRate } from '#ui/voice/capture/speech-gate.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { EngineClient, SpeechStream, SpokenText, VoiceRequest } from './engine-client.ts'
 
 /** So much speech may wait before no more should be recorded, and so little must be left before it goes on. */

@@ -1,5 +1,5 @@
 import type { QwenEngine } from '#contract/voice-models/engines.ts'
-import { speechSampleRate } from '#ui/voice/capture/speech-gate.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import { cutSpeech } from '#ui/voice/workers/cut-speech.ts'
 import type { DetectedLanguage, QwenResult, Samples } from '#ui/voice/workers/messages.ts'
 import {

@@ -1,5 +1,5 @@
 import type { WhisperModelFields, WhisperReply, WhisperRequest, WhisperResult } from '#ui/voice/workers/messages.ts'
-import { speechSampleRate } from '#ui/voice/capture/speech-gate.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { EngineClient, SpeechStream, SpokenText, TranscribeOptions, VoiceRequest } from './engine-client.ts'
 import { createWorkerClient } from './worker-client.ts'
 

@@ -1,15 +1,14 @@
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { Samples } from './messages.ts'
 
-/** At 16 kHz, as speech models take it. */
-const second = 16_000
-const step = second / 10
+const step = speechSampleRate / 10
 
 /** Cuts long speech where it is quietest, so that no word is torn apart. */
 export function cutSpeech(speech: Samples, longestSeconds: number): Samples[] {
-  const longest = longestSeconds * second
+  const longest = longestSeconds * speechSampleRate
   if (speech.length <= longest) return [speech]
   // What is left must be long enough to be heard.
-  const latestCut = longest - second
+  const latestCut = longest - speechSampleRate
   let [end, quietest] = [latestCut, Infinity]
   for (let start = 0.75 * longest; start < latestCut; start += step) {
     const loudness = speech.subarray(start, start + step).reduce((sum, sample) => sum + sample * sample, 0)

@@ -1,6 +1,6 @@
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { Samples } from '../messages.ts'
 
-export const sampleRate = 16_000
 export const melBands = 128
 
 const fftSize = 512
@@ -61,12 +61,12 @@ const toMel = (hertz: number) =>
 const toHertz = (mel: number) => (mel < bendMel ? mel / melPerHertz : bendHertz * Math.exp(logStep * (mel - bendMel)))
 
 function buildFilters(): Filter[] {
-  const highest = toMel(sampleRate / 2)
+  const highest = toMel(speechSampleRate / 2)
   const points = Array.from({ length: melBands + 2 }, (_, n) => toHertz((highest * n) / (melBands + 1)))
   return Array.from({ length: melBands }, (_, band) => {
     const [low, middle, high] = points.slice(band, band + 3) as [number, number, number]
     const weightAt = (bin: number) => {
-      const frequency = (bin * sampleRate) / fftSize
+      const frequency = (bin * speechSampleRate) / fftSize
       const slope = Math.min((frequency - low) / (middle - low), (high - frequency) / (high - middle))
       return (Math.max(0, slope) * 2) / (high - low)
     }

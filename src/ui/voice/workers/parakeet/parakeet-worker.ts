@@ -5,7 +5,7 @@ import type { ParakeetReply, ParakeetRequest } from '../messages.ts'
 import { serveRequests } from '../request-queue.ts'
 import { quiet, runtime } from '../runtime.ts'
 import { readWorkerSources } from '../worker-sources.ts'
-import { sampleRate } from './features.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import { transcribeSpeech, type ParakeetModel } from './transcribe.ts'
 import { parseVocabulary } from './vocabulary.ts'
 
@@ -52,7 +52,7 @@ async function load(revision: string = parakeetCatalog.revisions[0].id, onStage:
   const loaded: ParakeetModel = { encoder, decoder, vocab }
   try {
     // The first run prepares the graphics processor; nobody should wait for that with words on their lips.
-    await transcribeSpeech(loaded, new Float32Array(sampleRate), never, () => {})
+    await transcribeSpeech(loaded, new Float32Array(speechSampleRate), never, () => {})
   } catch (err) {
     await release(loaded)
     throw err

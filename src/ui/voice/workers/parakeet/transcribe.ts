@@ -1,10 +1,11 @@
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
 import type { ParakeetResult, Samples } from '../messages.ts'
 import { readFloats } from '../model-outputs.ts'
 import type { InferenceSession, Tensor } from '../runtime.ts'
 import { cutSpeech } from '../cut-speech.ts'
 import { createFloatTensor, createIntegerTensor, describeInput } from '../tensors.ts'
 import { decodeGreedily } from './decode.ts'
-import { computeFeatures, melBands, sampleRate } from './features.ts'
+import { computeFeatures, melBands } from './features.ts'
 import type { ParakeetVocabulary } from './vocabulary.ts'
 
 export interface ParakeetModel {
@@ -90,7 +91,7 @@ async function transcribePart(
     encoderMs,
     decoderMs,
     decoderSteps: steps,
-    audioMs: (audio.length / sampleRate) * 1000,
+    audioMs: (audio.length / speechSampleRate) * 1000,
     totalMs: performance.now() - start,
   }
 }

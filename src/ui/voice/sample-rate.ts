@@ -1,0 +1,2 @@
+/** What speech models take. */
+export const speechSampleRate = 16_000
