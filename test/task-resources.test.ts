@@ -7,7 +7,7 @@ import { GitHubStandIn } from './kit/hosts/github/github.ts'
 import { startHosts } from './kit/hosts/hosts.ts'
 import { createRepository } from './kit/repositories.ts'
 import { pageClient } from './kit/requests.ts'
-import { scriptedAgent } from './kit/scripted-agent.ts'
+import { promptOf, scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
 
 test('a note is written, ticked and restored without losing a word, and a lost worktree is made again', async () => {
@@ -115,6 +115,54 @@ test('a note is written, ticked and restored without losing a word, and a lost w
   await dialog.getByRole('button', { name: 'Delete worktree' }).click()
   await expect.poll(() => existsSync(boltPath)).toBe(false)
   await expect.poll(() => repository.git('branch', '--list', 'bolt')).toBe('')
+}, 300_000)
+
+test('a note that an agent deletes while somebody writes in it comes back with their words', async () => {
+  using scripted = scriptedAgent({ opened: [] })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { app, agent } = pageClient(server.origin, token!)
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
+  const { task } = await app.launchTask({ adapterId: 'custom:a', taskName: 'Cart', prompt: 'say Here', repos: [] })
+  const { id: noteId } = await app.addTaskContextItem(task.id, { title: 'Plan', content: 'A wheel' })
+  const { id: otherId } = await app.addTaskContextItem(task.id, { content: 'Two axles\nof oak' })
+  const [session] = await agent.listTaskSessions(task.id)
+  const deleteByAgent = (id: string) =>
+    agent.sendPrompt(session!.id, promptOf({ do: 'call', tool: 'task_note_delete', args: { noteId: `note:${id}` } }))
+  const screenshot = (name: string) => page.screenshot({ path: `.cache/screenshots/deleted-note-${name}.png` })
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+
+  await page.goto(`${server.origin}/#/task-detail/${task.id}`)
+  await page.getByRole('button', { name: 'Plan' }).first().click()
+  await press('Edit note')
+  const editor = page.getByRole('textbox', { name: 'Plan' })
+  await editor.press('Control+End')
+  await editor.pressSequentially(' and an axle')
+  await deleteByAgent(noteId)
+  await page.getByText(/has deleted “Plan”/).waitFor()
+  await screenshot('notice')
+  await press('Restore note')
+  await editor.getByText('A wheel and an axle').waitFor()
+  await screenshot('back')
+  await editor.press('Escape')
+  const contents = async () =>
+    (await app.getTaskContext(task.id)).items.map((item) => 'content' in item && item.content)
+  await expect.poll(contents).toContain('A wheel and an axle')
+
+  // Nobody had this one open.
+  await deleteByAgent(otherId)
+  await expect.poll(contents).not.toContain('Two axles\nof oak')
+  await press('Add resource')
+  await press(/^Notes/)
+  await press(/^Deleted notes/)
+  await page.getByRole('listitem').filter({ hasText: 'Two axles' }).waitFor()
+  await screenshot('list')
+  await press('Restore Two axles')
+  await expect.poll(contents).toContain('Two axles\nof oak')
+  await screenshot('restored')
 }, 300_000)
 
 test('a linked issue and pull request show what their host tells of them', async () => {

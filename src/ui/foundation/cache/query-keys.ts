@@ -80,6 +80,7 @@ export const queryKeys = {
   taskShares: family('taskShares'),
   taskContext: family<[taskId: string]>('taskContext'),
   taskNoteHistory: family<[taskId: string, noteId: string]>('taskContext', null, 'history'),
+  taskNoteHistories: family<[taskId: string]>('taskContext', null, 'histories'),
   noteTask: family<[noteId: string]>('noteTask'),
   taskNoteRevision: family<[taskId: string, noteId: string, version: Id | number]>('taskNoteRevision'),
   taskCreatorAgent: family<[taskId: string]>('taskCreatorAgent'),

@@ -43,6 +43,17 @@ export const useTaskNoteHistory = ({ taskId, noteId }: NoteOfTask, enabled = tru
   })
 }
 
+/** The deleted notes of a task, the one that went last first. */
+export const useDeletedTaskNotes = (taskId: string) => {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.taskNoteHistories(taskId),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).listTaskNoteHistories(taskId),
+    select: (notes) =>
+      notes.filter(({ deleted }) => deleted).toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)),
+  })
+}
+
 /** A revision never changes. */
 export const taskNoteRevisionQuery = (
   { app }: Pick<BackendClient, 'app'>,

@@ -63,7 +63,7 @@ export const taskMenus = {
   },
   'taskDetail.note.copy': 'Copy note',
   'taskDetail.note.copyLink': 'Copy link to note',
-  'taskDetail.resources.confirm.warning.notes': 'Its earlier versions go with it.',
+  'taskDetail.resources.confirm.warning.notes': 'You can restore it from the task’s notes.',
   'taskDetail.session.manageAgents': 'Manage agents',
   'taskDetail.session.noAgents': 'No agent is installed',
   'taskDetail.worktree.recreate': 'Make worktree again',

@@ -65,7 +65,7 @@ export const taskMenus: TranslationOf<typeof english> = {
   },
   'taskDetail.note.copy': 'Copiar la nota',
   'taskDetail.note.copyLink': 'Copiar el enlace a la nota',
-  'taskDetail.resources.confirm.warning.notes': 'Sus versiones anteriores desaparecen con ella.',
+  'taskDetail.resources.confirm.warning.notes': 'Puedes restaurarla desde las notas de la tarea.',
   'taskDetail.session.manageAgents': 'Gestionar los agentes',
   'taskDetail.session.noAgents': 'No hay ningún agente instalado',
   'taskDetail.worktree.recreate': 'Volver a crear el worktree',

@@ -15,6 +15,7 @@ import { itemOfCandidate } from '#ui/providers/explorer/picks/place-choice.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { hasItemsOfKind } from '#ui/providers/explorer/provider-panel.tsx'
 import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
+import { DeletedNotes } from '../list/deleted-notes.tsx'
 import { ResourceList } from '../list/resource-list.tsx'
 import type { ResourceWrites } from '../list/use-resource-writes.tsx'
 import type { ResourceWriteAnnouncer } from '../list/write-announcer.ts'
@@ -191,18 +192,23 @@ function ListedContent(props: CategoryContentProps) {
       <AddDialogSplit
         panelId={`add-dialog-${category}`}
         list={
-          <ResourceList
-            label={t(`taskDetail.addDialog.category.${category}`)}
-            emptyText={t(`taskDetail.addDialog.empty.${kind}`)}
-            resources={resources}
-            source={source}
-            changes={changes}
-            writes={writes}
-            announcer={announcer}
-            current={selected?.id}
-            onCurrentChange={setCurrent}
-            openerOf={openerOf}
-          />
+          <>
+            <ResourceList
+              label={t(`taskDetail.addDialog.category.${category}`)}
+              emptyText={t(`taskDetail.addDialog.empty.${kind}`)}
+              resources={resources}
+              source={source}
+              changes={changes}
+              writes={writes}
+              announcer={announcer}
+              current={selected?.id}
+              onCurrentChange={setCurrent}
+              openerOf={openerOf}
+            />
+            {kind === 'note' && target.mode === 'task' && (
+              <DeletedNotes taskId={target.taskId} announcer={announcer} onRestored={setCurrent} />
+            )}
+          </>
         }
         preview={room.show && target.mode === 'task' && <ResourcePreview taskId={target.taskId} resource={selected} />}
       />

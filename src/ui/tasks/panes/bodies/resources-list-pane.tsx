@@ -8,6 +8,7 @@ import { useLiveAnnouncer } from '#ui/providers/add-dialog/use-live-announcer.ts
 import { usePendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useRemovalPlanFor } from '#ui/providers/previews/removal-plan.ts'
+import { DeletedNotes } from '#ui/tasks/dialogs/list/deleted-notes.tsx'
 import { ResourceList } from '#ui/tasks/dialogs/list/resource-list.tsx'
 import { useSessionsInFolders } from '#ui/tasks/dialogs/list/sessions-in-folders.ts'
 import { useResourceWrites } from '#ui/tasks/dialogs/list/use-resource-writes.tsx'
@@ -79,6 +80,7 @@ export function ResourcesListPane(props: ResourcesListPaneProps) {
           onCurrentChange={setCurrent}
           openerOf={(resource) => () => onOpen(resource)}
         />
+        <DeletedNotes taskId={taskId} announcer={announcer} onRestored={setCurrent} />
       </div>
       {region}
       {writes.dialog}

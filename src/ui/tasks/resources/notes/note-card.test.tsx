@@ -49,6 +49,7 @@ test('what somebody was writing into a note that an agent deletes can be copied'
     client: {
       app: {
         getTaskContext: async () => ({ items }),
+        listTaskNoteHistories: async () => [],
         updateTaskContextItem: async () => {
           throw new CodedError('task_context_item_not_found', 'The task has no note n.')
         },
@@ -64,6 +65,27 @@ test('what somebody was writing into a note that an agent deletes can be copied'
   expect(write).toHaveBeenCalledWith('A wheel and an axle')
   await page.getByRole('button', { name: 'Dismiss' }).click()
   await expect.poll(() => noteEdits.read()).toEqual({})
+})
+
+test('a note that an agent deletes while somebody reads it can be brought back from there', async () => {
+  let items = [note as unknown as Note]
+  const restoreTaskNoteRevision = vi.fn<() => Promise<object>>(async () => ({ ...note, version: 3 }))
+  const { queryClient } = await openTestWindow({
+    pages: { dashboard: () => <NoteView taskId="t" resource={resource} /> },
+    client: {
+      app: {
+        getTaskContext: async () => ({ items }),
+        listTaskNoteHistories: async () => [{ ...note, version: 2, deleted: true, lastActorKind: 'agent' }],
+        restoreTaskNoteRevision,
+      } as never,
+    },
+  })
+  await expect.element(page.getByText('A wheel')).toBeVisible()
+  items = []
+  await queryClient.invalidateQueries()
+  await expect.element(page.getByText('An agent has deleted “Plan”')).toBeVisible()
+  await page.getByRole('button', { name: 'Restore note' }).click()
+  await expect.poll(() => restoreTaskNoteRevision.mock.calls).toEqual([['t', 'n', 2, 2]])
 })
 
 test('who takes the newer text of a note can have their own back', async () => {

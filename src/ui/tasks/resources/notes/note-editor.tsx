@@ -10,8 +10,9 @@ import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import detailStyles from '../detail/detail.module.css'
 import { noteChangeRows } from '../history/change-rows.ts'
 import { NoteChangeRows } from '../history/note-change-rows.tsx'
+import { useDeletionNotice } from './deleted-notes.ts'
 import { NoteConflict } from './note-conflict.tsx'
-import { discardNoteEdit, dropNoteEdit, noteEdits, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
+import { discardNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
 import { noteTitleText } from './note-title.ts'
 import styles from './note.module.css'
 import { PlainEditor } from './plain-editor.tsx'
@@ -33,6 +34,7 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
   const t = useTranslation()
   const parts = { client: useBackendClient(), queryClient: useQueryClient() }
   const showTask = useShowTask()
+  const tellDeletion = useDeletionNotice(taskId, note.id)
   const { edit, problem, opening, focusOnOpen, setEditing, editRef } = state
   const title = noteTitleText(t, note)
   const [isComparing, setComparing] = useState(false)
@@ -41,16 +43,10 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
   const saveOnExit = useEffectEvent(async () => {
     const left = await saveNoteEdit(parts, note.id)
     if (!left) return
-    const notice = { id: `note-unsaved:${note.id}`, title: t('taskDetail.note.unsaved', { name: title }) }
-    if (left.kind === 'gone') {
-      const message = t('taskDetail.note.goneKept')
-      // No other place has the text any more.
-      const copyPayload = noteEdits.read()[note.id]?.text
-      const onUserDismiss = () => dropNoteEdit(note.id)
-      return toast.warning({ ...notice, message, showCopy: true, copyPayload, holdsWork: true, onUserDismiss })
-    }
+    if (left.kind === 'gone') return tellDeletion(title)
     toast.warning({
-      ...notice,
+      id: `note-unsaved:${note.id}`,
+      title: t('taskDetail.note.unsaved', { name: title }),
       message: left.kind === 'failed' ? left.message : t('taskDetail.note.conflictKept'),
       actions: [
         {

@@ -146,6 +146,15 @@ function settleEdit(noteId: string, saved: string, version: number): void {
   )
 }
 
+/** A note that was deleted at one version is back as the other. What was written over its last text still is. */
+export function keepEditOfRestored(noteId: string, deletedAt: number, restored: number): void {
+  setProblem(noteId, undefined)
+  noteEdits.update((edits) => {
+    const edit = edits[noteId]
+    return edit?.version === deletedAt - 1 ? { ...edits, [noteId]: { ...edit, version: restored } } : edits
+  })
+}
+
 /** The person has seen what the note says now, and wants their own text in its place. */
 export function keepOwnText(parts: SaveParts, note: Note): Promise<SaveProblem | undefined> {
   noteEdits.update((edits) => {

@@ -4,6 +4,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskNote } from '#ui/tasks/data/notes.ts'
 import { DetailEmptyState } from '../detail/detail-frame.tsx'
+import { useWatchedNote } from './deleted-notes.ts'
 import type { Note } from './note-edits.ts'
 import styles from './note.module.css'
 
@@ -16,6 +17,7 @@ interface NoteLoaderProps {
 export function NoteLoader({ taskId, noteId, children }: NoteLoaderProps) {
   const t = useTranslation()
   const { data: note, error, refetch } = useTaskNote(taskId, noteId)
+  useWatchedNote(taskId, noteId, note?.type === 'markdown')
   if (note?.type === 'markdown') return children(note)
   if (error) {
     return (
