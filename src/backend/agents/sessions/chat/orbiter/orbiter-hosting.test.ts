@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -18,6 +18,22 @@ test('an Orbiter is stopped once, and keeps the queue only when all want that', 
   await stops[0]
   expect(session.state).toBe('terminated')
   expect(database.getSessionPendingPrompts('session')).toEqual([])
+})
+
+test('what waited for the end of a turn is sent although a stop was tried meanwhile', async () => {
+  const { start, agent } = openBackEnd({ road: 'Orbiter' })
+  const session = await start()
+  const stop = Promise.withResolvers<void>()
+  vi.spyOn(session.orbiterBinding!, 'stop').mockReturnValueOnce(stop.promise)
+  session.sendPrompt(promptOf({ do: 'wait', ms: 50 }))
+  await settled(session, 'running')
+  session.sendPrompt('say later')
+  const stopping = session.stopOrbiter({ retainQueue: true })
+  await session.promptChain
+  expect(agent.received('session/prompt')).toHaveLength(1)
+  stop.reject(new Error('no answer'))
+  await expect(stopping).rejects.toThrow('no answer')
+  await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the next prompt' })
 })
 
 test('what an agent does while its stop fails is told afterwards', async () => {

@@ -9,6 +9,7 @@ import { reportAgentExit } from '../agent/agent-exit.ts'
 import type { AgentExit } from '../agent/agent-process.ts'
 import { closeSession, type TerminateOptions } from '../agent/close-session.ts'
 import { stderrLines } from '../agent/stderr.ts'
+import { scheduleNext } from '../queue/prompt-dispatch.ts'
 import { releaseSenders } from '../queue/prompt-queue.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
@@ -232,6 +233,7 @@ export function stopOrbiter(session: ChatSession, options: StopOrbiterOptions = 
       session.orbiterStopTask = undefined
       session.stopRequested = false
       reportHeldDuringStop(session)
+      for (const _entry of session.pendingPrompts) scheduleNext(session)
       throw err
     })
   } else if (!retainQueue) {
