@@ -65,6 +65,14 @@ export function confirmHeldPromptRestore(
   return draft
 }
 
+/** Puts it into the composer: the agent that has started the sub-agent may still want to know. */
+export function returnSubagentMessage({ db, events }: PromptsRoom, id: string, text: string): void {
+  const place = { scope: 'session', scopeId: id, field: 'prompt' }
+  const draft = db.getEditorDraft(place.scope, id, place.field)
+  db.setEditorDraft(place.scope, id, place.field, draft ? `${draft}\n\n${text}` : text)
+  events.emit('editor-draft-changed', place)
+}
+
 function findHeldPrompts(
   room: PromptsRoom,
   id: string,

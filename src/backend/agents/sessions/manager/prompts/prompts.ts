@@ -1,7 +1,7 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { handFirstPrompt } from './first-prompt.ts'
 import { handToChat, noteContextDelivered } from './hand-to-chat.ts'
-import { restoreHeldPrompts, confirmHeldPromptRestore } from './held-prompts.ts'
+import { restoreHeldPrompts, confirmHeldPromptRestore, returnSubagentMessage } from './held-prompts.ts'
 import { promptContextOf, buildSharedContextBlock, buildTaskResourcesBlock } from './prompt-context.ts'
 import { createPromptsMemory, type PromptsNeighbours, type PromptsRoom } from './prompts-room.ts'
 import { restoreQueuedPrompts, dropQueuedPrompts } from './queued-prompts.ts'
@@ -15,6 +15,7 @@ const operations = {
   noteContextDelivered,
   restoreHeldPrompts,
   confirmHeldPromptRestore,
+  returnSubagentMessage,
   promptContextOf,
   buildSharedContextBlock,
   buildTaskResourcesBlock,

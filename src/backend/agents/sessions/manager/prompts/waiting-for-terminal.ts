@@ -2,6 +2,7 @@ import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queu
 import { heldPromptsOf } from '#backend/agents/sessions/chat/queue/restored-queue.ts'
 import { presentAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import { sameOrigin } from '#backend/agents/sessions/messages/prompt-origins.ts'
+import { returnSubagentMessage } from './held-prompts.ts'
 import type { OutgoingPrompt } from './outgoing-prompt.ts'
 import type { PromptsRoom } from './prompts-room.ts'
 import { dropQueuedPrompts, restoreQueuedPrompts } from './queued-prompts.ts'
@@ -36,7 +37,11 @@ export function withWaitingPrompts(room: PromptsRoom, id: string, firstPrompt?: 
     leaveQueue() {
       const leave = (reason: string, promptIds: string[]) => dropQueuedPrompts(room, id, reason, promptIds)
       leave('delivered', start.queuedIds)
-      leave('subagent-gone', idsOf(prompts.filter(isForSubagent)))
+      const forSubagents = prompts.filter(isForSubagent)
+      for (const { origin, text } of forSubagents) {
+        if (origin?.kind === 'subagent' && origin.action === 'message') returnSubagentMessage(room, id, text)
+      }
+      leave('subagent-gone', idsOf(forSubagents))
       for (const prompt of left) if (!putIntoInbox(room, id, prompt)) keepForPerson(room, id, prompt)
     },
   }

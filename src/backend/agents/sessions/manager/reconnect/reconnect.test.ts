@@ -307,6 +307,7 @@ describe('a session that is to run the other way', () => {
     expect(dropped).toContainEqual(
       expect.objectContaining({ update: { type: 'prompt_dropped', promptId: 'sub', reason: 'subagent-gone' } }),
     )
+    expect(db.getEditorDraft('session', id, 'prompt')).toBe('Look here too')
   })
 
   test('gets what is sent meanwhile only once it runs that way', async () => {

@@ -9,7 +9,7 @@ import type { StartingRoom } from './starting-room.ts'
 
 /** How chat sessions report to the manager. */
 export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
-  const { db, events, launching, limits, live, observeChats, prompts, stream } = room
+  const { db, launching, limits, live, observeChats, prompts, stream } = room
   return {
     ...observeChats,
     onStateChange: (session) => stream.handleChatState(ownSession(session)),
@@ -27,13 +27,7 @@ export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
       const runId = live.acp.get(id)?.originRunId
       if (runId) stampAgentVersion(room, id, runId, 'host')
     },
-    // The agent that has started the sub-agent may still want to know.
-    onSubagentMessageLost(id, text) {
-      const place = { scope: 'session', scopeId: id, field: 'prompt' }
-      const draft = db.getEditorDraft(place.scope, id, place.field)
-      db.setEditorDraft(place.scope, id, place.field, draft ? `${draft}\n\n${text}` : text)
-      events.emit('editor-draft-changed', place)
-    },
+    onSubagentMessageLost: prompts.returnSubagentMessage,
     onLimitTurnSettled(session, cutoff, options) {
       db.setSessionLimitCutoff(session.id, cutoff)
       limits.decideAfterLimitCutoff(ownSession(session), cutoff, options)

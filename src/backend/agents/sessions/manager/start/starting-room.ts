@@ -44,6 +44,7 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
     | 'noteContextDelivered'
     | 'promptContextOf'
     | 'restoreQueuedPrompts'
+    | 'returnSubagentMessage'
     | 'sourceSessionsOf'
   >
   delivery: FirstTurnPort
