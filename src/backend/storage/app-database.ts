@@ -49,6 +49,7 @@ import { createLinkedIssueStore } from './tables/linked-issues.ts'
 import { createLinkTable } from './tables/links.ts'
 import { createMcpSendStore } from './tables/mcp-sends.ts'
 import { createMcpSwitchStore } from './tables/mcp-switches.ts'
+import { createMovedWorktreeStore } from './tables/moved-worktrees.ts'
 import { createPendingFsRemovalStore } from './tables/pending-fs-removals.ts'
 import { createTaskPlannedPlacesStore } from './tables/planned-places.ts'
 import { createPrWatchStore } from './tables/pr-watches.ts'
@@ -140,6 +141,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     notices,
     worktrees,
     createWorktreeStore(context),
+    createMovedWorktreeStore(context),
     createTaskPlannedPlacesStore(context),
     createPendingWorktreeDeletionsStore(context),
     createPushBaselinesStore(context),

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { commonGitDirOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { readGitDirId } from '../catalog/moved-repository.ts'
@@ -20,6 +20,23 @@ const longestMoveMs = 60_000
 
 /** Git goes on listing a locked worktree whose folder is gone. */
 export const isOnDisk = ({ path, bare }: WorktreeEntry): boolean => existsSync(bare ? path : join(path, '.git'))
+
+/** By worktree id. Each names the git directory of the repository, and then the worktree's own. */
+async function readGitDirIds(worktrees: readonly WorktreeEntry[]): Promise<Map<string, string>> {
+  const found = worktrees.map(async ({ id, path }): Promise<[string, string][]> => {
+    const gitDir = await resolveGitDirUris(path).catch(() => undefined)
+    const ids = gitDir ? await Promise.all([commonGitDirOf(gitDir), gitDir.uri].map(readGitDirId)) : [undefined]
+    return ids.includes(undefined) ? [] : [[id, ids.join('/')]]
+  })
+  return new Map((await Promise.all(found)).flat())
+}
+
+/** A repository that was copied back from a backup has other directories throughout, and the same worktrees. */
+function isOtherWorktree(known: string, found: string): boolean {
+  const [repository, own] = known.split('/')
+  const [repositoryNow, ownNow] = found.split('/')
+  return repository === repositoryNow && own !== ownNow
+}
 
 /** Makes what brings the rows of worktrees in line with git, in trusted repositories. */
 export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
@@ -41,46 +58,47 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
 
   /**
-   * A worktree that is moved has another path, and so another id. A repository has one main worktree, and a branch is
-   * checked out only once, so such a row whose folder has just gone is the same worktree.
+   * A worktree that is moved has another path, and so another id. Where the file system doesn't know it again: a
+   * repository has one main worktree, and a branch is checked out only once, so such a row whose folder has just gone is
+   * the same worktree.
    */
-  const findMoved = (rows: readonly Worktree[], { branch, isMainWorktree }: WorktreeEntry) =>
-    rows.find(
-      (row) =>
-        ((isMainWorktree && row.isMain) || (branch !== null && row.branch === branch)) &&
-        !row.reclaimedAt &&
-        (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs) &&
-        !existsSync(row.path ?? '') &&
-        db.boundTaskIds(row.id).length > 0,
+  function findMoved(rows: readonly Worktree[], { branch, isMainWorktree }: WorktreeEntry, gitDirId?: string) {
+    const gone = rows.filter(({ path, reclaimedAt }) => path && !reclaimedAt && !existsSync(path))
+    return (
+      gone.find((row) => row.gitDirId !== null && row.gitDirId === gitDirId) ??
+      gone.find(
+        (row) =>
+          ((isMainWorktree && row.isMain) || (branch !== null && row.branch === branch)) &&
+          (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs),
+      )
     )
+  }
 
-  function moveBindings(from: Worktree, worktree: WorktreeEntry) {
-    const { id: worktreeId } = worktree
-    for (const binding of db.getWorktreeBindings(from.id)) {
-      const { taskId } = binding
-      db.restoreTaskWorktreeBinding({ ...binding, worktreeId })
-      db.moveReviewItems(taskId, from.id, worktree)
-      db.removeTaskWorktree(taskId, from.id)
-      events.emit('review-items-changed', { taskId })
-    }
-    notifyTasks(worktreeId)
-    void parts.moveSessions(from.id, worktree)
+  function follow({ id: formerId, path: formerPath }: Worktree, { id, path }: WorktreeEntry) {
+    db.moveWorktree({ former: { id: formerId, path: formerPath! }, now: { id, path } })
+    for (const taskId of db.boundTaskIds(id)) events.emit('review-items-changed', { taskId })
+    notifyTasks(id)
+    void parts.moveSessions(formerId, { id, path })
   }
 
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
-  function record(repoId: string, present: readonly WorktreeEntry[]): boolean {
+  function record(repoId: string, present: readonly WorktreeEntry[], gitDirIds: ReadonlyMap<string, string>): boolean {
     const rows = new Map(db.listWorktrees(repoId).map((row) => [row.id, row]))
     const changes = present.flatMap((entry) => {
       const { id, path, branch, isMainWorktree: isMain } = entry
       const row = rows.get(id)
       const head = entry.head || null
-      if (row && !row.goneAt && row.branch === branch && row.head === head) return []
-      const moved = row && !row.goneAt ? undefined : findMoved([...rows.values()], entry)
+      const gitDirId = gitDirIds.get(id)
+      const isKnown = row && (gitDirId === undefined || row.gitDirId === gitDirId)
+      if (isKnown && !row.goneAt && row.branch === branch && row.head === head) return []
+      const moved = row && !row.goneAt ? undefined : findMoved([...rows.values()], entry, gitDirId)
       const { base = null, createdBy = null, sessionId = null } = moved ?? {}
-      db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId })
-      if (moved) moveBindings(moved, entry)
+      const isAnother = row?.gitDirId && gitDirId && isOtherWorktree(row.gitDirId, gitDirId)
+      if (isAnother) db.forgetWorktreeOrigin(id, branch)
+      db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId })
+      if (moved) follow(moved, entry)
       // A task shows which branch is checked out, but no commit.
-      if (row && (row.goneAt || row.branch !== branch)) notifyTasks(id)
+      if (row && (row.goneAt || row.branch !== branch || isAnother)) notifyTasks(id)
       return [row !== undefined || !isMain]
     })
     return changes.includes(true)
@@ -98,6 +116,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     await recordGitDir(repo)
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
     const worktrees = await list(repo, unthrottled)
+    const gitDirIds = await readGitDirIds(worktrees)
     const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))
     for (const [at, { path, branch }] of before.entries()) {
       const branchNow = stillListed[at]?.branch
@@ -114,7 +133,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     const isThere = (path: string, listed: WorktreeEntry | undefined) =>
       worktrees.length === 0 ? existsSync(path) : listed !== undefined && isOnDisk(listed)
     const vanished = before.filter(({ id, path }, at) => !deleting.has(id) && !isThere(path, stillListed[at]))
-    const changed = record(repo.id, present)
+    const changed = record(repo.id, present, gitDirIds)
     for (const { path } of vanished) events.emit('worktree-gone', { worktreePath: path })
     if (changed) events.emit('worktrees-changed', { repoPath: repo.path, worktrees })
 

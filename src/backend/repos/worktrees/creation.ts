@@ -150,7 +150,9 @@ export function createWorktreeCreation(
     const path = normalizeLocation(plan.path)
     const finish = async (adopted: boolean, unchanged?: WorktreeEntry[]) => {
       const worktrees = unchanged ?? (await listing.list(repo, repoId))
-      record(await findAtPath(worktrees, path), adopted ? {} : { createdBy: 'user', ...plan.origin })
+      const entry = await findAtPath(worktrees, path)
+      if (entry && !adopted) db.forgetWorktreeOrigin(entry.id, entry.branch)
+      record(entry, adopted ? {} : { createdBy: 'user', ...plan.origin })
       if (!unchanged) listing.announce(repo, worktrees)
       return { worktrees, adopted }
     }

@@ -62,12 +62,12 @@ export function createWorktreeRecreation(
 
   async function createAgain(
     repo: RepositoryHandle,
-    { repoId, path, branch: recorded, head, base, createdBy }: Worktree,
+    { repoId, path, branch: recorded, head, base, createdBy, sessionId }: Worktree,
   ): Promise<WorktreeRecreateAnswer> {
     if (!path || (!recorded && !base))
       throw commandFailed(`Nothing recorded to recreate ${path ?? 'the worktree'} from`)
     const branch = recorded ? withoutHeadsPrefix(recorded) : basename(path)
-    const origin = { base, createdBy }
+    const origin = { base, createdBy, sessionId }
     await freePath(repo, path, branch)
     if (await repo.refs.validateReference(`refs/heads/${branch}`, { force: true }))
       return { ...(await creation.createFromBranch(repo, repoId, { path, branch }, origin)), branchRecreated: false }

@@ -58,4 +58,8 @@ export const worktreeMigrations: SqliteMigration[] = [
       recorded_at TEXT NOT NULL
     ) STRICT;`,
   },
+  {
+    name: 'worktrees-identify-moved',
+    sql: 'ALTER TABLE worktrees ADD COLUMN git_dir_id TEXT;',
+  },
 ]

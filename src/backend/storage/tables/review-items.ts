@@ -1,5 +1,4 @@
 import type { TableContext } from '../table-context.ts'
-import { taskResourceId } from './binding-states.ts'
 import { createRecordTable, nullable, number, text, type Changes } from './record-table.ts'
 
 /** A comment or a piece of context that is anchored to lines, as it is stored. Times are milliseconds. */
@@ -59,8 +58,6 @@ export interface ReviewItemStore {
   /** False when the id is taken. */
   insertReviewItem(row: ReviewItemRow): boolean
   updateReviewItemFields(id: string, fields: Changes<Omit<ReviewItemRow, 'id' | 'task_id'>>): boolean
-  /** Those on a worktree that was moved, which has another id since. */
-  moveReviewItems(taskId: string, formerWorktreeId: string, worktree: { id: string; path: string }): void
   /** With their sends and replies. */
   deleteReviewItems(ids: string[]): void
 
@@ -114,9 +111,6 @@ export function createReviewItemStore(context: TableContext): ReviewItemStore {
   const selectOfTask = items.select('WHERE task_id = ? ORDER BY created_at, rowid')
   const selectSome = items.select(`WHERE id ${listed} ORDER BY created_at, rowid`)
   const selectAttached = items.select(`WHERE delivery_state = 'attached' ORDER BY created_at, rowid`)
-  const moveItems = db.prepare(`
-    UPDATE review_items SET home_key = ?, worktree_id = ?, root = iif(root IS NULL, NULL, ?)
-    WHERE task_id = ? AND home_key = ?`)
   const deleteItems = db.prepare(`DELETE FROM review_items WHERE id ${listed}`)
 
   const sends = createRecordTable<ReviewItemSendRow>(
@@ -156,8 +150,6 @@ export function createReviewItemStore(context: TableContext): ReviewItemStore {
     listAttachedReviewItemRows: () => selectAttached.all(),
     insertReviewItem: (row) => items.insert(row),
     updateReviewItemFields: (id, fields) => items.update({ id }, fields),
-    moveReviewItems: (taskId, formerId, { id, path }) =>
-      void moveItems.run(taskResourceId(taskId, id), id, path, taskId, taskResourceId(taskId, formerId)),
     deleteReviewItems: (ids) => void deleteItems.run(JSON.stringify(ids)),
 
     listReviewItemSends: (itemIds) => selectSends.all(JSON.stringify(itemIds)),

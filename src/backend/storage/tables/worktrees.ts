@@ -22,9 +22,13 @@ export interface Worktree {
   reclaimedAt: string | null
   /** When the user brought it back. Nothing reclaims it from then on. */
   recreatedAt: string | null
+  /** Which one it is for the file system, wherever it is moved to. Null before discovery has seen it. */
+  gitDirId: string | null
 }
 
-export type FoundWorktree = Omit<Worktree, 'goneAt' | 'reclaimedAt' | 'recreatedAt'>
+export type FoundWorktree = Omit<Worktree, 'goneAt' | 'reclaimedAt' | 'recreatedAt' | 'gitDirId'> & {
+  gitDirId?: string | null | undefined
+}
 
 export interface WorktreeStore {
   getWorktree(id: string): Worktree | undefined
@@ -32,6 +36,8 @@ export interface WorktreeStore {
   listWorktrees(repoId?: string): Worktree[]
   /** Records a worktree as it was found on disk. Who created it first stays known. */
   upsertWorktree(worktree: FoundWorktree): void
+  /** Another worktree lies at its path now. On the same branch, it has the same base. */
+  forgetWorktreeOrigin(id: string, branch: string | null): void
   /** False when it is gone already or not known. */
   markWorktreeGone(id: string): boolean
   clearWorktreeGone(id: string): void
@@ -64,6 +70,7 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
       goneAt: nullable(text),
       reclaimedAt: nullable(text),
       recreatedAt: nullable(text),
+      gitDirId: nullable(text),
     },
     ['id'],
   )
@@ -71,13 +78,17 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   const selectAll = worktrees.select('ORDER BY added_at, rowid')
   const selectOfRepo = worktrees.select('WHERE repo_id = ? ORDER BY added_at, rowid')
   const upsert = db.prepare(`
-    INSERT INTO worktrees (id, repo_id, path, branch, head, is_main, base, created_by, session_id, added_at)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+    INSERT INTO worktrees (id, repo_id, path, branch, head, is_main, base, created_by, session_id, git_dir_id, added_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET
       repo_id = excluded.repo_id, path = coalesce(excluded.path, path), branch = excluded.branch, head = excluded.head,
       is_main = excluded.is_main, base = coalesce(excluded.base, base),
       session_id = iif(created_by IS NULL, excluded.session_id, session_id),
-      created_by = coalesce(created_by, excluded.created_by), gone_at = NULL, reclaimed_at = NULL`)
+      created_by = coalesce(created_by, excluded.created_by), git_dir_id = coalesce(excluded.git_dir_id, git_dir_id),
+      gone_at = NULL, reclaimed_at = NULL`)
+  const forgetOrigin = db.prepare(`
+    UPDATE worktrees SET base = iif(branch = ?, base, NULL), created_by = NULL, session_id = NULL, git_dir_id = NULL
+    WHERE id = ?`)
   const markGone = db.prepare('UPDATE worktrees SET gone_at = ? WHERE id = ? AND gone_at IS NULL')
   const markReclaimed = db.prepare(
     'UPDATE worktrees SET reclaimed_at = ?1, gone_at = coalesce(gone_at, ?1) WHERE id = ?2',
@@ -101,9 +112,10 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   return {
     getWorktree: (id) => selectOne.get(id),
     listWorktrees: (repoId) => (repoId === undefined ? selectAll.all() : selectOfRepo.all(repoId)),
-    upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId }) {
-      upsert.run(id, repoId, path, branch, head, isMain ? 1 : 0, base, createdBy, sessionId, now())
+    upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId = null }) {
+      upsert.run(id, repoId, path, branch, head, isMain ? 1 : 0, base, createdBy, sessionId, gitDirId, now())
     },
+    forgetWorktreeOrigin: (id, branch) => void forgetOrigin.run(branch, id),
     markWorktreeGone: (id) => markGone.run(now(), id).changes > 0,
     clearWorktreeGone: (id) => void worktrees.update({ id }, { goneAt: null }),
     markWorktreeReclaimed: (id) => void markReclaimed.run(now(), id),

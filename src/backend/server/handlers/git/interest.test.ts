@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { GitChangeScope } from '#common/git/change-scopes.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
@@ -8,6 +8,7 @@ import { claimWorktreeLock, releaseWorktreeLock } from '#backend/tasks/locks/wor
 import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
+import type { BackendRoot } from '../../backend-root.ts'
 import { createSessionCatchUp } from '../../git/worktree-catch-up.ts'
 import { installHook, openGitPage } from './testing/git-page.ts'
 
@@ -162,16 +163,24 @@ test('a task and its comments go along with a worktree that another shell moves'
   }
 })
 
+async function startScriptedSession(
+  { db, agent }: Pick<BackendRoot, 'db' | 'agent'>,
+  place: { taskId?: string; repoId: string; worktreeId: string; worktreePath: string },
+) {
+  const program = scriptedAgent()
+  onTestFinished(() => program[Symbol.dispose]())
+  const custom = { id: 'a', name: 'Scripted', command: program.command, args: program.args, env: {}, kind: 'acp' }
+  db.setSetting(customAgentsKey, JSON.stringify([custom]))
+  const { sessionId } = await agent.startSession({ adapterId: 'custom:a', ...place, initialPrompt: 'say Hello' })
+  const state = () => agent.findSessionRecord(sessionId)
+  await vi.waitFor(() => expect(state()?.state).toBe('unread'))
+  return { sessionId, state }
+}
+
 test('an agent goes on where its worktree was moved, and not in the old folder', async () => {
   const { root, repoId, repository, worktreeId, worktreePath, taskId } = await openWithTask()
-  using agent = scriptedAgent()
-  const custom = { id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }
-  root.db.setSetting(customAgentsKey, JSON.stringify([custom]))
   await root.discovery.sweep(repoId)
-  const place = { taskId, repoId, worktreeId, worktreePath }
-  const { sessionId } = await root.agent.startSession({ adapterId: 'custom:a', ...place, initialPrompt: 'say Hello' })
-  const state = () => root.agent.findSessionRecord(sessionId)
-  await vi.waitFor(() => expect(state()?.state).toBe('unread'))
+  const { sessionId, state } = await startScriptedSession(root, { taskId, repoId, worktreeId, worktreePath })
   const elsewhere = `${worktreePath}-moved`
   await repository.git('worktree', 'move', '--force', '--force', worktreePath, elsewhere)
   await vi.waitFor(() => expect(state()).toMatchObject({ worktreePath: elsewhere, process: null }))
@@ -244,4 +253,25 @@ test('only a clean worktree catches up with its upstream', async () => {
     { branch: 'main', commits: 1 },
     theirs,
   ])
+})
+
+test('what a worktree has without a task goes along too, when it is moved by hand and repaired much later', async () => {
+  const { git, root, repoId, repository, folder, path } = await openGitPage()
+  await repository.git('worktree', 'add', '--quiet', '--detach', join(folder, 'here'))
+  const { id: worktreeId, path: worktreePath } = (await git.discoverWorktrees(path, repoId))[1]!
+  const { sessionId } = await startScriptedSession(root, { repoId, worktreeId, worktreePath })
+  const target = { adapterId: 'a', accountId: null }
+  root.db.setMcpSessionServer({ ...target, cwd: worktreePath }, 'browser', false)
+  await root.discovery.sweep(repoId)
+
+  const elsewhere = join(folder, 'elsewhere')
+  renameSync(worktreePath, elsewhere)
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(root.db.getWorktree(worktreeId)?.goneAt).toBeTruthy())
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await repository.git('worktree', 'repair', elsewhere)
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(root.agent.findSessionRecord(sessionId)?.worktreePath).toBe(elsewhere))
+  expect(root.db.getMcpSessionSwitches({ ...target, cwd: elsewhere }).servers).toEqual({ browser: false })
 })

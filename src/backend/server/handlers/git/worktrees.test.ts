@@ -43,6 +43,22 @@ test('a worktree is made, recorded and announced, also behind a link', async () 
   ])
 })
 
+test('a worktree at the place of a deleted one inherits neither its base nor who made it', async () => {
+  const { git, root, path, repoId, repository, at, row } = await openWithWorktree()
+  await root.discovery.sweep(repoId)
+  // Nothing sees the place without a worktree.
+  await repository.git('worktree', 'remove', at)
+  await repository.git('worktree', 'add', '--quiet', '-b', 'another', at)
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(row()).toMatchObject({ branch: 'another', base: null, createdBy: null, goneAt: null }))
+
+  root.db.upsertWorktree({ ...row()!, base: 'another', createdBy: 'agent', sessionId: 's' })
+  await git.deleteWorktree(path, repoId, at)
+  await git.createWorktree(path, repoId, { path: at, branch: 'third', baseBranch: 'main' })
+  await root.discovery.sweep(repoId)
+  expect(row()).toMatchObject({ branch: 'third', base: 'main', createdBy: 'user', sessionId: null })
+})
+
 test('worktrees that git refuses to list come with its reason', async () => {
   const { git, path, repoId } = await openGitPage()
   writeFiles(path, { '.git/config': '[core' })
