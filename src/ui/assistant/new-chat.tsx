@@ -152,7 +152,8 @@ export function NewChat(props: NewChatProps) {
   const menu = useSessionComposerActions({
     taskId: undefined,
     readText: () => prompt.read().text,
-    send: (text) => void send(text).catch((err: unknown) => toast.error({ title: errorMessage(err), cause: err })),
+    send: (text) =>
+      void send(text).catch((err: unknown) => toast.error({ title: errorMessage(err), message: null, cause: err })),
   })
   return (
     <div className={styles.newChat}>

@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import type { AttentionNotice } from '#ui/session/view/status/attention.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { ToastAction } from '#ui/components/toasts/toast-options.ts'
@@ -29,7 +28,7 @@ export function permissionAnswerActions(
       }
       return true
     } catch (err) {
-      toast.error({ id, title: translate('agent.response.permissionFailed'), message: errorMessage(err) })
+      toast.error({ id, title: translate('agent.response.permissionFailed'), cause: err })
       return false
     }
   }

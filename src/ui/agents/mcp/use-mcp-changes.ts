@@ -19,7 +19,7 @@ export function useMcpChange<Input, Answer>(
   return useMutation({
     mutationFn: (input: Input) => change(agent, input),
     onSuccess: (answer, input) => onSuccess?.(queryClient, input, answer),
-    onError: ({ message }) => toast.error({ title: translate(failed), message }),
+    onError: (cause) => toast.error({ title: translate(failed), cause }),
   })
 }
 
@@ -79,7 +79,7 @@ export function useSetMcpEnabled() {
         end()
       }
     },
-    onError: ({ message }) => toast.error({ title: translate('mcp.manager.changeFailed'), message }),
+    onError: (cause) => toast.error({ title: translate('mcp.manager.changeFailed'), cause }),
   })
 }
 

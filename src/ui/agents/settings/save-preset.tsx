@@ -48,7 +48,7 @@ function SavePresetDialog({
       toast.success({ title: t('composer.settings.preset.saved') })
       onClose()
     },
-    onError: ({ message }) => toast.error({ title: t('composer.settings.preset.saveFailed'), message }),
+    onError: (cause) => toast.error({ title: t('composer.settings.preset.saveFailed'), cause }),
   })
   const isTaken = isNameTaken(name)
   const canSave = name.trim() !== '' && !isTaken

@@ -31,7 +31,7 @@ export function useRestartNotice(): (adapterId: string) => Promise<void> {
     const atRest = old.filter(({ state }) => resting.includes(state))
     const restart = () =>
       Promise.all(atRest.map(({ id }) => client.agent.restartSession(id))).catch((cause: Error) =>
-        toast.error({ title: t('session.restartFailed'), message: cause.message, cause }),
+        toast.error({ title: t('session.restartFailed'), cause }),
       )
     toast.info({
       id: `old-agent:${adapterId}`,

@@ -32,7 +32,7 @@ export function useAgentUpdateRunner(): { run: (adapterIds: readonly string[]) =
       }
       if (failures.length > 0) throw failures[0]
     },
-    onError: ({ message }) => toast.error({ title: t('agentUpdate.failed'), message }),
+    onError: (cause) => toast.error({ title: t('agentUpdate.failed'), cause }),
   })
   const running = useMutationState({
     filters: { mutationKey: runnerKey, status: 'pending' },

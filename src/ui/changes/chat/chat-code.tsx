@@ -1,6 +1,5 @@
 import { createContext, use, useEffect, useMemo, useState, type ReactNode } from 'react'
 import type { SnippetRun } from '#common/session/snippet-run.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -44,8 +43,7 @@ export function ChatCodeProvider({ sessionId, children }: { sessionId: string; c
   return <ChatCodeContext value={value}>{children}</ChatCodeContext>
 }
 
-const reportFailure = (title: PlainMessageKey) => (err: unknown) =>
-  toast.error({ title: translate(title), message: errorMessage(err), cause: err })
+const reportFailure = (title: PlainMessageKey) => (err: unknown) => toast.error({ title: translate(title), cause: err })
 
 const isWindowsPath = (path: string) => /^(?:[a-z]:[\\/]|\\\\)/i.test(path)
 

@@ -1,7 +1,6 @@
 import type { SelectedLineRange } from '@pierre/diffs'
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { findCutOffField } from '#ui/components/primitives/layers/writing-place.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -473,7 +472,7 @@ async function readQuote(item: ViewerItem, range: CommentRange, texts: FullTexts
     await texts.load(item.fileDiff)
     return read()
   } catch (err) {
-    toast.error({ title: translate('changesOverlay.commentLinesNotLoaded'), message: errorMessage(err), cause: err })
+    toast.error({ title: translate('changesOverlay.commentLinesNotLoaded'), cause: err })
     return undefined
   }
 }

@@ -1,5 +1,4 @@
 import { CloudUpload, Download, Upload } from 'lucide-react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -43,7 +42,7 @@ export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSy
     git
       .pull(path)
       .then(() => announceText(t('sync.announce.pull')))
-      .catch((err: unknown) => toast.error({ title: t('sync.failed.pull'), message: errorMessage(err), cause: err }))
+      .catch((err: unknown) => toast.error({ title: t('sync.failed.pull'), cause: err }))
   const mayPush = next === 'publish' || ahead > 0
   const PushIcon = next === 'publish' ? CloudUpload : Upload
   return (

@@ -56,16 +56,15 @@ export function useSyncActions(
   const remote = readRemoteState({ status, target, syncStatus, hasRemote: remotes.length > 0 })
   const { ahead, behind, rebased } = remote
 
-  const report = (action: SyncAction, message: string, cause: unknown) =>
+  const report = (action: SyncAction, cause: unknown) =>
     toast.error({
       title: t(titleKeys[action]),
-      message,
       cause,
       context: { branch: status.branch },
       retry: { run: () => run(action), effect: 'in-place' },
     })
   const quick = useQuickActions<SyncAction>(report)
-  const push = useWorktreePush(path, { onError: (message, cause) => message && report('push', message, cause) })
+  const push = useWorktreePush(path, { onError: (cause) => report('push', cause) })
 
   function run(action: SyncAction): void {
     if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })

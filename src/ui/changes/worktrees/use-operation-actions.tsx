@@ -1,7 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import type { PausedOperationType } from '#common/git/status.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -44,10 +43,10 @@ export function useOperationActions(): OperationActions {
         if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, operation)
         toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
       } catch (err) {
-        toast.error({ title, message: errorMessage(err), cause: err })
+        toast.error({ title, cause: err })
       }
     },
-    onError: (error) => toast.error({ title: gitErrorText(t, error), cause: error }),
+    onError: (error) => toast.error({ title: gitErrorText(t, error), message: null, cause: error }),
   })
   return {
     onContinue,
@@ -96,12 +95,7 @@ function AbortQuestion({ path, operation: { type }, onClose }: AbortQuestionProp
         message: t('worktreePill.operationAbortStashedHint'),
       })
     },
-    onError: (err) =>
-      toast.error({
-        title: t('worktreePill.operationAbortFailed', { operation }),
-        message: errorMessage(err),
-        cause: err,
-      }),
+    onError: (err) => toast.error({ title: t('worktreePill.operationAbortFailed', { operation }), cause: err }),
   })
   return (
     <ConfirmDialog

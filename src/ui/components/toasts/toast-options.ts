@@ -32,7 +32,8 @@ export interface ToastContext {
 
 export interface ToastOptions {
   title: string
-  message?: string | undefined
+  /** Without one, a toast with a cause says what that says. Null where the title tells it already. */
+  message?: string | null | undefined
   /** Somebody else's words, such as the output of a program. */
   quote?: string | undefined
   /** To be run in a terminal. */

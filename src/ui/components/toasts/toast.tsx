@@ -1,4 +1,5 @@
 import { toast as store, type ToastT } from 'sonner'
+import { errorMessage } from '#common/text/error-message.ts'
 import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { formatContext } from './toast-context-line.tsx'
 import type { ToastItem, ToastOptions, ToastVariant } from './toast-options.ts'
@@ -46,9 +47,14 @@ export function installCauseFormatter(formatter: CauseFormatter): () => void {
   }
 }
 
+function explainCause(given: ToastOptions): ToastOptions {
+  const options = given.message === undefined ? { ...given, message: errorMessage(given.cause) } : given
+  return formatCause?.(options) ?? options
+}
+
 /** Answers the toast's id. */
 export function showToast(variant: ToastVariant, given: ToastOptions): string {
-  const options = given.cause !== undefined && formatCause ? formatCause(given) : given
+  const options = given.cause === undefined ? given : explainCause(given)
   const defaults = variantDefaults[variant]
   const id = options.id ?? `toast-${(lastKey += 1)}`
   const storeId = storeIdOf(id)
@@ -93,7 +99,7 @@ export function showToast(variant: ToastVariant, given: ToastOptions): string {
   return id
 }
 
-/** What the window tells a person in passing: `toast.error({ title, message, cause })`. */
+/** What the window tells a person in passing: `toast.error({ title, cause })`. */
 export const toast = {
   info: (options: ToastOptions) => showToast('info', options),
   success: (options: ToastOptions) => showToast('success', options),

@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { useEffect, useRef } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
@@ -40,7 +39,7 @@ export function useItemStarts() {
       const seed = newTaskSeedFromItem(item, repos, settings)
       openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
     } catch (err) {
-      toast.error({ title: translate('taskComposer.launchError'), message: errorMessage(err) || undefined, cause: err })
+      toast.error({ title: translate('taskComposer.launchError'), cause: err })
     }
   }
   return {

@@ -35,16 +35,10 @@ export async function trustOnboardingAdditions(
     if (folder !== undefined) await app.addTrustedFolder(folder)
   }
   await Promise.all([
-    trustAll().catch(
-      (cause: Error) => void toast.error({ title: t('repo.trust.failed'), message: cause.message, cause }),
-    ),
+    trustAll().catch((cause: Error) => void toast.error({ title: t('repo.trust.failed'), cause })),
     trustFolder().catch((cause: Error) => {
       if (trustedFolderRefusal(cause)) return
-      toast.error({
-        title: t('repo.trustedFolders.addFailed', { folder: folder ?? '' }),
-        message: cause.message,
-        cause,
-      })
+      toast.error({ title: t('repo.trustedFolders.addFailed', { folder: folder ?? '' }), cause })
     }),
   ])
 }

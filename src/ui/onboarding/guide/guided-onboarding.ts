@@ -71,12 +71,7 @@ export function useGuidedOnboardingState(): GuidedOnboarding {
         onSuccess: () => setKept(undefined),
         onError(cause) {
           setKept(next)
-          toast.error({
-            id: 'guide-not-saved',
-            title: t('onboarding.guided.saveFailed'),
-            message: cause.message,
-            cause,
-          })
+          toast.error({ id: 'guide-not-saved', title: t('onboarding.guided.saveFailed'), cause })
         },
       },
     )

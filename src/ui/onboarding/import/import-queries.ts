@@ -64,7 +64,7 @@ export function useStartImportRun() {
     mutationFn: (request: ImportRequest) => app.startImportRun(request),
     onSuccess: (run) =>
       void queryClient.setQueryData<ImportRun | null>(queryKeys.importRun(), (known) => newerImportRun(known, run)),
-    onError: (cause) => void toast.error({ title: t('importApps.startError'), message: cause.message, cause }),
+    onError: (cause) => void toast.error({ title: t('importApps.startError'), cause }),
   })
 }
 

@@ -1,7 +1,6 @@
 import { CircleCheck, CircleStop, Download, LoaderCircle, RotateCw, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, type FocusEvent } from 'react'
 import type { ImportRun } from '#common/onboarding/import.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -51,9 +50,7 @@ export function ImportRunPanel({ run }: { run: ImportRun }) {
   const { id, apps, failures, stopRequested } = run
   const { panel, summary, noteFocus } = useKeptFocus(`${state} ${stopRequested} ${failures.length}`)
   const attempt = (request: Promise<unknown>) =>
-    void request.catch((cause: unknown) =>
-      toast.error({ title: t('importRun.label'), message: errorMessage(cause), cause }),
-    )
+    void request.catch((cause: unknown) => toast.error({ title: t('importRun.label'), cause }))
   return (
     <div ref={panel} className={styles.panel} onFocus={noteFocus} onBlur={noteFocus}>
       <div ref={summary} tabIndex={-1} className={styles.summary}>

@@ -91,7 +91,7 @@ export function usePaletteAnswers() {
           toast.error({
             id: `answer:${target.requestId}`,
             title: t('agent.response.permissionFailed'),
-            message: (error as Error).message,
+            cause: error,
           })
         }
       }

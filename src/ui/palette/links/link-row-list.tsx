@@ -109,9 +109,6 @@ function useAddLocation() {
       }
     },
     onError: (error, path) =>
-      toast.error({
-        title: translate('taskDetail.addDialog.locationList.openFailed', { path }),
-        message: error.message,
-      }),
+      toast.error({ title: translate('taskDetail.addDialog.locationList.openFailed', { path }), cause: error }),
   })
 }

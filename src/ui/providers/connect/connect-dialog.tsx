@@ -135,8 +135,7 @@ function ConnectionList({ providerId, connections, onReplace }: ConnectionListPr
           disconnect(
             { providerId, tokenId: leaving.tokenId },
             {
-              onError: (err) =>
-                toast.error({ title: t('providers.connect.disconnectFailed'), message: err.message, cause: err }),
+              onError: (err) => toast.error({ title: t('providers.connect.disconnectFailed'), cause: err }),
             },
           )
         }}

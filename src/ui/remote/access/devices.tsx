@@ -3,7 +3,6 @@ import { Laptop, Smartphone } from 'lucide-react'
 import { useState } from 'react'
 import type { PairedDevice } from '#common/remote-access/tunnel.ts'
 import { formatAge } from '#ui/foundation/settings/format-age.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -25,8 +24,7 @@ export function SignedInDevices() {
   const [removed, setRemoved] = useState<PairedDevice>()
   const revoke = useMutation({
     mutationFn: (id: string) => tunnel.revokeDevice(id),
-    onError: (err) =>
-      toast.error({ title: t('remoteAccess.device.removeFailed'), message: errorMessage(err), cause: err }),
+    onError: (err) => toast.error({ title: t('remoteAccess.device.removeFailed'), cause: err }),
     onSettled() {
       setRemoved(undefined)
       return queryClient.invalidateQueries({ queryKey: queryKeys.tunnelDevices() })

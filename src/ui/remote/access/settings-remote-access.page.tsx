@@ -1,7 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { TunnelState } from '#common/remote-access/tunnel.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { SwitchRow } from '#ui/components/settings/switch-row.tsx'
@@ -42,7 +41,7 @@ function TunnelControls({ tunnel }: { tunnel: TunnelState }) {
   const change = useMutation({
     mutationFn: (step: 'enable' | 'disable' | 'retry') => client[step](),
     onSuccess: (state) => queryClient.setQueryData(queryKeys.tunnelState(), state),
-    onError: (err) => toast.error({ title: t('remoteAccess.changeFailed'), message: errorMessage(err), cause: err }),
+    onError: (err) => toast.error({ title: t('remoteAccess.changeFailed'), cause: err }),
   })
   const { status, shareUrl, error, errorKind, manageSessionsUrl = '' } = tunnel
   const isOn = status !== 'off'

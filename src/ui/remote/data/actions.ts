@@ -18,8 +18,7 @@ export function useSetOwnDisplay() {
   const t = useTranslation()
   return useMutation({
     mutationFn: async (display: ConnectionDisplayPatch) => remoteMember('setOwnDisplay')(display),
-    onError: (err) =>
-      toast.error({ title: t('remote.hostWindow.setOwnDisplayFailed'), message: errorMessage(err), cause: err }),
+    onError: (err) => toast.error({ title: t('remote.hostWindow.setOwnDisplayFailed'), cause: err }),
   })
 }
 
@@ -30,7 +29,7 @@ export function useSaveConnection({ notifyOnError = true } = {}) {
     mutationFn: async (config: ConnectionConfig) => remoteMember('save')(config),
     onSuccess: () => refreshConnections(queryClient),
     onError(err) {
-      if (notifyOnError) toast.error({ title: t('remote.host.saveFailed'), message: errorMessage(err), cause: err })
+      if (notifyOnError) toast.error({ title: t('remote.host.saveFailed'), cause: err })
     },
   })
 }
@@ -150,7 +149,6 @@ function useServerAction<Input extends { config: ConnectionConfig }>(
 
 const serverActionFailure = (t: Translator, kind: ServerActionKind, { name }: ConnectionConfig, err: Error) => ({
   title: t(serverActionTitles[kind], { host: name }),
-  message: errorMessage(err),
   cause: err,
 })
 

@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
@@ -30,7 +29,7 @@ export function useOpenHostProfile(): ((target: HostProfileTarget) => Promise<vo
     try {
       await open(target.hostId, target.serverId)
     } catch (err) {
-      toast.error({ title: t('profiles.menu.openFailed'), message: errorMessage(err), cause: err })
+      toast.error({ title: t('profiles.menu.openFailed'), cause: err })
     }
   }
 }

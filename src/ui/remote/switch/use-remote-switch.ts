@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
@@ -76,9 +75,7 @@ export function useRemoteSwitch(enabled = true): RemoteSwitch {
     ...(isHostWindow &&
       disconnect && {
         switchToLocal() {
-          disconnect().catch((err: unknown) =>
-            toast.error({ title: t('remote.popover.disconnectFailed'), message: errorMessage(err), cause: err }),
-          )
+          disconnect().catch((err: unknown) => toast.error({ title: t('remote.popover.disconnectFailed'), cause: err }))
         },
       }),
   }

@@ -118,6 +118,6 @@ export function useAddAgentAccount() {
   return useMutation({
     mutationFn: (adapterId: string) => agent.createClaudeAccount(adapterId),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.claudeAccounts() }),
-    onError: ({ message }) => toast.error({ title: translate('composer.settings.addAccountFailed'), message }),
+    onError: (cause) => toast.error({ title: translate('composer.settings.addAccountFailed'), cause }),
   })
 }

@@ -48,7 +48,7 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
       toast.success({ title: t('planReview.sent') })
       onClose()
     },
-    onError: ({ message }) => toast.error({ title: t('planReview.sendFailed'), message }),
+    onError: (cause) => toast.error({ title: t('planReview.sendFailed'), cause }),
   })
   const locked = send.isPending
   const canSend = takesPrompts(session)

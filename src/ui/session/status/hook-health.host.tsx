@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -27,7 +26,7 @@ function HookHealth() {
       acknowledge(at)
       toast.success({ title: t('hookHealth.toast.repaired') })
     } catch (err) {
-      toast.error({ title: t('hookHealth.toast.failed'), message: errorMessage(err), cause: err })
+      toast.error({ title: t('hookHealth.toast.failed'), cause: err })
     }
   }
   const show = useEffectEvent((at: number) => {

@@ -12,6 +12,6 @@ export function useActionChange() {
   return useMutation({
     mutationFn: (change: (client: BackendClient['app']) => Promise<unknown>) => change(app),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings() }),
-    onError: ({ message }) => toast.error({ title: t('settings.actions.failed'), message }),
+    onError: (cause) => toast.error({ title: t('settings.actions.failed'), cause }),
   })
 }

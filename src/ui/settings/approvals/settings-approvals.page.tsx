@@ -52,7 +52,7 @@ function GrantRow({ grant }: { grant: AlwaysGrant }) {
   const { isPending, mutate } = useMutation({
     mutationFn: () => agent.revokeApprovalGrant(grant.id),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.approvalGrants() }),
-    onError: ({ message }) => toast.error({ title: t('settings.approvals.revokeFailed'), message }),
+    onError: (cause) => toast.error({ title: t('settings.approvals.revokeFailed'), cause }),
   })
   const { createdFrom, lastUsedAt, severity, useCount } = grant
   const name = approvalKindName(t, grant.kind)

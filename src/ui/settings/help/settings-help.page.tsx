@@ -70,7 +70,7 @@ function LogActions() {
   const { app } = useBackendClient()
   const [isClearing, setClearing] = useState(false)
   const { logs } = getHostBridge() ?? {}
-  const onError = ({ message }: Error) => toast.error({ title: t('settings.logs.failed'), message })
+  const onError = (cause: unknown) => toast.error({ title: t('settings.logs.failed'), cause })
   const show = useMutation({ mutationFn: async () => logs?.showLocal?.(), onError })
   const save = useMutation({
     mutationFn: () => saveLogs(app),

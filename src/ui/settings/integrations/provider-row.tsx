@@ -109,7 +109,7 @@ function ReadConnectionChoice({ summary, connections }: ReadConnectionChoiceProp
         onValueChange={(tokenId) =>
           choose(
             { providerId, tokenId },
-            { onError: ({ message }) => toast.error({ title: t('settings.providers.changeFailed'), message }) },
+            { onError: (cause) => toast.error({ title: t('settings.providers.changeFailed'), cause }) },
           )
         }
       >

@@ -2,7 +2,6 @@ import { ExternalLink, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HostProfiles, HostRemoval, OfferableHostProfile } from '#contract/desktop-channels/profiles.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -95,7 +94,7 @@ function RemoveHostProfileDialog({ host: { id, machine }, profile, onClose }: Re
       if (answer?.status === 'in-use') setUse(answer)
       else onClose()
     } catch (err) {
-      toast.error({ title: t('profiles.settings.deleteFailed', { name }), message: errorMessage(err), cause: err })
+      toast.error({ title: t('profiles.settings.deleteFailed', { name }), cause: err })
     } finally {
       setRemoving(false)
     }

@@ -1,7 +1,6 @@
 import { RefreshCw, X } from 'lucide-react'
 import { useState } from 'react'
 import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -24,7 +23,7 @@ export function ServerCleanups({ cleanups }: { cleanups: readonly ServerCleanup[
     try {
       await act()
     } catch (err) {
-      toast.error({ title: t('profiles.cleanups.failed', { machine }), message: errorMessage(err), cause: err })
+      toast.error({ title: t('profiles.cleanups.failed', { machine }), cause: err })
     } finally {
       setBusyId(null)
     }

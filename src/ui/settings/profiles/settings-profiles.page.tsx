@@ -117,7 +117,7 @@ function useProfileReorder() {
         announceText(t('profiles.settings.announceMoved', { name, position, count }))
         return true
       } catch (err) {
-        toast.error({ title: t('profiles.settings.reorderFailed'), message: errorMessage(err), cause: err })
+        toast.error({ title: t('profiles.settings.reorderFailed'), cause: err })
         return false
       } finally {
         setBusy(false)
@@ -264,7 +264,7 @@ function DeleteProfileDialog({ profile: { id, name }, hasMachines, onClose }: De
       trackQuietly(app, 'profileDeleted', { deleteFolders })
       onClose()
     } catch (err) {
-      toast.error({ title: t('profiles.settings.deleteFailed', { name }), message: errorMessage(err), cause: err })
+      toast.error({ title: t('profiles.settings.deleteFailed', { name }), cause: err })
       setDeleting(false)
     }
   }

@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
@@ -14,7 +13,7 @@ export function useOpenProfile(): (profileId: string | null, via: 'menu' | 'sett
       await getHostBridge()?.profiles?.open?.(profileId)
       trackQuietly(app, 'profileOpened', { via })
     } catch (err) {
-      toast.error({ title: t('profiles.menu.openFailed'), message: errorMessage(err), cause: err })
+      toast.error({ title: t('profiles.menu.openFailed'), cause: err })
     }
   }
 }

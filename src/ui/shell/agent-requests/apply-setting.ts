@@ -63,9 +63,7 @@ async function applySettingWithUndo(context: ApplyContext, entry: SettingDefinit
   }
   const label = settingLabel(entry, adapters, t)
   const undo = () =>
-    write(previous).catch((cause: unknown) =>
-      toast.error({ title: t('settings.undoFailed', { label }), message: errorMessage(cause), cause }),
-    )
+    write(previous).catch((cause: unknown) => toast.error({ title: t('settings.undoFailed', { label }), cause }))
   toast.success({
     title: t('settings.applied', { label, from: formatValue(t, from), to: formatValue(t, to) }),
     actions: [{ label: t('common.undo'), effect: 'in-place', onClick: undo }],

@@ -10,7 +10,6 @@ import {
 } from '#common/attention/attention-targets.ts'
 import type { AttentionTarget } from '#common/attention/needs-you.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
@@ -62,7 +61,7 @@ export async function jumpToWaiting(router: AnyRouter, scope: AttentionScope): P
     await reveal(router, jump.target)
     lastJump = jump
   } catch (cause) {
-    toast.error({ id: 'inbox-jump', title: translate('inboxJump.loadFailed'), message: errorMessage(cause), cause })
+    toast.error({ id: 'inbox-jump', title: translate('inboxJump.loadFailed'), cause })
   }
 }
 

@@ -35,6 +35,6 @@ export function useSignOut() {
   return useMutation({
     mutationFn: () => app.logout(),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.authState() }),
-    onError: (err) => void toast.error({ title: t('auth.signIn.signOutFailed'), message: errorMessage(err) }),
+    onError: (err) => void toast.error({ title: t('auth.signIn.signOutFailed'), cause: err }),
   })
 }

@@ -1,5 +1,4 @@
 import { useMutation } from '@tanstack/react-query'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -15,7 +14,7 @@ const hostOperation = <Target>(
     const client = useBackendClient()
     return useMutation({
       mutationFn: (target: Target) => run(client, target),
-      onError: (error) => toast.error({ title: translate(failedTitle), message: errorMessage(error), cause: error }),
+      onError: (error) => toast.error({ title: translate(failedTitle), cause: error }),
     })
   }
 

@@ -1,7 +1,6 @@
 import type { AnyRouter } from '@tanstack/react-router'
 import type { DeepLinkResolution } from '#common/links/deep-link.ts'
 import type { SessionTaskResult } from '#common/tasks/launch.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
@@ -57,7 +56,7 @@ export async function followLink(context: LinkContext, link: PendingLink, dequeu
     })
     if (notice) showNotice(context, notice)
   } catch (cause) {
-    toast.error({ title: t('deepLink.failed'), message: errorMessage(cause), cause })
+    toast.error({ title: t('deepLink.failed'), cause })
   }
 }
 
@@ -107,7 +106,7 @@ async function importSession(
       await queryClient.invalidateQueries({ queryKey: tasks.queryKey, exact: true })
       await showTask(router, { taskId: task.id, sessionId })
     } catch (cause) {
-      toast.error({ title: t('deepLink.importFailed'), message: errorMessage(cause), cause })
+      toast.error({ title: t('deepLink.importFailed'), cause })
     }
     imports.busy = false
     // A link that waited may name what has just been imported, and then starts nothing.

@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import { themeModes } from '#contract/settings/choices.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -13,12 +12,7 @@ function AppearanceCommands() {
   for (const mode of themeModes) {
     const choose = () =>
       void mutateAsync({ key: 'themeMode', value: JSON.stringify(mode) }).catch((cause: unknown) =>
-        toast.error({
-          id: 'theme-not-saved',
-          title: t('settings.theme.saveFailed'),
-          message: errorMessage(cause),
-          cause,
-        }),
+        toast.error({ id: 'theme-not-saved', title: t('settings.theme.saveFailed'), cause }),
       )
     // oxlint-disable-next-line react-hooks/rules-of-hooks -- as many on every render
     useAppCommand(`appearance-${mode}`, choose)

@@ -53,7 +53,7 @@ test('a failure of git shows what git said, unless the message says it already',
   const failure = (message: string, stderr: string) => new CodedError('COMMAND_FAILED', message, { data: { stderr } })
   const refused = failure('Push rejected', 'remote: error: Protected branch\nerror: failed to push some refs')
   const repeated = failure('Invalid name: x y', 'fatal: Invalid name: x y\n')
-  for (const cause of [refused, repeated]) toast.error({ title: 'Failed', message: cause.message, cause })
+  for (const cause of [refused, repeated]) toast.error({ title: 'Failed', cause })
   await expect.element(page.getByText('remote: error: Protected branch')).toBeVisible()
   await expect.element(page.getByText('Invalid name: x y')).toBeVisible()
   expect(page.getByText('fatal: Invalid name').query()).toBeNull()

@@ -38,7 +38,7 @@ export const decorateTrustRefusalToast =
           const areFolders = locations.every(({ kind }) => kind === 'folder')
           toast.error({
             title: translate(areFolders ? 'repo.trust.failedFolder' : 'repo.trust.failed'),
-            message: err instanceof Error ? err.message : undefined,
+            cause: err,
           })
           return false
         }

@@ -147,7 +147,7 @@ export function useItemActionRunner(): ItemActionRunner {
     try {
       return await cloneOrAdoptRepository(app, git, queryClient, { url })
     } catch (err) {
-      toast.error({ title: translate('actions.error.clone'), message: errorMessage(err) || undefined, cause: err })
+      toast.error({ title: translate('actions.error.clone'), cause: err })
       if (err instanceof CloneFolderTakenError) onFolderTaken()
       return undefined
     }
@@ -266,7 +266,6 @@ function tellLaunchFailure(err: unknown, retry: () => void): void {
   const again = { effect: 'in-place' as const, run: retry }
   toast.error({
     title: translate('taskComposer.launchError'),
-    message: errorMessage(err) || undefined,
     cause: err,
     retry: again,
     actions: [{ label: translate('taskComposer.retry'), effect: again.effect, onClick: again.run }],
@@ -274,7 +273,7 @@ function tellLaunchFailure(err: unknown, retry: () => void): void {
 }
 
 const tellPromptFailure = (err: unknown): void =>
-  void toast.error({ title: translate('chat.sendFailed.title'), message: errorMessage(err) || undefined, cause: err })
+  void toast.error({ title: translate('chat.sendFailed.title'), cause: err })
 
 function toStartFailure(
   err: unknown,

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { toast } from '#ui/components/toasts/toast.tsx'
+import { toast, type ToastOptions } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -31,21 +31,21 @@ export function useStartPanelSession(onAuthRequired: (attempt: SignInAttempt) =>
 
 const dataOf = (error: Error) => (error instanceof CodedError ? (recordOf(error.data) ?? {}) : {})
 
-function describeFailure(error: Error): { title: string; message?: string | undefined } {
-  if (isFailure(error, 'accountRemoving')) return { title: translate('agent.error.accountRemoving') }
+function describeFailure(error: Error): Pick<ToastOptions, 'title' | 'message'> {
+  if (isFailure(error, 'accountRemoving')) return { title: translate('agent.error.accountRemoving'), message: null }
   const { adapterName, detail } = dataOf(error)
   const code = errorCodeOf(error) ?? ''
   const name = textOf(adapterName)
   const missing = missingRequirements.has(code) && name ? agentErrorText(translate, code, name) : null
   const blocked = missing ?? orgBlockedTitles(translate, error)
-  if (blocked) return { title: blocked }
+  if (blocked) return { title: blocked, message: null }
   if (code === 'resume_not_found') {
     return {
       title: translate('taskDetail.newSessionFromSource.unreadableTitle'),
       message: translate('taskDetail.newSessionFromSource.unreadableMessage'),
     }
   }
-  return { title: translate('askOrvane.startFailed'), message: textOf(detail) }
+  return { title: translate('askOrvane.startFailed'), message: textOf(detail) ?? null }
 }
 
 const missingRequirements: ReadonlySet<string> = new Set(['binary_missing', 'incompatible_runtime'])

@@ -45,5 +45,5 @@ export const taskAction = <Variables, Answer>(
 /** The one notice of a failed action. What a person has ended themselves is no failure. */
 export function reportTaskFailure(title: PlainMessageKey, error: Error): void {
   if (isQuiet(error)) return
-  toast.error({ title: translate(title), message: error.message || undefined, cause: error })
+  toast.error({ title: translate(title), cause: error })
 }

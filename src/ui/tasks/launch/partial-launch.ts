@@ -37,7 +37,7 @@ export async function notifyPartialLaunch(
       await app.trustLocations(untrusted)
       return true
     } catch (err) {
-      toast.error({ title: translate('repo.trust.failed'), message: err instanceof Error ? err.message : undefined })
+      toast.error({ title: translate('repo.trust.failed'), cause: err })
       return false
     }
   }

@@ -1,5 +1,4 @@
 import type { LaunchTaskResult } from '#common/tasks/launch.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
@@ -87,7 +86,6 @@ export function startComposerLaunch(
     const again = isUnsure ? { effect: 'in-place' as const, run: relaunch } : reopen
     toast.error({
       title: translate('taskComposer.launchError'),
-      message: errorMessage(err) || undefined,
       cause: err,
       ...(again && {
         retry: again,

@@ -36,7 +36,7 @@ export function CommentCard({ sessionId, comment }: { sessionId: string; comment
       promptIds.forget()
     },
     onSuccess: () => writeBrowserComment(sessionId, null),
-    onError: ({ message }) => toast.error({ title: t('browser.comment.failed'), message }),
+    onError: (cause) => toast.error({ title: t('browser.comment.failed'), cause }),
   })
   const isReady = text.trim() !== ''
   const { close, question } = useDiscardQuestion({

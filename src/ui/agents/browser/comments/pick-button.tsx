@@ -23,7 +23,7 @@ export function PickButton({ host, tab: { tabId, sessionId, attached } }: PickBu
       const { text = '' } = browserTabStore.read().comments.get(sessionId) ?? {}
       if (picked) writeBrowserComment(sessionId, { ...picked, tabId, text })
     } catch (err) {
-      toast.error({ title: t('browser.comment.notPicked'), message: String(err) })
+      toast.error({ title: t('browser.comment.notPicked'), cause: err })
     } finally {
       setPicking(tabId, false)
     }

@@ -2,7 +2,6 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { diffFileQuery } from '#ui/changes/data/diff-reads.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -37,7 +36,7 @@ export function useWorkingCopy({ repoPath, source, parent }: WorkingCopyOptions)
       announceText(translate('changesOverlay.editingWorkingCopy', { file }))
     } catch (err) {
       const title = translate('changesOverlay.workingCopyUnavailable', { file })
-      toast.error({ id: 'working-copy', title, message: errorMessage(err), cause: err })
+      toast.error({ id: 'working-copy', title, cause: err })
     }
   }
   return {

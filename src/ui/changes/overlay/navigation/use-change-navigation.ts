@@ -2,7 +2,6 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { ChangedFileDiff, DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { documentOf, orderSelection, type CodeSelection } from '#ui/changes/code/code-documents.ts'
 import type { CodeSelectionController } from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
@@ -134,7 +133,7 @@ export function useChangeNavigation(options: ChangeNavigationOptions): (directio
     } catch (err) {
       if (walked !== walk.current.latest) return
       const title = translate('changesOverlay.fileLoadFailed', { path: rows[at]!.path })
-      toast.error({ id: 'change-not-read', title, message: errorMessage(err), cause: err })
+      toast.error({ id: 'change-not-read', title, cause: err })
       return
     }
     const hasNext = rows.length < 2 && onEdge(direction, () => (walk.current.entering = { direction }))

@@ -126,7 +126,7 @@ export function CommitForm(props: CommitFormProps) {
     try {
       await git.cancelCommit(path)
     } catch (error) {
-      toast.error({ title: gitErrorText(t, error), cause: error })
+      toast.error({ title: gitErrorText(t, error), message: null, cause: error })
     }
   }
   function onKeyDown(event: KeyboardEvent) {

@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -24,7 +23,7 @@ export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarg
       open() {
         const file = { path: `${worktreePath}/${path}` }
         openFileOutside({ apps, editorId: name && editorId }, file).catch((error: unknown) =>
-          toast.error({ title: t('fileLink.openFailed'), message: errorMessage(error), cause: error }),
+          toast.error({ title: t('fileLink.openFailed'), cause: error }),
         )
       },
     })

@@ -50,7 +50,7 @@ export function useWorkingTree(
         t,
         say: announceText,
         warn: (title) => toast.warning({ title }),
-        fail: (title, cause) => toast.error({ title, cause }),
+        fail: (title, cause) => toast.error({ title, message: null, cause }),
       }),
     [git, worktreePath, owner, state, queryClient, edits, t],
   )

@@ -124,7 +124,6 @@ export function tellSaveFailure(error: unknown, lostText?: string): void {
   toast.error({
     id: `comment-save-failed${lostText === undefined ? '' : `:${crypto.randomUUID()}`}`,
     title: translate('changesOverlay.reviewItemSaveFailed'),
-    message: errorMessage(error),
     cause: error,
     ...(lostText !== undefined && { showCopy: true, copyPayload: lostText, holdsWork: true }),
   })
@@ -134,6 +133,7 @@ const tellSendFailure = (err: unknown): void =>
   void toast.error({
     id: 'comments-send-failed',
     title: translate('changesOverlay.sendCommentsFailed', { reason: errorMessage(err) }),
+    message: null,
     cause: err,
   })
 

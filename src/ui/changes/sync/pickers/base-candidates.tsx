@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query'
 import { RotateCcw } from 'lucide-react'
 import { useState, type ReactElement } from 'react'
 import type { BaseCandidate } from '#common/git/branch-sync.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { RefreshButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
@@ -107,7 +106,6 @@ export function RefreshBranchesButton({ repoPath, disabled = false }: RefreshBra
     mutateAsync(path).catch((err: unknown) => {
       toast.error({
         title: t('git.refreshBranchesFailed'),
-        message: errorMessage(err),
         cause: err,
         retry: { run: () => refresh(path), effect: 'in-place' },
       })

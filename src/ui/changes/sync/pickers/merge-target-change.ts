@@ -1,6 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -53,7 +52,7 @@ export function useSetMergeTarget(path: string, branch: string): (target: string
         throw err
       }
     },
-    onError: (err) => toast.error({ title: t('mergeTarget.saveFailed'), message: errorMessage(err), cause: err }),
+    onError: (err) => toast.error({ title: t('mergeTarget.saveFailed'), cause: err }),
   })
   return mutate
 }

@@ -1,6 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { CloudUpload } from 'lucide-react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -46,7 +45,7 @@ export function UpstreamPicker({ repoPath, branch, onPublish, onDone }: Upstream
   const remotes = useRemoteNames(repoPath)
   const { mutate } = useMutation({
     ...gitWriteOptions(repoPath, (upstream: string) => git.setUpstream(repoPath, branch, upstream)),
-    onError: (err) => toast.error({ title: t('upstream.setFailed'), message: errorMessage(err), cause: err }),
+    onError: (err) => toast.error({ title: t('upstream.setFailed'), cause: err }),
   })
   const upstream = status?.upstream ?? null
   const rows = buildUpstreamCandidateRows(

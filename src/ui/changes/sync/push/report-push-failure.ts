@@ -4,7 +4,5 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 /** For pushes of a worktree that no view around them reports. */
 export const reportPushFailure =
   (path: string) =>
-  (message: string | undefined, cause?: unknown): void => {
-    if (!message) return
-    toast.error({ title: translate('dashboard.preview.worktree.pushFailed'), message, cause, context: { repo: path } })
-  }
+  (cause: unknown): void =>
+    void toast.error({ title: translate('dashboard.preview.worktree.pushFailed'), cause, context: { repo: path } })

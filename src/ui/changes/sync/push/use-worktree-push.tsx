@@ -21,8 +21,7 @@ export interface PublishChoice {
 interface WorktreePushOptions {
   /** Asks at once where the branch is to go. */
   publish?: PublishChoice
-  /** Without a message, the person has seen already what went wrong. */
-  onError: (message: string | undefined, cause?: unknown) => void
+  onError: (cause: unknown) => void
 }
 
 export interface WorktreePush {
@@ -69,8 +68,8 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
     } catch (err) {
       const code = errorCodeOf(err)
       if (code === 'PUSH_FORCE_REQUIRED') return ask({ kind: 'force', ...readForceData(err) })
-      if (code !== 'PUSH_NO_UPSTREAM') return onError(errorMessage(err), err)
-      await publishAnew().catch((failure: unknown) => onError(errorMessage(failure), failure))
+      if (code !== 'PUSH_NO_UPSTREAM') return onError(err)
+      await publishAnew().catch(onError)
     }
   }
   /** The branch that the person was asked about: an agent may have checked out another one meanwhile. */
@@ -78,7 +77,7 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
     try {
       await mutateAsync({ branch, force: true })
     } catch (err) {
-      onError(errorMessage(err), err)
+      onError(err)
     }
     ask(null)
   }

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 
 export type QuickActionState = 'idle' | 'loading' | 'success' | 'error'
 
@@ -14,7 +13,7 @@ export interface QuickActions<Id extends string> {
 }
 
 /** The progress of small actions, each by its id. */
-export function useQuickActions<Id extends string>(onError: (id: Id, text: string, cause: unknown) => void) {
+export function useQuickActions<Id extends string>(onError: (id: Id, cause: unknown) => void) {
   const [states, setStates] = useState<ReadonlyMap<Id, QuickActionState>>(new Map())
   const timers = useRef(new Map<Id, ReturnType<typeof setTimeout>>())
   const report = useRef(onError)
@@ -33,7 +32,7 @@ export function useQuickActions<Id extends string>(onError: (id: Id, text: strin
       set('success')
     } catch (err) {
       set('error')
-      report.current(id, errorMessage(err), err)
+      report.current(id, err)
     }
     clearTimeout(timers.current.get(id))
     timers.current.set(

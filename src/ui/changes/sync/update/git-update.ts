@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 import type { OperationOutcome } from '#common/git/status.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -43,7 +42,7 @@ export function useGitUpdate(path: string): GitUpdate {
         })
       } catch (err) {
         const title = t(`sync.update.git.failed.${request.operation}`, { base: request.base })
-        toast.error({ title, message: errorMessage(err), cause: err })
+        toast.error({ title, cause: err })
       }
     },
   }

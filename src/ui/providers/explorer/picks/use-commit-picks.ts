@@ -51,7 +51,7 @@ export function useCommitPicks(receiver: PickReceiver): (picks: readonly Pick[])
 
   function tellFailure(name: string, err: Error): void {
     if (isQuiet(err)) return
-    toast.error({ title: t('taskDetail.resources.items.addFailed', { name }), message: err.message, cause: err })
+    toast.error({ title: t('taskDetail.resources.items.addFailed', { name }), cause: err })
   }
   function commitToTask(taskId: string, picks: readonly Pick[]): void {
     const claimed = new Set<string>()

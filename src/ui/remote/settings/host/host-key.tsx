@@ -125,8 +125,7 @@ export function HostKeyRow({ config, disabled }: HostKeyRowProps) {
               { config, hostKeys: raw },
               {
                 onSuccess: () => setChecking(false),
-                onError: (err) =>
-                  toast.error({ title: t('remote.host.saveFailed'), message: errorMessage(err), cause: err }),
+                onError: (err) => toast.error({ title: t('remote.host.saveFailed'), cause: err }),
               },
             )
           }

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -87,7 +86,7 @@ export function SshFields({ config, disabled, onEdits }: ConnectionFieldsProps) 
       setEdited({})
       settle(true)
     } catch (err) {
-      toast.error({ title: t('remote.host.saveFailed'), message: errorMessage(err), cause: err })
+      toast.error({ title: t('remote.host.saveFailed'), cause: err })
       settle(false)
     }
   }

@@ -1,5 +1,4 @@
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -33,7 +32,7 @@ export function RemoveHostDialog({ config: { id, name }, open, onClose, onRemove
       onConfirm={() =>
         // The dialog goes with the host.
         void mutateAsync(id).then(onRemoved, (err: unknown) =>
-          toast.error({ title: t('remote.cleanup.removeFailed', { name }), message: errorMessage(err), cause: err }),
+          toast.error({ title: t('remote.cleanup.removeFailed', { name }), cause: err }),
         )
       }
     />

@@ -1,6 +1,5 @@
 import { useId, useState } from 'react'
 import { connectionKinds } from '#common/remote/connection-kinds.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -145,12 +144,7 @@ export function RemoveWithCleanupDialog({ config, open, onClose, onRemoved }: Re
               // The dialog goes with the host.
               void mutateAsync({ config, options: gating.options, password: typedPassword || undefined }).then(
                 onRemoved,
-                (err: unknown) =>
-                  toast.error({
-                    title: t('remote.cleanup.removeFailed', { name }),
-                    message: errorMessage(err),
-                    cause: err,
-                  }),
+                (err: unknown) => toast.error({ title: t('remote.cleanup.removeFailed', { name }), cause: err }),
               )
             }
           >

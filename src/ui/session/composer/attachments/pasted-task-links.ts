@@ -1,5 +1,4 @@
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -42,6 +41,6 @@ export const linkAttacherOf = ({ app }: Pick<BackendClient, 'app'>, taskId: stri
     ? undefined
     : async (url: string): Promise<void> => {
         app.addTaskLink(taskId, { url }).catch((err: unknown) => {
-          toast.error({ title: translate('taskAction.failed.add'), message: errorMessage(err), cause: err })
+          toast.error({ title: translate('taskAction.failed.add'), cause: err })
         })
       }

@@ -76,7 +76,7 @@ export function useReplacementSession(session: SessionRecord, onStarted: (sessio
       } catch (err) {
         toast.error({
           title: translate('chat.terminalMode.recovery.commentsNotCarried'),
-          ...(err instanceof Error && { message: err.message }),
+          cause: err,
         })
       }
     }

@@ -215,7 +215,7 @@ export class TerminalPrompts {
       toast.error({
         id: `take-back-failed:${sessionId}`,
         title: translate('chat.terminalMode.delivery.loadFailed'),
-        ...(err instanceof Error && { message: err.message }),
+        cause: err,
       })
       return undefined
     } finally {

@@ -52,7 +52,7 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
         toast.error({
           id: `attachment-failed:${sessionId}`,
           title: translate('chat.terminalMode.attachFailed', { name: jobs.map(({ name }) => name).join(', ') }),
-          ...(err instanceof Error && { message: err.message }),
+          cause: err,
         })
       } finally {
         setActivity(null)

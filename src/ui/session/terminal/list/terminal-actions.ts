@@ -43,7 +43,7 @@ export function useCloseTerminal() {
       toast.error({
         id: `terminal-close-failed:${terminalId}`,
         title: translate('terminal.closeFailed'),
-        message: error.message,
+        cause: error,
       })
     },
   })
@@ -98,6 +98,6 @@ export function useStopRepoCommand() {
   const { app } = useBackendClient()
   return useMutation({
     mutationFn: (runId: string) => app.stopRepoCommand(runId),
-    onError: ({ message }) => toast.error({ title: translate('terminal.stopFailed'), message }),
+    onError: (cause) => toast.error({ title: translate('terminal.stopFailed'), cause }),
   })
 }

@@ -31,7 +31,7 @@ export function showTerminalStartFailure(
     toast.error({
       id: 'terminal-start-failed',
       title: translate(kind === 'command' ? 'terminal.startFailed.commandTitle' : 'terminal.startFailed.title'),
-      ...(message && { message }),
+      message,
       cause: error,
       retry: { effect: 'in-place', run: retry },
       showCopy: report === undefined,

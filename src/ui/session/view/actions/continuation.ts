@@ -64,7 +64,7 @@ export const useSetSessionStrategy = () =>
       failed: 'session.strategySwitchFailed',
       tellsQuietFailures: true,
       failureMessage: (error) =>
-        isFailure(error, 'stillRunning') ? translate('session.strategySwitchStillRunning') : error.message,
+        isFailure(error, 'stillRunning') ? translate('session.strategySwitchStillRunning') : undefined,
       handlesFailure: (error, { strategy }) => tellUnavailable(error, strategy),
       // Events tell of the other sessions.
       succeeded: (_answer, _variables, { queryClient }) =>

@@ -143,7 +143,7 @@ export const useReconnectSession = (
       if (blocked) toast.error({ title: blocked })
       else if (!settleGone(error, sessionId, queryClient, agent) && !isQuiet(error)) {
         const id = startFailureIds({ sessionId }).reconnect
-        toast.error({ id, title: translate('agent.resumeFailed'), message: restartFailureText(error) })
+        toast.error({ id, title: translate('agent.resumeFailed'), message: restartFailureText(error), cause: error })
       }
       return true
     },

@@ -36,7 +36,7 @@ export function useSessionAction<Variables, Answer>(
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   const context = { agent, queryClient }
-  const { failed, toastId, failureMessage = messageOf } = options
+  const { failed, toastId } = options
   return useMutation({
     mutationFn: (variables: Variables) => request(agent, variables),
     onMutate: (variables) => options.before?.(variables, context),
@@ -47,14 +47,13 @@ export function useSessionAction<Variables, Answer>(
       if (!options.tellsQuietFailures && isQuiet(error)) return
       toast.error({
         title: typeof failed === 'function' ? failed(variables) : translate(failed),
-        message: failureMessage(error),
+        message: options.failureMessage?.(error),
+        cause: error,
         ...(toastId && { id: toastId(variables) }),
       })
     },
   })
 }
-
-const messageOf = ({ message }: Error): string | undefined => message || undefined
 
 export const readSessionsAgain = (queryClient: QueryClient): void =>
   void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })

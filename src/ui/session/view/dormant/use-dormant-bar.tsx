@@ -63,10 +63,7 @@ export function useDormantBar(
       await place.recreate({ restore: true })
       return true
     } catch (error) {
-      toast.error({
-        title: t('agent.error.recreateFolderFailed'),
-        message: error instanceof Error ? error.message : undefined,
-      })
+      toast.error({ title: t('agent.error.recreateFolderFailed'), cause: error })
       return false
     }
   }

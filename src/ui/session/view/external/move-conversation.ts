@@ -64,8 +64,8 @@ export function useMoveExternalConversation({ session, taskScope, onAdopted, onC
       if (isHere) onContinueHereChange(false)
       const message = isFailure(err, 'accountNotEligible')
         ? translate('session.continueAs.error.notEligible')
-        : err instanceof Error && err.message
-      toast.error({ title: translate('agent.externalView.moveFailed'), ...(message && { message }) })
+        : undefined
+      toast.error({ title: translate('agent.externalView.moveFailed'), message, cause: err })
     } finally {
       release()
       setBusy(false)

@@ -42,7 +42,6 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
       }
       toast.error({
         title: translate('taskAction.failed.startSession'),
-        message: error.message || undefined,
         cause: error,
         // The same id: if the first call did arrive, this one changes nothing.
         actions: [{ label: translate('agent.retry'), effect: 'in-place', onClick: () => begin(sessionId, request) }],

@@ -209,7 +209,7 @@ function DriftRow({ accountId, drift: { name, sharedPath } }: { accountId: strin
     setAsking(false)
     client.agent
       .relinkClaudeAccountSharedConfig(accountId, name)
-      .catch(({ message }: Error) => toast.error({ title: t('settings.agents.configDrift.failed', { item }), message }))
+      .catch((cause: unknown) => toast.error({ title: t('settings.agents.configDrift.failed', { item }), cause }))
   }
   return (
     <div className={styles.drift}>

@@ -94,7 +94,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
       finish()
     } catch (err) {
       setRemoving(false)
-      toast.error({ title: t('settings.customAgents.removeFailed', { name: form.name }), message: errorMessage(err) })
+      toast.error({ title: t('settings.customAgents.removeFailed', { name: form.name }), cause: err })
     }
   }
   return (

@@ -7,7 +7,6 @@ import {
   toSelectionOverrides,
   type AgentPreset,
 } from '#common/agents/selection/launch-options.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { putPreset } from '#ui/agents/settings/presets.ts'
@@ -112,7 +111,7 @@ function LoadedEditor({ before, onClose }: LoadedEditorProps) {
       finish()
     } catch (err) {
       setDialog(null)
-      toast.error({ title: t('settings.agentPresets.removeFailed', { name }), message: errorMessage(err), cause: err })
+      toast.error({ title: t('settings.agentPresets.removeFailed', { name }), cause: err })
     }
   }
   const usersText = new Intl.ListFormat(t.locale).format([...users.actions, ...users.automations])

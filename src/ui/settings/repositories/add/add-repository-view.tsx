@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { FolderOpen } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useReducer, useRef, useState } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -109,7 +108,7 @@ function useResolve(state: AddRepositoryState, send: Send): void {
     } catch (err) {
       if (signal.aborted) return
       send({ type: 'source-changed', source: asked })
-      toast.error({ title: t('repo.add.inspectFailed'), message: errorMessage(err), cause: err })
+      toast.error({ title: t('repo.add.inspectFailed'), cause: err })
     }
   })
   useEffect(() => {
@@ -150,7 +149,7 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
   const onAdded: typeof show = (repoId) => isShown.current && show(repoId)
 
   function fail(title: string, err: unknown): void {
-    toast.error({ title, message: errorMessage(err), cause: err })
+    toast.error({ title, cause: err })
     if (isShown.current) send({ type: 'submit-failed' })
   }
 
@@ -192,7 +191,6 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
           toast.error({
             id,
             title: t('repo.add.cloneFailed', { url }),
-            message: errorMessage(err),
             cause: err,
             duration: Infinity,
             actions: [{ label: t('agent.error.tryAgain'), onClick: () => cloneInBackground(url, folderName, add) }],

@@ -58,8 +58,7 @@ export function BatchUpdateResults({ repos }: { repos: readonly { id: string; na
     async mutationFn(runs: readonly BatchUpdateRun[]) {
       for (const { id } of runs) await client.sync.dismissBatchUpdateRun(id)
     },
-    onError: (cause) =>
-      toast.error({ title: t('settings.worktrees.update.dismissFailed'), message: cause.message, cause }),
+    onError: (cause) => toast.error({ title: t('settings.worktrees.update.dismissFailed'), cause }),
   })
   const shown = repos.flatMap(({ name }, index) => {
     const run = reads[index]?.data
@@ -71,11 +70,7 @@ export function BatchUpdateResults({ repos }: { repos: readonly { id: string; na
   async function actOn(mode: ItemAction, runId: string, item: BatchUpdateItem): Promise<void> {
     const [failed] = await act({ mode, chosen: [[runId, item]] })
     if (!failed) return
-    toast.error({
-      title: t(`settings.worktrees.update.${mode}Failed`),
-      message: failed.error.message,
-      cause: failed.error,
-    })
+    toast.error({ title: t(`settings.worktrees.update.${mode}Failed`), cause: failed.error })
   }
   return (
     <section aria-label={t('settings.worktrees.update.results')} aria-busy={isPending} className={styles.results}>

@@ -7,7 +7,6 @@ import type {
   WorktreeInventoryEntry,
 } from '#common/git/worktree-inventory.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastItem, ToastOptions } from '#ui/components/toasts/toast-options.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -73,7 +72,7 @@ export async function runReclaim(
     onRemoved(new Set(removed.map(({ worktreeId }) => worktreeId)))
     return true
   } catch (err) {
-    toast.error({ title: t('settings.worktrees.reclaimFailed'), message: errorMessage(err), cause: err })
+    toast.error({ title: t('settings.worktrees.reclaimFailed'), cause: err })
     return false
   } finally {
     void refresh()

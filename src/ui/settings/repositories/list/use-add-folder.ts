@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -24,11 +23,7 @@ export function useAddFolder(open: (view: RepositoriesView) => void): () => Prom
       else if (added.kind === 'folder') open({ kind: 'folder', id: added.resource.id })
       else toast.error({ title: t(refusals[added.kind], { path }) })
     } catch (err) {
-      toast.error({
-        title: t('taskDetail.addDialog.locationList.openFailed', { path }),
-        message: errorMessage(err),
-        cause: err,
-      })
+      toast.error({ title: t('taskDetail.addDialog.locationList.openFailed', { path }), cause: err })
     }
   }
 }

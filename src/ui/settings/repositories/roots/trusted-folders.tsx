@@ -75,11 +75,7 @@ export function useTrustedFolderSettings(): TrustedFolderSettings {
         else toast.success({ title: t('repo.trustedFolders.removedToast', { folder }) })
         return true
       } catch (err) {
-        toast.error({
-          title: t('repo.trustedFolders.removeFailed', { folder }),
-          message: errorMessage(err),
-          cause: err,
-        })
+        toast.error({ title: t('repo.trustedFolders.removeFailed', { folder }), cause: err })
         return false
       }
     },

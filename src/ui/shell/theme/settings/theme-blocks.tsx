@@ -1,6 +1,5 @@
 import { ArrowUp, Check, Copy, Folder, FolderOpen, Moon, Sun, type LucideIcon } from 'lucide-react'
 import type { ReactNode, Ref } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -53,11 +52,7 @@ export function ThemeFolderButton() {
   const bridge = themesBridge()
   if (bridge) {
     const open = () =>
-      bridge
-        .openFolder()
-        .catch((cause: unknown) =>
-          toast.error({ title: t('settings.theme.openFailed'), message: errorMessage(cause), cause }),
-        )
+      bridge.openFolder().catch((cause: unknown) => toast.error({ title: t('settings.theme.openFailed'), cause }))
     return (
       <IconButton label={t('settings.theme.openFolder')} onClick={() => void open()}>
         <FolderOpen />

@@ -153,7 +153,7 @@ function RescanButton() {
   const { mutate, isPending } = useMutation({
     mutationFn: () => themesBridge()?.rescan() ?? app.rescanUserThemes(),
     onSuccess: () => rereadUserThemes(queryClient),
-    onError: (cause) => toast.error({ title: t('settings.theme.listFailed'), message: cause.message, cause }),
+    onError: (cause) => toast.error({ title: t('settings.theme.listFailed'), cause }),
   })
   return <RefreshButton label={t('settings.theme.rescan')} fetching={isPending} onClick={() => mutate()} />
 }
@@ -168,8 +168,7 @@ function RemoveDialog({ file, onClose, onRemoved }: { file: string; onClose: () 
       await (themesBridge()?.trash(file) ?? app.trashUserThemeFile(file))
       await rereadUserThemes(queryClient)
     },
-    onError: (cause) =>
-      toast.error({ title: t('settings.theme.removeFailed', { file }), message: cause.message, cause }),
+    onError: (cause) => toast.error({ title: t('settings.theme.removeFailed', { file }), cause }),
     onSuccess() {
       onClose()
       onRemoved()

@@ -35,7 +35,7 @@ export function useThemeInstall(): ThemeInstaller {
       else if (result.status === 'installed' || result.status === 'unchanged') request.onInstalled?.()
       else toast.error({ title, message: describeRefusal(result, t) })
     } catch (cause) {
-      toast.error({ title, message: cause instanceof Error ? cause.message : String(cause), cause })
+      toast.error({ title, cause })
     }
     setRunning((keys) => keys.filter((key) => key !== request.key))
   }

@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import type { Polarity } from '#common/themes/files/listed-theme.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -30,12 +29,7 @@ export function useThemeValues(catalog: ThemeCatalog): [ThemeValues, ChooseTheme
 
   const store = (key: string, value: string) =>
     void mutateAsync({ key, value: JSON.stringify(value) }).catch((cause: unknown) =>
-      toast.error({
-        id: 'theme-not-saved',
-        title: t('settings.theme.saveFailed'),
-        message: errorMessage(cause),
-        cause,
-      }),
+      toast.error({ id: 'theme-not-saved', title: t('settings.theme.saveFailed'), cause }),
     )
   const choose: ChooseThemes = (choice) => {
     for (const slot of polarities) {

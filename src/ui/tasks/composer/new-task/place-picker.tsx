@@ -2,7 +2,6 @@ import { Download, Ellipsis, Folder, FolderGit2, FolderOpen, FolderSearch } from
 import { useState } from 'react'
 import type { AddedLocation } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { DropdownMenu, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { PickerActionRow, PickerItemText, PickerMenuContent } from '#ui/components/menus/picker.tsx'
 import {
@@ -65,7 +64,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
     onPick(place)
   }
   const tellFailure = (path: string) => (err: unknown) =>
-    toast.error({ title: t('taskComposer.place.openFailed', { path }), message: errorMessage(err), cause: err })
+    toast.error({ title: t('taskComposer.place.openFailed', { path }), cause: err })
   async function openPath(path: string): Promise<boolean> {
     try {
       const added = await app.addLocationByPath(path)

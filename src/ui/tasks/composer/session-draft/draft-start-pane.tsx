@@ -2,7 +2,6 @@ import { GitBranch, MessagesSquare, NotebookText } from 'lucide-react'
 import { useEffect, useMemo, useRef, type ReactNode } from 'react'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
@@ -315,7 +314,6 @@ function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], ch
       const retry = { label: t('agent.retry'), effect: 'in-place', onClick: () => void add(added, canRetry) } as const
       toast.error({
         title: t('taskDetail.addDialog.locationList.addFailed', { name }),
-        message: errorMessage(err),
         cause: err,
         ...(canRetry && { actions: [retry] }),
       })

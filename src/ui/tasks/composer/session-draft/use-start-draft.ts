@@ -122,7 +122,6 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   function reportUnseen(error: Error): void {
     toast.error({
       title: translate('taskAction.failed.startSession'),
-      message: error.message,
       cause: error,
       context: { task: task?.name },
       actions: [

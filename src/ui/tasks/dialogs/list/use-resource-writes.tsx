@@ -13,7 +13,7 @@ import type { CleanupSuggestion } from './cleanup-suggestions.ts'
 import { partitionRemoval, removalSteps, type WriteStep } from './removal-steps.ts'
 import { TitledResourceList } from './row-parts.tsx'
 import { skippedRowsToast, type SkippedRow } from './skip-texts.ts'
-import { reportWriteFailure, type ResourceWriteAnnouncer } from './write-announcer.ts'
+import type { ResourceWriteAnnouncer } from './write-announcer.ts'
 
 type Resources = readonly TaskResourceRecord[]
 type WriteAction = 'archive' | 'remove'
@@ -79,7 +79,7 @@ export function useResourceWrites(input: ResourceWritesInput): ResourceWrites {
         skipped.length > 0 && t('taskDetail.resources.announce.skipped', { count: skipped.length }),
       ])
     } catch (err) {
-      reportWriteFailure(`taskDetail.resources.row.${action}Failed`, err)
+      toast.error({ title: t(`taskDetail.resources.row.${action}Failed`), cause: err })
     } finally {
       setWriting(nothing)
     }
@@ -132,7 +132,7 @@ export function useResourceWrites(input: ResourceWritesInput): ResourceWrites {
         announcer.landed('restored', title)
         return true
       } catch (err) {
-        reportWriteFailure('taskDetail.resources.row.restoreFailed', err)
+        toast.error({ title: t('taskDetail.resources.row.restoreFailed'), cause: err })
         return false
       }
     },

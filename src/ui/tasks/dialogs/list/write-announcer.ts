@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react'
-import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 
@@ -35,8 +34,4 @@ export function useResourceWriteAnnouncer(announce: (text: string) => void): Res
       toast.error({ title: text, ...(lostText && { message: lostText, copyPayload: lostText, holdsWork: true }) })
     },
   }
-}
-
-export function reportWriteFailure(title: PlainMessageKey, err: unknown): void {
-  toast.error({ title: translate(title), ...(err instanceof Error && { message: err.message, cause: err }) })
 }

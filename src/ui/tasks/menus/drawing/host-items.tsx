@@ -1,6 +1,5 @@
 import { FolderOpen } from 'lucide-react'
 import type { ComponentType } from 'react'
-import { errorMessage } from '#common/text/error-message.ts'
 import { AsyncActionMenuItem } from '#ui/components/menus/action-items.tsx'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -22,7 +21,7 @@ export function RefreshLinkMenuItem({ Item, item, closeMenu }: RefreshLinkMenuIt
     try {
       await item.onRefresh()
     } catch (err) {
-      toast.error({ title: t('taskDetail.action.refreshLinkFailed'), message: errorMessage(err), cause: err })
+      toast.error({ title: t('taskDetail.action.refreshLinkFailed'), cause: err })
     }
   }
   return (

@@ -68,7 +68,6 @@ export function useTaskStartFailures(
       mark(failureId, false)
       toast.error({
         title: translate('taskDetail.startFailed.retryError'),
-        message: err instanceof Error ? err.message : undefined,
         cause: err,
         actions: [{ label: translate('agent.retry'), effect: 'in-place', onClick: () => void retry(failure) }],
       })

@@ -189,7 +189,7 @@ describe('a decision', () => {
     await expect(decide(first, 'approve')).rejects.toThrow('Gone')
     expect(shown(queryClient, [first]).requests).toEqual(['1'])
     expect(notices).toEqual([
-      { id: 'approval-resolve-failed:1', title: 'Unable to send your decision', message: 'Gone' },
+      { id: 'approval-resolve-failed:1', title: 'Unable to send your decision', cause: new Error('Gone') },
     ])
   })
 })

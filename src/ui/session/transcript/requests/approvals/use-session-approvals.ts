@@ -56,7 +56,7 @@ export function resolveApprovalFlow({ resolveApproval, queryClient, notifyError 
       notifyError({
         id: `approval-resolve-failed:${approval.id}`,
         title: translate('approvals.error.resolveFailed'),
-        message: error instanceof Error ? error.message : '',
+        cause: error,
       })
       throw error
     }

@@ -23,7 +23,7 @@ export function ArtifactPreviewButton({ call, name }: { call: ToolCallEntry; nam
         setAddress(artifactPreviewUrl(getHostBridge()?.bindingKind, opened.capability, opened.fileName))
       } else toast.error({ title: t(`chat.artifact.preview.${opened.status}`) })
     },
-    onError: ({ message }) => toast.error({ title: t('chat.artifact.preview.refused'), message }),
+    onError: (cause) => toast.error({ title: t('chat.artifact.preview.refused'), cause }),
   })
   return (
     <>

@@ -44,7 +44,7 @@ export function useAnswerRequest(sessionId: string, requestId: string) {
       toast.info({ id: `answer:${requestId}`, title, message: translate('agent.response.alreadyAnswered.message') })
     },
     onError: (error, { kind }) =>
-      toast.error({ id: `answer:${requestId}`, title: translate(failureTitles[kind]), message: error.message }),
+      toast.error({ id: `answer:${requestId}`, title: translate(failureTitles[kind]), cause: error }),
   })
 }
 

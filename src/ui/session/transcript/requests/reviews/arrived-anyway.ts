@@ -1,4 +1,3 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -10,7 +9,7 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 export async function hasArrivedAnyway(error: unknown, look: () => Promise<boolean>): Promise<boolean> {
   const hasArrived = await look().catch(() => false)
   if (hasArrived && isDefiniteRefusal(error)) {
-    toast.warning({ title: translate('changesOverlay.waitsForAgentStart'), message: errorMessage(error) })
+    toast.warning({ title: translate('changesOverlay.waitsForAgentStart'), cause: error })
   }
   return hasArrived
 }

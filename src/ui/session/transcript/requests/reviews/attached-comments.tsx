@@ -18,7 +18,7 @@ export function AttachedComments({ sessionId, comments }: { sessionId: string; c
   const { app } = useBackendClient()
   const { mutate: detach } = useMutation({
     mutationFn: ({ taskId, id }: ReviewItem) => app.detachReviewItems(taskId, [id]),
-    onError: ({ message }) => toast.error({ title: t('changesOverlay.reviewItemSaveFailed'), message }),
+    onError: (cause) => toast.error({ title: t('changesOverlay.reviewItemSaveFailed'), cause }),
   })
   if (comments.length === 0) return null
   return (

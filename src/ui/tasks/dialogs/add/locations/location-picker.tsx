@@ -102,8 +102,7 @@ export function LocationPicker({ mode, picks, onChange, initialView }: LocationP
         setPathError({ path: answer.path, query, reason: answer.kind })
       } else take(answer)
     } catch (err) {
-      const message = err instanceof Error ? err.message : undefined
-      toast.error({ title: t('taskDetail.addDialog.locationList.openFailed', { path }), message, cause: err })
+      toast.error({ title: t('taskDetail.addDialog.locationList.openFailed', { path }), cause: err })
     } finally {
       setOpening(false)
     }
@@ -122,8 +121,7 @@ export function LocationPicker({ mode, picks, onChange, initialView }: LocationP
         setQuery('')
       } else take({ kind: 'repo', repo: await cloneOrAdoptRepository(app, git, queryClient, { url }) })
     } catch (err) {
-      const message = err instanceof Error ? err.message : undefined
-      toast.error({ title: t('taskDetail.addDialog.locationList.cloneFailed', { name: source }), message, cause: err })
+      toast.error({ title: t('taskDetail.addDialog.locationList.cloneFailed', { name: source }), cause: err })
     } finally {
       setOpening(false)
     }

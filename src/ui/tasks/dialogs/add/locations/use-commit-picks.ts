@@ -29,7 +29,7 @@ export function useCommitPicks({ target, resources, removeResources }: CommitInp
   const run = (request: Promise<unknown>, key: 'addFailed' | 'removeFailed', name: string) =>
     void request.catch((err: Error) => {
       if (isQuiet(err)) return
-      toast.error({ title: t(`taskDetail.addDialog.locationList.${key}`, { name }), message: err.message, cause: err })
+      toast.error({ title: t(`taskDetail.addDialog.locationList.${key}`, { name }), cause: err })
     })
 
   const addPlace = async (taskId: string, config: RepoConfig) =>

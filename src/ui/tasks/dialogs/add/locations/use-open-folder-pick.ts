@@ -11,8 +11,7 @@ export function useFolderChoice(): { choose: () => Promise<AddedFolder | undefin
       return await addFromFolder()
     } catch (err) {
       const path = err instanceof AddFolderError ? err.path : ''
-      const message = err instanceof Error ? err.message : undefined
-      toast.error({ title: t('taskDetail.addDialog.locationList.openFailed', { path }), message, cause: err })
+      toast.error({ title: t('taskDetail.addDialog.locationList.openFailed', { path }), cause: err })
       return undefined
     }
   }

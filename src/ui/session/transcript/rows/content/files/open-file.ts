@@ -2,7 +2,6 @@ import { skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback, useContext, useMemo } from 'react'
 import { CodedError } from '#common/server/coded-error.ts'
 import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { defaultApp } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -131,7 +130,7 @@ export function useFileOpener(): (file: FileCandidate, click?: ClickModifiers) =
         toast.error({
           id: `open-file-failed:${file.path}`,
           title: t('fileLink.openFailed'),
-          message: errorMessage(err),
+          cause: err,
         })
       }
     },

@@ -21,7 +21,7 @@ export function MessageImage({ src, alt, onClick, className, position = 1 }: Mes
     try {
       await saveImage(src, position)
     } catch (err) {
-      toast.error({ id: 'image-save-failed', title: t('files.saveFailed'), message: String(err) })
+      toast.error({ id: 'image-save-failed', title: t('files.saveFailed'), cause: err })
     }
   }
   return (
