@@ -13,7 +13,6 @@ import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { Subpage } from '#ui/settings/frame/subpage.tsx'
 import { RepoDescriptionField } from '../card/description-field.tsx'
@@ -178,25 +177,18 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
 
   /** Only the page then adds the repository, as it was described. */
   function cloneInBackground(url: string, folderName: string, add: () => Promise<RepoRecord>): void {
-    const release = holdUnsavedWork()
-    const id = toast.info({
-      id: `clone ${url}`,
-      title: t('repo.add.cloning', { name: folderName }),
-      duration: Infinity,
-    })
-    add()
-      .then(
-        ({ name }) => toast.success({ id, title: t('repo.add.cloned', { name }) }),
-        (err: unknown) =>
-          toast.error({
-            id,
-            title: t('repo.add.cloneFailed', { url }),
-            cause: err,
-            duration: Infinity,
-            actions: [{ label: t('agent.error.tryAgain'), onClick: () => cloneInBackground(url, folderName, add) }],
-          }),
-      )
-      .finally(release)
+    const notice = { id: `clone ${url}`, holdsWork: true }
+    toast.info({ ...notice, title: t('repo.add.cloning', { name: folderName }) })
+    add().then(
+      ({ name }) => toast.success({ id: notice.id, title: t('repo.add.cloned', { name }) }),
+      (err: unknown) =>
+        toast.error({
+          ...notice,
+          title: t('repo.add.cloneFailed', { url }),
+          cause: err,
+          actions: [{ label: t('agent.error.tryAgain'), onClick: () => cloneInBackground(url, folderName, add) }],
+        }),
+    )
   }
 
   return async (state: Extract<AddRepositoryState, { step: 'card' | 'create' }>) => {
