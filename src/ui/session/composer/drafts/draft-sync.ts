@@ -1,16 +1,11 @@
 import { useEffect, useMemo } from 'react'
 import { isRecord } from '#common/json/read.ts'
+import { promptDraftOf } from '#common/session/prompt-draft.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts, type PromptDraft } from './session-drafts.ts'
 
-/** A text of one editor, as the back end keeps it for all windows and devices. */
-export interface DraftPlace {
-  scope: 'session'
-  id: string
-  field: 'prompt'
-}
-
+/** Hands a session's draft to the back end, which keeps it for all windows and devices. */
 export interface DraftSync {
   /** Writes the text in a moment, with what is typed until then. */
   persist(text: string, onWritten?: () => void): void
@@ -26,14 +21,14 @@ const pauseMs = 400
 /** Without a `draft`, the text takes the place of whatever the back end has. */
 export function createDraftSync(
   { app }: Pick<BackendClient, 'app'>,
-  { scope, id, field }: DraftPlace,
+  sessionId: string,
   draft?: PromptDraft,
 ): DraftSync {
   let sent: Promise<unknown> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function write(text: string): Promise<void> {
-    const current = await app.setEditorDraft(scope, id, field, text, draft?.beginSending(text))
+    const current = await app.setEditorDraft(...promptDraftOf(sessionId), text, draft?.beginSending(text))
     // A host of an earlier version answers nothing, and has replaced the text.
     const isRefused = typeof current === 'string'
     const both = draft?.rebase(isRefused ? current : text)
@@ -58,9 +53,9 @@ export function createDraftSync(
 }
 
 /** Shows what the back end has, when neither this page nor its browser has anything newer. */
-export function useDraftSync({ scope, id, field }: DraftPlace, draft: PromptDraft): DraftSync {
+function useDraftSync(sessionId: string, draft: PromptDraft): DraftSync {
   const client = useBackendClient()
-  const sync = useMemo(() => createDraftSync(client, { scope, id, field }, draft), [client, scope, id, field, draft])
+  const sync = useMemo(() => createDraftSync(client, sessionId, draft), [client, sessionId, draft])
 
   useEffect(() => {
     let isCurrent = true
@@ -69,17 +64,17 @@ export function useDraftSync({ scope, id, field }: DraftPlace, draft: PromptDraf
       const turn = ++reads
       const asked = draft.revision()
       try {
-        const [text] = await Promise.all([client.app.getEditorDraft(scope, id, field), draft.loaded])
+        const [text] = await Promise.all([client.app.getEditorDraft(...promptDraftOf(sessionId)), draft.loaded])
         // What was written or received meanwhile is newer, also when the back end has it by now.
         if (isCurrent && turn === reads && asked >= 0 && draft.revision() === asked) draft.receiveText(text ?? '')
       } catch (err) {
-        pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
+        pageLog('drafts', 'reading a draft failed', { sessionId, err }, 'warn')
       }
     }
     void read()
     const disposers = [
       client.events?.onEditorDraftChanged?.((payload) => {
-        if (isRecord(payload) && payload.scopeId === id) void read()
+        if (isRecord(payload) && payload.scopeId === sessionId) void read()
       }),
       // Another device may have written meanwhile, and would lose that to what is added here.
       client.events?.onReconnect?.(() => void read()),
@@ -88,7 +83,7 @@ export function useDraftSync({ scope, id, field }: DraftPlace, draft: PromptDraf
       isCurrent = false
       disposers.forEach((dispose) => dispose?.())
     }
-  }, [client, scope, id, field, draft])
+  }, [client, sessionId, draft])
   return sync
 }
 
@@ -104,7 +99,7 @@ export function useSessionDraftPersistence(
   draft: PromptDraft = sessionDrafts.draftOf(sessionId),
 ): DraftPersistence {
   const { events } = useBackendClient()
-  const sync = useDraftSync({ scope: 'session', id: sessionId, field: 'prompt' }, draft)
+  const sync = useDraftSync(sessionId, draft)
   const persistence = useMemo<DraftPersistence>(() => {
     const begin = () => (draft.revision() < 0 ? draft.beginPendingWrite() : draft.revision())
     return {

@@ -115,6 +115,6 @@ async function storeDraft(
   draft.write({ text, attachments })
   await draft.save()
   const revision = draft.beginPendingWrite()
-  await createDraftSync(client, { scope: 'session', id: sessionId, field: 'prompt' }).flush(text)
+  await createDraftSync(client, sessionId).flush(text)
   draft.markWritten(revision)
 }

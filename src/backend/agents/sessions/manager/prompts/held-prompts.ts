@@ -1,6 +1,7 @@
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { heldPromptsOf } from '#backend/agents/sessions/chat/queue/restored-queue.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { promptDraftOf } from '#common/session/prompt-draft.ts'
 import type { HeldPrompts, ComposerDraft } from '#common/session/session-requests.ts'
 import type { PromptsRoom } from './prompts-room.ts'
 import { dropQueuedPrompts, restoreQueuedPrompts } from './queued-prompts.ts'
@@ -31,7 +32,7 @@ export function confirmHeldPromptRestore(
   promptIds: string[],
   draft: ComposerDraft,
 ): ComposerDraft | null {
-  const { db, events, live, memory } = room
+  const { db, live, memory } = room
   const confirmed = memory.confirmedRestores.get(id)
   // A page that got no answer asks once more.
   if (confirmed?.restoreId === restoreId) return isSameDraft(confirmed.draft, draft) ? draft : null
@@ -44,8 +45,7 @@ export function confirmHeldPromptRestore(
     throw new CodedError('held_prompts_changed', message, { kind: 'conflict' })
   }
 
-  const place = { scope: 'session', scopeId: id, field: 'prompt' }
-  const storeDraft = () => db.setEditorDraft(place.scope, place.scopeId, place.field, draft.text)
+  const storeDraft = () => db.setEditorDraft(...promptDraftOf(id), draft.text)
   const session = live.acp.get(id)
   if (session) {
     session.retireHeldPrompts(restoreId, promptIds, (rows) =>
@@ -61,16 +61,21 @@ export function confirmHeldPromptRestore(
     })
   }
   memory.confirmedRestores.set(id, { restoreId, draft })
-  events.emit('editor-draft-changed', place)
+  reportDraft(room, id)
   return draft
 }
 
 /** Puts it into the composer: the agent that has started the sub-agent may still want to know. */
-export function returnSubagentMessage({ db, events }: PromptsRoom, id: string, text: string): void {
-  const place = { scope: 'session', scopeId: id, field: 'prompt' }
-  const draft = db.getEditorDraft(place.scope, id, place.field)
-  db.setEditorDraft(place.scope, id, place.field, draft ? `${draft}\n\n${text}` : text)
-  events.emit('editor-draft-changed', place)
+export function returnSubagentMessage(room: PromptsRoom, id: string, text: string): void {
+  const place = promptDraftOf(id)
+  const draft = room.db.getEditorDraft(...place)
+  room.db.setEditorDraft(...place, draft ? `${draft}\n\n${text}` : text)
+  reportDraft(room, id)
+}
+
+function reportDraft({ events }: PromptsRoom, id: string): void {
+  const [scope, scopeId, field] = promptDraftOf(id)
+  events.emit('editor-draft-changed', { scope, scopeId, field })
 }
 
 function findHeldPrompts(

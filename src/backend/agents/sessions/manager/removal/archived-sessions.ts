@@ -1,6 +1,7 @@
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
+import { promptDraftOf } from '#common/session/prompt-draft.ts'
 import { hasConversation, resumeHandleOf } from '../records/stored-conversation.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { RemovalRoom } from './removal-room.ts'
@@ -29,7 +30,7 @@ export const holdsUnsentWords = (
   { id }: SessionMetadata,
 ): boolean =>
   db.getSessionPendingPrompts(id).length > 0 ||
-  db.getEditorDraft('session', id, 'prompt') !== null ||
+  db.getEditorDraft(...promptDraftOf(id)) !== null ||
   terminals.storedPromptDelivery(id) !== undefined ||
   submissions.list(id).length > 0
 
