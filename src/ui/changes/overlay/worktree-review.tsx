@@ -383,6 +383,7 @@ export function WorktreeReview({
                   select={select}
                   edits={edits}
                   onOpenComment={openComment}
+                  closeView={frame.onClose}
                   list={list}
                 />
               )}

@@ -131,6 +131,7 @@ export function PanelBody(props: PanelBodyProps) {
           worktree={worktree}
           worktrees={props.worktrees}
           onOpenComment={props.onOpenComment}
+          closeView={props.closeView}
         />
       ) : shownMode === 'files' ? (
         <AllFilesList {...listProps} />

@@ -35,5 +35,7 @@ export interface ChangesSidebarProps {
   select: (action: ListSelectionAction<FileKey>) => void
   edits: EditController | undefined
   onOpenComment: (item: ReviewItem) => void
+  /** Closes what lies over the page; undefined for a panel in the page itself. */
+  closeView: (() => void) | undefined
   list: RefObject<FileListHandle | null>
 }

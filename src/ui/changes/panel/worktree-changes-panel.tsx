@@ -98,6 +98,7 @@ function LoadedPanel({ taskId, worktree, worktrees, state, dispatch, onOpenChang
         onOpenComment={({ id, homeKey }) =>
           open({ kind: 'working' }, { worktreeResourceId: homeKey, revealCommentId: id })
         }
+        closeView={undefined}
         list={list}
         onOpen={(key) =>
           open(state.scope, {

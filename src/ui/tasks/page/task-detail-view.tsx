@@ -196,6 +196,7 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
           <div className={styles.page}>
             <TaskHeader
               task={task}
+              onOpenChanges={changes.open}
               onDeleted={onLeave}
               lead={
                 <RailToggleButton

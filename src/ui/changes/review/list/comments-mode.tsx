@@ -19,6 +19,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import { useNoteLabels } from '#ui/session/transcript/requests/reviews/use-note-labels.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
@@ -42,15 +43,17 @@ import { takeRevealed } from './reveal-in-list.ts'
 
 interface CommentsModeProps {
   taskId: string
-  /** Whose sessions get what is sent from here. */
-  worktree: ChangesWorktree
+  /** Whose sessions get what is sent from here. Undefined for a task that has none any more. */
+  worktree: ChangesWorktree | undefined
   worktrees: readonly ChangesWorktree[]
   /** For comments on these worktrees; others lead elsewhere by themselves. */
   onOpenComment: (item: ReviewItem) => void
+  /** Closes what lies over the page; undefined for a list in the page itself. */
+  closeView: (() => void) | undefined
 }
 
 /** The comments on a task's changes and notes. */
-export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: CommentsModeProps) {
+export function CommentsMode({ taskId, worktree, worktrees, onOpenComment, closeView }: CommentsModeProps) {
   const t = useTranslation()
   const showTask = useShowTask()
   const [options] = useCommentViewOptions()
@@ -62,13 +65,20 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
     [comments, options, worktrees, answered],
   )
   const count = groups.reduce((sum, { items }) => sum + items.length, 0)
-  const home = useMemo(() => worktreeCommentHome(taskId, worktree), [taskId, worktree])
+  const home = useMemo(
+    (): CommentHome =>
+      worktree
+        ? worktreeCommentHome(taskId, worktree)
+        : { kind: 'home', storeKey: taskId, path: '', taskId, worktreeId: '' },
+    [taskId, worktree],
+  )
   const openById = useLatest((id: string) => {
     const item = comments.find((comment) => comment.id === id)
     if (item) open(item)
   })
   const threads = useCommentThreads({
     home,
+    closeView,
     selectLines: useCallback((id) => openById.current(id), [openById]),
     leave: doNothing,
   })
@@ -77,6 +87,7 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
     const location = locateComment(item, worktrees)
     if (location.kind === 'here') onOpenComment(item)
     else if (location.kind === 'note') {
+      closeView?.()
       showTask({ taskId, note: { noteId: location.noteId, comment: item.id }, taskPageOnly: true })
     } else if (location.kind === 'open-file') {
       const { path, origin } = location
@@ -108,7 +119,7 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment }: Com
       <header className={styles.header}>
         <span>{t('changesOverlay.modeCommentsCount', { count })}</span>
         <span className={styles.tools}>
-          <ReviewMenu home={home} onOpenPanel={undefined} />
+          <ReviewMenu home={home} closeView={closeView} onOpenPanel={undefined} />
           <ViewMenu />
         </span>
       </header>
@@ -201,13 +212,12 @@ function CommentRow({ item, threads, file, isGone, onOpen }: CommentRowProps) {
             type="button"
             data-comment-row={id}
             ref={(row) => takeRevealed(id, row)}
-            aria-disabled={isGone || undefined}
             aria-expanded={isOpen}
             aria-label={t(unread ? 'changesOverlay.commentRowLabelUnread' : 'changesOverlay.commentRowLabel', {
               place,
               text,
             })}
-            onClick={isGone ? undefined : onOpen}
+            onClick={isGone ? () => setOpen(!isOpen) : onOpen}
             onKeyDown={onKeyDown}
           >
             <StatusIcon status={status} />

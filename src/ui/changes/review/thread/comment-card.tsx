@@ -152,7 +152,7 @@ export function CommentCard({ threads, item, placement, isGone }: CommentCardPro
           ) : (
             <MessageMarkdown source={body} className={styles.text} />
           )}
-          {isOutdated && quoted.length > 0 && (
+          {(isOutdated || isGone) && quoted.length > 0 && (
             <details className={styles.quoted}>
               <summary>{t('changesOverlay.commentOriginalLines')}</summary>
               <pre>{quoted.join('\n')}</pre>

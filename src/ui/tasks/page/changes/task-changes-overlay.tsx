@@ -11,15 +11,15 @@ interface TaskChangesOverlayProps extends Pick<TaskChangesViewProps, 'shownSessi
   canPopOut?: boolean
 }
 
-/** The changes of a task over its page. Nothing for a task without worktrees. */
+/** The changes of a task over its page. */
 export function TaskChangesOverlay({ request, shownSession, onClose, canPopOut = false }: TaskChangesOverlayProps) {
   const { taskId, origin, onClosed } = request
-  const { data: resources = [] } = useTaskResources(taskId)
+  const { data: resources } = useTaskResources(taskId)
+  const { TaskChanges } = changesViews
+  if (!TaskChanges || !resources) return null
   const worktrees = resources.filter(
     (resource): resource is WorktreeResource => resource.kind === 'worktree' && resource.goneAt === null,
   )
-  const { TaskChanges } = changesViews
-  if (!TaskChanges || worktrees.length === 0) return null
   return (
     <TaskChanges
       taskId={taskId}

@@ -9,6 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useSetTaskStarred, useUnarchiveTask, useUpdateTask } from '#ui/tasks/data/tasks.ts'
 import { TaskNameGeneratingMark } from '#ui/tasks/resources/actions/task-name-generating-mark.tsx'
+import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
 import { ArchivedSinceText } from './archived-task.tsx'
 import { StagePicker } from './stage-picker.tsx'
 import { TaskMenu } from './task-menu.tsx'
@@ -22,12 +23,13 @@ interface TaskHeaderProps {
   switcher?: ReactNode
   /** Only what the name leaves room for. */
   isPhone?: boolean
+  onOpenChanges: OpenChanges
   /** The task is gone. */
   onDeleted: () => void
 }
 
 /** Names a task, and offers what can be done with it as a whole. */
-export function TaskHeader({ task, lead, switcher, isPhone = false, onDeleted }: TaskHeaderProps) {
+export function TaskHeader({ task, lead, switcher, isPhone = false, onOpenChanges, onDeleted }: TaskHeaderProps) {
   const t = useTranslation()
   const { id: taskId, name, starred = false, status, groupId } = task
   const row = useRef<HTMLElement>(null)
@@ -71,6 +73,7 @@ export function TaskHeader({ task, lead, switcher, isPhone = false, onDeleted }:
         {status !== 'archived' && !isPhone && <StagePicker task={task} />}
         <TaskMenu
           task={task}
+          onOpenChanges={onOpenChanges}
           onRename={() => nameField.current?.edit()}
           onRestore={() => restore.mutate({ taskId })}
           onDeleted={onDeleted}

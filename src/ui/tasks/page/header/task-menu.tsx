@@ -1,4 +1,5 @@
-import { Archive, Ellipsis, FolderKanban, Pencil, Share2, Trash2 } from 'lucide-react'
+import { Archive, Ellipsis, FolderKanban, MessageSquareText, Pencil, Share2, Trash2 } from 'lucide-react'
+import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import {
@@ -12,11 +13,15 @@ import {
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCanShareTasks } from '#ui/foundation/host/host-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { ShareTaskDialog, TaskCleanupDialog, TaskGroupDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import type { TaskGroupTarget } from '#ui/tasks/dialogs/groups/task-group-dialog.tsx'
+import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
 import { usePageCommand } from '../commands/use-workspace-commands.ts'
 import { ArchivedTaskActions } from './archived-task.tsx'
 import { GroupMenuItems } from './group-menu-items.tsx'
@@ -24,19 +29,30 @@ import { GroupMenuItems } from './group-menu-items.tsx'
 interface TaskMenuProps {
   task: TaskSummary
   onRename: () => void
+  onOpenChanges: OpenChanges
   onRestore: () => void
   /** The task is gone. */
   onDeleted: () => void
 }
 
+/** Comments are read beside the changes of a worktree. Without one, the menu leads to them. */
+function useHasStrandedComments(taskId: string): boolean {
+  const client = useBackendClient()
+  const { data: resources } = useTaskResources(taskId)
+  const isWithoutWorktree = resources?.every((each) => each.kind !== 'worktree' || each.goneAt !== null)
+  const { data: items = [] } = useQuery(reviewItemsQuery(client, isWithoutWorktree ? taskId : ''))
+  return items.some(({ kind }) => kind === 'comment')
+}
+
 /** What can be done with a task as a whole. */
-export function TaskMenu({ task, onRename, onRestore, onDeleted }: TaskMenuProps) {
+export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }: TaskMenuProps) {
   const t = useTranslation()
   const { data: groups = [] } = useTaskGroups()
   const [cleanup, setCleanup] = useState<'archive' | 'delete' | null>(null)
   const [groupTarget, setGroupTarget] = useState<TaskGroupTarget | null>(null)
   const [isSharing, setSharing] = useState(false)
   const canShare = useCanShareTasks()
+  const hasStrandedComments = useHasStrandedComments(task.id)
   const isArchived = task.status === 'archived'
   usePageCommand('rename-task', onRename)
   usePageCommand('delete-task', () => setCleanup('delete'))
@@ -72,6 +88,15 @@ export function TaskMenu({ task, onRename, onRestore, onDeleted }: TaskMenuProps
             <DropdownMenuItem handsOffFocus onSelect={() => setSharing(true)}>
               <Share2 aria-hidden />
               {t('taskSharing.shareTitle')}
+            </DropdownMenuItem>
+          )}
+          {hasStrandedComments && (
+            <DropdownMenuItem
+              handsOffFocus
+              onSelect={() => onOpenChanges({ worktreeResourceId: '', scope: { kind: 'working' }, selection: [] })}
+            >
+              <MessageSquareText aria-hidden />
+              {t('changesOverlay.modeComments')}
             </DropdownMenuItem>
           )}
           {!isArchived && (

@@ -77,6 +77,7 @@ export function PhonePage({ page, used, sections, onOpen, onAdd, onLeave, notice
         <TaskHeader
           task={page.task}
           isPhone
+          onOpenChanges={page.openChanges}
           onDeleted={onLeave}
           lead={<PageHeaderIcon label={t('taskDetail.back')} onClick={onLeave} />}
           switcher={
