@@ -1,25 +1,12 @@
-import { wait } from '#common/async/wait.ts'
 import type { FileWindow } from '#contract/requests/file-bytes.ts'
+import { askPatiently } from '#ui/foundation/client/ask-patiently.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 
 export type FileReader = { app: Pick<BackendClient['app'], 'readFile'> }
 
 const windowBytes = 4 * 1024 * 1024
 /** A large file takes minutes, in which the connection may break more than once. */
 const retryDelaysMs = [500, 1000, 2000, 4000, 8000, 15_000, 30_000]
-
-async function askPatiently<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
-  for (const delayMs of retryDelaysMs) {
-    try {
-      return await ask()
-    } catch (err) {
-      if (!(err instanceof ConnectionLostError)) throw err
-      await wait(delayMs)
-    }
-  }
-  return ask()
-}
 
 /** Reads a whole file of the back end's machine, and answers its first window. Rejects when the file changes meanwhile. */
 export async function readFileInChunks(
@@ -31,7 +18,7 @@ export async function readFileInChunks(
   let offset = 0
   do {
     const range = { start: offset, maxBytes: windowBytes }
-    const window = await askPatiently(() => app.readFile(path, range))
+    const window = await askPatiently(() => app.readFile(path, range), retryDelaysMs)
     first ??= window
     const { start, end, bytes, totalBytes, mtimeMs } = window
     const isNext = start === offset && bytes.length === end - start && (totalBytes === 0 || end > offset)

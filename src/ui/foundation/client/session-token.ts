@@ -2,6 +2,8 @@ import { isRecord, textOf } from '#common/json/read.ts'
 import { serverPaths } from '#common/server/http.ts'
 import { RequestContract } from '#contract/index.ts'
 import { requestHeaders } from '#contract/requests/http.ts'
+import { askPatiently } from './ask-patiently.ts'
+import { ConnectionLostError } from './errors.ts'
 
 /** What lets a served page into the back end; a browser keeps one for each server. */
 const storageKey = 'orvane.sessionToken'
@@ -56,7 +58,16 @@ export async function exchangeUrlAuthParams(): Promise<boolean> {
     kind === 'connect'
       ? { path: serverPaths.connect, body: { connectToken: code, label } }
       : { path: serverPaths.exchange, body: { bootstrap: code, label } }
-  const response = await postPatiently(new URL(request.path, location.origin), JSON.stringify(request.body))
+  const options = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(request.body),
+  }
+  const send = () =>
+    fetch(new URL(request.path, location.origin), options).catch((err: unknown) => {
+      throw new ConnectionLostError(err)
+    })
+  const response = await askPatiently(send, retryDelaysMs).catch(() => null)
   if (!response) return false
 
   const answer: unknown = response.ok ? await response.json().catch(() => null) : null
@@ -65,17 +76,4 @@ export async function exchangeUrlAuthParams(): Promise<boolean> {
   else if (response.status === 401 && readSessionToken() === undefined) pairingRefusal = kind
   filterAddressQuery((name) => name !== 'connect' && name !== 'bootstrap')
   return true
-}
-
-async function postPatiently(address: URL, body: string): Promise<Response | null> {
-  for (const delayMs of [0, ...retryDelaysMs]) {
-    await new Promise((resolve) => setTimeout(resolve, delayMs))
-    const response = await fetch(address, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body,
-    }).catch(() => null)
-    if (response) return response
-  }
-  return null
 }

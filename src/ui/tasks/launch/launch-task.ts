@@ -1,10 +1,10 @@
-import { wait } from '#common/async/wait.ts'
 import type { QueryClient } from '@tanstack/react-query'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { LaunchLink, LaunchTaskInput, LaunchTaskResult } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { askPatiently } from '#ui/foundation/client/ask-patiently.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -32,35 +32,22 @@ const retryDelaysMs = [500, 1_000, 2_000, 4_000, 8_000, 15_000]
  * task that was found to be there.
  */
 export async function launchTaskWithRetry(
-  { app, queryClient, sleep = wait }: Pick<LaunchDeps, 'app' | 'queryClient' | 'sleep'>,
+  { app, queryClient, sleep }: Pick<LaunchDeps, 'app' | 'queryClient' | 'sleep'>,
   input: SentLaunch,
 ): Promise<LaunchTaskResult | undefined> {
   const { taskId } = input
-  const isListed = () => cachedTasks(queryClient)?.some(({ id }) => id === taskId) ?? false
-  let firstFailure: ConnectionLostError | undefined
+  let isSent = false
   const send = async () => {
-    try {
-      return await launchTaskTimed(app, queryClient, input)
-    } catch (err) {
-      if (!(err instanceof ConnectionLostError)) throw err
-      firstFailure ??= err
-      return undefined
+    if (isSent) {
+      const isListed = cachedTasks(queryClient)?.some(({ id }) => id === taskId)
+      const presence = isListed ? 'seeded' : await lookForTask(app, taskId)
+      if (presence === 'seeded') return undefined
+      if (presence === 'unknown') throw new ConnectionLostError()
     }
+    isSent = true
+    return launchTaskTimed(app, queryClient, input)
   }
-
-  const result = await send()
-  if (result) return result
-  for (const delay of retryDelaysMs) {
-    if (isListed()) return undefined
-    await sleep(delay)
-    if (isListed()) return undefined
-    const presence = await lookForTask(app, taskId)
-    if (presence === 'seeded') return undefined
-    const answer = presence === 'missing' ? await send() : undefined
-    if (answer) return answer
-  }
-  if (isListed() || (await lookForTask(app, taskId)) === 'seeded') return undefined
-  throw firstFailure!
+  return askPatiently(send, retryDelaysMs, sleep)
 }
 
 /** One call, whose duration is logged and counted. */
