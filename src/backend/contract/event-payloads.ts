@@ -21,7 +21,7 @@ import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeInspection } from '#common/git/worktree-inventory.ts'
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
-import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
+import type { MovedWorktree, WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
 import type { BrowserCall } from '#common/browser/operations.ts'
 import type { PageRequest, SettingApplyRequest, UiRequest } from '#common/page-requests/page-requests.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
@@ -92,6 +92,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'task-resources-changed': { taskId: string }
   'task-name-generating': { taskId: string; active: boolean }
   'task-cleanup-failed': { taskName: string; failures: readonly CleanupFailure[] }
+  'worktree-moved': MovedWorktree
   'worktree-delete-failed': WorktreeDeleteFailedEvent
   'terminal-override-blocked': unknown
   'pr-branch-diverted': { repoId: string; repoPath: string; branch: string; divertedTo: string }

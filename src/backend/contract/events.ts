@@ -174,6 +174,7 @@ export const EventCatalog = {
   ),
   'task-name-generating': control('start and settle of automatic task naming, kept in a store without a query'),
   'task-cleanup-failed': control('one-shot error notice'),
+  'worktree-moved': control('takes along what only the page holds: texts that are being written about the worktree'),
   'worktree-delete-failed': control('one-shot error notice'),
   'terminal-override-blocked': control('one-shot error notice'),
   'pr-branch-diverted': control('one-shot warning naming the branch a launch left untouched'),

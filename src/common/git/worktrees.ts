@@ -12,6 +12,12 @@ export interface WorktreeEntry {
   bare: boolean
 }
 
+/** It has another id at its new place. */
+export interface MovedWorktree {
+  former: Pick<WorktreeEntry, 'id' | 'path'>
+  now: Pick<WorktreeEntry, 'id' | 'path'>
+}
+
 export interface WorktreeLockState {
   locked: boolean
   reason: string | null

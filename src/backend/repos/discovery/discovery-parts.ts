@@ -9,8 +9,8 @@ export interface DiscoveryParts extends Pick<CatalogParts, 'db' | 'lib' | 'git' 
   breadcrumbDir: string
   /** Never fails. */
   claimLock: (request: { repoPath: string; worktreePath: string; worktreeId: string; taskId: string }) => Promise<void>
-  /** Takes the sessions of a worktree to where it was moved. Never fails. */
-  moveSessions: (formerWorktreeId: string, worktree: { id: string; path: string }) => Promise<void>
+  /** Takes the sessions and terminals of a worktree to where it was moved. Never fails. */
+  moveWhatRuns: (formerWorktreeId: string, worktree: { id: string; path: string }) => Promise<void>
   /** Keeps the sessions of a worktree that is gone from making its folder anew. Never fails. */
   restSessions: (worktreeId: string) => Promise<void>
   recordAsAgents: (repoId: string, worktree: DiscoveredWorktree, sessionId: string) => void

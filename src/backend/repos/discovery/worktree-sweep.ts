@@ -75,10 +75,13 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   }
 
   function follow({ id: formerId, path: formerPath }: Worktree, { id, path }: WorktreeEntry) {
-    db.moveWorktree({ former: { id: formerId, path: formerPath! }, now: { id, path } })
+    const move = { former: { id: formerId, path: formerPath! }, now: { id, path } }
+    db.moveWorktree(move)
+    // Pages must know it before they see the worktree under its new id.
+    events.emit('worktree-moved', move)
     for (const taskId of db.boundTaskIds(id)) events.emit('review-items-changed', { taskId })
     notifyTasks(id)
-    void parts.moveSessions(formerId, { id, path })
+    void parts.moveWhatRuns(formerId, { id, path })
   }
 
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */

@@ -65,7 +65,10 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     ...parts,
     breadcrumbDir,
     claimLock: (request) => claimWorktreeLock(parts, request),
-    moveSessions: agent.followWorktree,
+    async moveWhatRuns(formerWorktreeId, worktree) {
+      terminal.followWorktree(formerWorktreeId, worktree)
+      await agent.followWorktree(formerWorktreeId, worktree)
+    },
     restSessions: agent.restWhereFolderIsGone,
     recordAsAgents: (repoId, worktree, sessionId) =>
       recordWorktreeInRegistry(db, logger, repoId, worktree, 'agent', sessionId),

@@ -1,10 +1,6 @@
+import type { MovedWorktree } from '#common/git/worktrees.ts'
 import type { TableContext } from '../table-context.ts'
 import { locationKey } from './location-keys.ts'
-
-export interface MovedWorktree {
-  former: { id: string; path: string }
-  now: { id: string; path: string }
-}
 
 export interface MovedWorktreeStore {
   /**

@@ -29,8 +29,8 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
   readonly id: string
   readonly incarnation: string
   readonly owner: TerminalOwner
-  readonly worktreePath: string
-  readonly worktreeId: string
+  worktreePath: string
+  worktreeId: string
   readonly repoId: string
   readonly taskId: string | null
   readonly label: string

@@ -84,8 +84,8 @@ export class TerminalStartupUnconfirmedError extends Error {
 export class PtySession implements ViewedTerminal {
   readonly id: string
   readonly incarnation: string
-  readonly worktreePath: string
-  readonly worktreeId: string
+  worktreePath: string
+  worktreeId: string
   readonly repoId: string
   readonly taskId: string | null
   readonly label: string

@@ -8,8 +8,8 @@ import type { LiveTerminal } from './live-terminal.ts'
 export class ExitedTerminalSession implements LiveTerminal {
   readonly id: string
   readonly incarnation: string
-  readonly worktreePath: string
-  readonly worktreeId: string
+  worktreePath: string
+  worktreeId: string
   readonly repoId: string
   readonly taskId: string | null
   readonly label: string

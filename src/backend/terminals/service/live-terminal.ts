@@ -4,8 +4,8 @@ import type { ViewedTerminal } from '../views/terminal.ts'
 
 /** What the service needs of a terminal, wherever its program runs. */
 export interface LiveTerminal extends ViewedTerminal {
-  readonly worktreePath: string
-  readonly worktreeId: string
+  worktreePath: string
+  worktreeId: string
   readonly repoId: string
   readonly taskId: string | null
   readonly label: string

@@ -147,6 +147,19 @@ test('with its worktree all that runs there ends', async () => {
   expect(lines).toContainEqual(expect.objectContaining({ message: 'terminated terminals for gone worktree', fields }))
 })
 
+test('what runs in a worktree that was moved ends with it, also after a restart', async () => {
+  await using terminals = createTestTerminals()
+  const { service, rig } = terminals
+  const { path: worktreePath } = rig.runtime.folder
+  const { terminalId } = await service.startTerminal({ ...shell, worktreeId: 'w', repoId: 'r', worktreePath })
+  const now = { id: 'moved', path: join(worktreePath, 'moved') }
+  service.followWorktree('w', now)
+  const next = await terminals.restart()
+  expect(next.listTerminals()).toMatchObject([{ id: terminalId, worktreeId: now.id, worktreePath: now.path }])
+  await next.closeTerminalsForWorktree(now.path, 'test')
+  expect(next.listTerminals()).toEqual([])
+})
+
 test('programs of other services run in terminals that end with the back end', async () => {
   await using terminals = createTestTerminals()
   const { service } = terminals

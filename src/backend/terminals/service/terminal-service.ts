@@ -78,6 +78,8 @@ export interface TerminalService
   /** The program with all that it started; undefined where only the system can tell. */
   readTerminalProcesses(terminalId: string): Promise<ListedProcess[] | undefined>
   closeTerminalIfExited(terminalId: string): Promise<void>
+  /** The terminals of a worktree that was moved belong to its new place. */
+  followWorktree(formerWorktreeId: string, worktree: { id: string; path: string }): void
 
   // Views, each for whoever calls
   renewView(view: TerminalViewRef, owner: TerminalViewOwner): TerminalViewBinding
@@ -298,6 +300,14 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     },
     async closeTerminalIfExited(terminalId) {
       if (live.find(terminalId)?.exited) await closing.closeTerminal(terminalId)
+    },
+    followWorktree(formerWorktreeId, { id: worktreeId, path: worktreePath }) {
+      const moved = live.all().filter((terminal) => terminal.worktreeId === formerWorktreeId)
+      for (const terminal of moved) {
+        Object.assign(terminal, { worktreeId, worktreePath })
+        if (terminal instanceof OrbiterPtySession) terminal.saveRecovery({ worktreeId, worktreePath })
+      }
+      if (moved.length > 0) live.announceList()
     },
 
     renewView: (view, owner) => protocol.renewView(view, owner),

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { movedWorktrees } from '#ui/changes/data/moved-worktrees.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
@@ -69,6 +70,14 @@ const byWorktree = new Map<string, KeptEdits>()
 /** All views of a worktree in this page share them. */
 export const keptEditsOf = (worktreePath: string): KeptEdits =>
   byWorktree.getOrInsertComputed(worktreePath, createKeptEdits)
+
+movedWorktrees.add(({ former, now }) => {
+  const edits = byWorktree.get(former.path)
+  if (!edits) return
+  // Its views keep what is typed in them when they close, which is only after this.
+  byWorktree.set(now.path, edits)
+  byWorktree.delete(former.path)
+})
 
 export const useKeptEdits = ({ subscribe, list }: Pick<KeptEdits, 'subscribe' | 'list'>): readonly KeptEdit[] =>
   useSyncExternalStore(subscribe, list)

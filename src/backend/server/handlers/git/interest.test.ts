@@ -256,7 +256,8 @@ test('only a clean worktree catches up with its upstream', async () => {
 })
 
 test('what a worktree has without a task goes along too, when it is moved by hand and repaired much later', async () => {
-  const { git, root, repoId, repository, folder, path } = await openGitPage()
+  const { git, root, repoId, repository, folder, path, record } = await openGitPage()
+  const moves = record('worktree-moved')
   await repository.git('worktree', 'add', '--quiet', '--detach', join(folder, 'here'))
   const { id: worktreeId, path: worktreePath } = (await git.discoverWorktrees(path, repoId))[1]!
   const { sessionId } = await startScriptedSession(root, { repoId, worktreeId, worktreePath })
@@ -274,4 +275,5 @@ test('what a worktree has without a task goes along too, when it is moved by han
   await root.discovery.sweep(repoId)
   await vi.waitFor(() => expect(root.agent.findSessionRecord(sessionId)?.worktreePath).toBe(elsewhere))
   expect(root.db.getMcpSessionSwitches({ ...target, cwd: elsewhere }).servers).toEqual({ browser: false })
+  expect(moves).toMatchObject([{ former: { id: worktreeId, path: worktreePath }, now: { path: elsewhere } }])
 })

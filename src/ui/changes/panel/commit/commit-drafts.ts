@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { LastCommit } from '#common/git/status.ts'
-import { isRecord } from '#common/json/read.ts'
+import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { createRequestChannel } from '#ui/foundation/request-channel.ts'
-import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import type { CommitFailure } from './commit-failure.ts'
 
 export interface CommitDraft {
@@ -30,6 +29,15 @@ const drafts = new Map<string, PageValue<CommitDraft>>()
 /** The commit that is being written for a worktree, by its resource id. Its views share it. */
 export const commitDraftOf = (resourceId: string): PageValue<CommitDraft> =>
   drafts.getOrInsertComputed(resourceId, () => createPageValue(closed))
+
+movedWorktrees.add((move) => {
+  for (const [id, draft] of drafts) {
+    const now = resourceIdAfterMove(move, id)
+    if (now === id) continue
+    commitDraftOf(now).set(draft.read())
+    drafts.delete(id)
+  }
+})
 
 export function changeCommitDraft(resourceId: string, change: Partial<CommitDraft>): void {
   const draft = commitDraftOf(resourceId)
@@ -65,22 +73,4 @@ export function useShownCommitForm(resourceId: string, show: () => void): void {
     return true
   })
   useEffect(() => formRequests.answer((asked) => answer(asked)), [resourceId])
-}
-
-const mostMessages = 100
-
-/** What was written for each worktree, newest last. The browser keeps it until it is committed. */
-export const commitMessages = createStoredValue<Readonly<Record<string, string>>>('changes.commit-messages', (stored) =>
-  isRecord(stored)
-    ? Object.fromEntries(
-        Object.entries(stored).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
-      )
-    : {},
-)
-
-export function writeCommitMessage(resourceId: string, message: string): void {
-  commitMessages.update((stored) => {
-    const others = Object.entries(stored).filter(([id]) => id !== resourceId)
-    return Object.fromEntries([...others, ...(message === '' ? [] : [[resourceId, message]])].slice(-mostMessages))
-  })
 }

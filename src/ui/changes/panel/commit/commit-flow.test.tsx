@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { commitMessages, writeCommitMessage } from './commit-drafts.ts'
+import { commitMessages, writeCommitMessage } from './commit-messages.ts'
 import { commitChanges, type CommitPorts } from './commit-flow.ts'
 
 test.each([

@@ -4,7 +4,8 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
-import { changeCommitDraft, commitDraftOf, commitMessages, writeCommitMessage } from './commit-drafts.ts'
+import { changeCommitDraft, commitDraftOf } from './commit-drafts.ts'
+import { commitMessages, writeCommitMessage } from './commit-messages.ts'
 
 export interface CommitPorts {
   git: Pick<BackendClient['git'], 'commit'>

@@ -21,13 +21,8 @@ import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
 import { useLastCommit } from '#ui/changes/data/git-reads.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import styles from './commit.module.css'
-import {
-  changeCommitDraft,
-  commitDraftOf,
-  commitMessages,
-  finishUnansweredCommit,
-  writeCommitMessage,
-} from './commit-drafts.ts'
+import { changeCommitDraft, commitDraftOf, finishUnansweredCommit } from './commit-drafts.ts'
+import { commitMessages, writeCommitMessage } from './commit-messages.ts'
 import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
 import { commitChanges } from './commit-flow.ts'
 import { noteShownForm, raiseFailureNotice } from './failure-notice.ts'

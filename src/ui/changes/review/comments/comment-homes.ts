@@ -1,6 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { useQuery } from '@tanstack/react-query'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
@@ -41,6 +42,16 @@ export const commentHomes = {
   insert: (item: ReviewItem): void => change({ unsaved: [...page.read().unsaved, item] }),
   withdraw: (id: string): void => change({ unsaved: page.read().unsaved.filter((item) => item.id !== id) }),
 }
+
+movedWorktrees.add((move) => {
+  for (const [id, draft] of page.read().drafts) {
+    const now = resourceIdAfterMove(move, id)
+    if (now === id) continue
+    commentTexts.set(`draft:${now}`, commentTexts.read(`draft:${id}`))
+    commentHomes.setDraft(now, draft)
+    commentHomes.discardDraft(id)
+  }
+})
 
 export const useCommentDraft = (storeKey: string | undefined): CommentDraft | undefined =>
   useSyncExternalStore(page.subscribe, () => (storeKey === undefined ? undefined : page.read().drafts.get(storeKey)))
