@@ -167,6 +167,20 @@ test('a name that is being written when its page goes away is committed', async 
   expect(isPageNeeded()).toBe(false)
 })
 
+test('a name that could not be saved stays in its field, to be saved again or let go', async () => {
+  const commit = vi.fn<(text: string) => Promise<void>>().mockRejectedValueOnce(new Error('The disk is full'))
+  await render(<InlineEditableText label="name" value="Fix" onCommit={commit} />)
+  await userEvent.dblClick(page.getByText('Fix'))
+  await userEvent.keyboard('Mend{Enter}')
+  const field = page.getByRole('textbox')
+  await expect.element(field).toHaveAttribute('aria-invalid', 'true')
+  await expect.element(field).toHaveValue('Mend')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field).not.toBeInTheDocument()
+  expect(commit.mock.calls).toEqual([['Mend'], ['Mend']])
+  await expect.element(page.getByRole('button', { name: 'Edit name' })).toHaveFocus()
+})
+
 test('a picker says why an item is disabled, in place of its description', async () => {
   const items = [
     { value: 'chat', name: 'Chat' },

@@ -30,8 +30,8 @@ export interface InlineEditableTextProps {
   value: string
   /** What the text is, such as "Task name". */
   label: string
-  /** Gets the trimmed text, unless that is empty or as it was. */
-  onCommit: (text: string) => void
+  /** Gets the trimmed text, unless that is empty or as it was. While it fails, the field stays open. */
+  onCommit: (text: string) => unknown
   maxLength?: number
   className?: string
 }
@@ -43,13 +43,14 @@ export function InlineEditableText({ ref, value, label, onCommit, maxLength, cla
   const editButton = useRef<HTMLButtonElement>(null)
   useImperativeHandle(ref, () => ({ edit: () => setBefore((editing) => editing ?? value) }), [value])
 
-  function finish(edited: string, { refocus }: { refocus: boolean }) {
+  function save(edited: string) {
     const decision = decideEditableCommit(edited, before ?? value)
-    if (refocus) {
-      flushSync(() => setBefore(null))
-      editButton.current?.focus()
-    } else setBefore(null)
-    if (decision.kind === 'commit') onCommit(decision.value)
+    return decision.kind === 'commit' && onCommit(decision.value)
+  }
+  function close({ refocus }: { refocus: boolean }) {
+    if (!refocus) return setBefore(null)
+    flushSync(() => setBefore(null))
+    editButton.current?.focus()
   }
 
   return (
@@ -72,7 +73,7 @@ export function InlineEditableText({ ref, value, label, onCommit, maxLength, cla
           </IconButton>
         </>
       ) : (
-        <InlineTextEditor before={before} label={label} maxLength={maxLength} finish={finish} />
+        <InlineTextEditor before={before} label={label} maxLength={maxLength} save={save} onEnd={close} />
       )}
     </span>
   )
@@ -84,36 +85,56 @@ export interface InlineTextEditorProps {
   before: string
   label: string
   maxLength?: number | undefined
-  /** Called once, with `before` when the person gave up. `refocus`: the focus was in the field, which goes now. */
-  finish: (edited: string, options: { refocus: boolean }) => void
+  /** Gets a text that was changed. Rejects when it could not be saved, once the person was told why: then it stays open. */
+  save: (edited: string) => unknown
+  /** Called once: the field goes. `refocus`: the focus was in it. */
+  onEnd: (options: { refocus: boolean }) => void
 }
 
 /** The field alone, for whoever decides elsewhere that a text is edited. */
-export function InlineTextEditor({ before, label, maxLength, finish }: InlineTextEditorProps) {
+export function InlineTextEditor({ before, label, maxLength, save, onEnd }: InlineTextEditorProps) {
   const t = useTranslation()
   const [text, setText] = useState(before)
   const field = useRef<HTMLInputElement>(null)
+  const [state, setState] = useState<'open' | 'saving' | 'failed'>('open')
   // Taking the field out of the page blurs it, which would commit a second time, or what was reverted.
   const isFinished = useRef(false)
-  const end = (edited: string, refocus = true) => {
+  const isSaving = useRef(false)
+  const close = (refocus: boolean) => {
     if (isFinished.current) return
     isFinished.current = true
-    finish(edited, { refocus })
+    onEnd({ refocus })
+  }
+  async function commit(refocus = true) {
+    if (isFinished.current || isSaving.current) return
+    const saving = text === before ? undefined : save(text)
+    if (!(saving instanceof Promise)) return close(refocus)
+    isSaving.current = true
+    setState('saving')
+    try {
+      await saving
+      // Whoever went on to something else meanwhile stays there.
+      close(refocus && document.activeElement === field.current)
+    } catch {
+      setState('failed')
+    } finally {
+      isSaving.current = false
+    }
   }
   // A page that goes away under the cursor, as by the browser's back key, tells the field no blur.
-  useWhenGone(() => end(text, false))
+  useWhenGone(() => void commit(false))
   const isUnsaved = text !== before
   useUnsavedWork(isUnsaved)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     event.preventDefault()
-    end(text)
+    void commit()
   }
   // On the window and before all others: a dialog around the field would take Escape first, and close.
   const revertOnEscape = useEffectEvent((event: globalThis.KeyboardEvent) => {
     if (event.key !== 'Escape' || event.target !== field.current) return
     event.stopPropagation()
-    if (!event.isComposing) end(before)
+    if (!event.isComposing) close(true)
   })
   useLayoutEffect(() => {
     field.current?.focus()
@@ -132,19 +153,24 @@ export function InlineTextEditor({ before, label, maxLength, finish }: InlineTex
         size="xs"
         aria-label={label}
         value={text}
+        readOnly={state === 'saving'}
+        aria-invalid={state === 'failed' || undefined}
         maxLength={maxLength}
         className={styles.field}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => {
+          setText(event.target.value)
+          setState('open')
+        }}
         onKeyDown={onKeyDown}
         onBlur={() => {
           // Whoever goes to another window to copy something comes back to the field.
-          if (document.activeElement !== field.current) end(text, false)
+          if (document.activeElement !== field.current) void commit(false)
         }}
       />
-      <IconButton {...buttonProps} label={t('common.save')} onClick={() => end(text)}>
+      <IconButton {...buttonProps} label={t('common.save')} onClick={() => void commit()}>
         <Check />
       </IconButton>
-      <IconButton {...buttonProps} label={t('common.cancel')} onClick={() => end(before)}>
+      <IconButton {...buttonProps} label={t('common.cancel')} onClick={() => close(true)}>
         <X />
       </IconButton>
     </>

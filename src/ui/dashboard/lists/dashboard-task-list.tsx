@@ -78,7 +78,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   const navigate = useNavigate()
   const context = useRowContext()
   const { data: repositories = [] } = useRepos()
-  const { mutate: updateTask } = useUpdateTask()
+  const { mutateAsync: updateTask } = useUpdateTask()
   const list = useRef<VirtualListHandle>(null)
   const [zone] = useState<KeyboardZoneRef>(() => ({ name: 'task-list' }))
   const [lease] = useState(createKeyboardLease)
@@ -182,10 +182,12 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
     onPreview,
     onStar: (row) => actions.toggleStar([row]),
     onRestore: (row) => actions.restore([row]),
-    onRename({ id, title }, name, { refocus }) {
-      setRenamedId(undefined)
+    async onRename({ id, title }, name) {
       const trimmed = name.trim()
-      if (trimmed && trimmed !== title) updateTask({ taskId: id, name: trimmed })
+      if (trimmed && trimmed !== title) await updateTask({ taskId: id, name: trimmed })
+    },
+    onRenameEnd({ refocus }) {
+      setRenamedId(undefined)
       if (refocus) setTimeout(() => list.current?.restoreFocus())
     },
   })
@@ -468,7 +470,8 @@ function useStableHandlers(handlers: RowHandlers): RowHandlers {
       onPreview: (row) => latest.current.onPreview(row),
       onStar: (row) => latest.current.onStar(row),
       onRestore: (row) => latest.current.onRestore(row),
-      onRename: (row, name, options) => latest.current.onRename(row, name, options),
+      onRename: (row, name) => latest.current.onRename(row, name),
+      onRenameEnd: (options) => latest.current.onRenameEnd(options),
     }),
     [latest],
   )

@@ -16,6 +16,7 @@ import fades from '#ui/components/primitives/scroll-fade.module.css'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
@@ -60,7 +61,8 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   const rows = useDashboardRows() ?? none
   const strip = useRef<HTMLDivElement>(null)
   const addTab = useRef<HTMLButtonElement>(null)
-  const [renamedId, setRenamedId] = useState<string | null>(null)
+  /** With the name that its field begins with. */
+  const [renamed, setRenamed] = useState<Pick<DashboardView, 'id' | 'name'> | null>(null)
   const [deleted, setDeleted] = useState<DashboardView | null>(null)
   /** Of a tab that was just deleted: there the person goes on. */
   const neighbourId = useRef<string>(undefined)
@@ -88,6 +90,12 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
   }, [todoTabId])
   useEffect(() => (addTab.current ? attachCalloutAnchor('add-tab', addTab.current) : undefined), [])
   const findTab = (tabId: string) => strip.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(tabId)}"]`)
+  const onRename = (tabId: string) => setRenamed(tabs.find(({ id }) => id === tabId) ?? null)
+  async function rename(tab: DashboardView, name: string) {
+    const isSaved = await actions.rename(tab, name)
+    // The name can be sent once more, unless the person writes something else by now.
+    if (!isSaved && strip.current && !isWritingOutside(strip.current)) setRenamed({ id: tab.id, name })
+  }
   const openMenu = (tabId: string) => {
     const tab = findTab(tabId)
     const { left = 0, bottom = 0 } = tab?.getBoundingClientRect() ?? {}
@@ -112,22 +120,20 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
           aria-label={t('dashboard.tabs.label')}
           aria-orientation={orientation}
           className={styles.tabs}
-          onKeyDown={(event) =>
-            handleStripKeyDown(event, { orientation, onRename: setRenamedId, onOpenMenu: openMenu })
-          }
+          onKeyDown={(event) => handleStripKeyDown(event, { orientation, onRename, onOpenMenu: openMenu })}
         >
           {tabs.map((tab) =>
-            tab.id === renamedId ? (
+            tab.id === renamed?.id ? (
               <TabNameEditor
                 key={tab.id}
-                name={tab.name}
+                name={renamed.name}
                 onEnd={(name, reason) => {
-                  if (reason === 'blur') setRenamedId(null)
+                  if (reason === 'blur') setRenamed(null)
                   else {
-                    flushSync(() => setRenamedId(null))
+                    flushSync(() => setRenamed(null))
                     findTab(tab.id)?.focus()
                   }
-                  if (reason !== 'escape') actions.rename(tab, name)
+                  if (reason !== 'escape') void rename(tab, name)
                 }}
               />
             ) : (
@@ -146,7 +152,7 @@ export function TabStrip({ orientation, onNavigate, rail }: TabStripProps) {
                   actions.select(tab.id)
                   onNavigate?.()
                 }}
-                onRename={() => setRenamedId(tab.id)}
+                onRename={() => setRenamed(tab)}
                 onDelete={() => setDeleted(tab)}
               />
             ),

@@ -71,7 +71,8 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
 
 export interface TabActions {
   add: (type?: TabType) => void
-  rename: (tab: DashboardView, name: string) => void
+  /** Answers false when it fails. The person was told. */
+  rename: (tab: DashboardView, name: string) => Promise<boolean>
   /** Null for the one that follows from how the tab shows its tasks. */
   setIcon: (tab: DashboardView, icon: string | null) => void
   duplicate: (tab: DashboardView) => void
@@ -96,10 +97,14 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
   const change = (update: (views: readonly DashboardView[]) => readonly DashboardView[]) =>
     queryClient.setQueryData(queryKey, (views) => views && [...update(views)])
   const send = (request: Promise<unknown>) =>
-    request.catch((err: Error) => {
-      reportTaskFailure('dashboard.tabs.saveFailed', err)
-      void queryClient.invalidateQueries({ queryKey })
-    })
+    request.then(
+      () => true,
+      (err: Error) => {
+        reportTaskFailure('dashboard.tabs.saveFailed', err)
+        void queryClient.invalidateQueries({ queryKey })
+        return false
+      },
+    )
   function select(id: string): void {
     // A new one is in the cache before it is drawn.
     const tab = [...tabs, ...(queryClient.getQueryData(queryKey) ?? [])].find((each) => each.id === id)
@@ -138,11 +143,11 @@ export function useTabActions(tabs: readonly DashboardView[]): TabActions {
       create({ type, name: t(type === 'todo' ? 'dashboard.tabs.starterTodo' : 'dashboard.tabs.newName'), state: {} }),
     duplicate: ({ id, type, name, state, icon }) =>
       create({ type, name: t('dashboard.tabs.copyName', { name }), state, icon, duplicateOf: id, afterId: id }),
-    rename({ id }, given) {
+    async rename({ id }, given) {
       const name = given.trim()
-      if (!name) return
+      if (!name) return true
       change((views) => views.map((view) => (view.id === id ? { ...view, name } : view)))
-      void send(app.updateDashboardView(id, { name }))
+      return send(app.updateDashboardView(id, { name }))
     },
     setIcon({ id }, icon) {
       change((views) => views.map((view) => (view.id === id ? { ...view, icon } : view)))

@@ -42,7 +42,9 @@ export interface RowHandlers {
   /** Brings an archived task back. */
   onRestore: (row: DashboardTaskRow) => void
   /** Gets the name as it was when the person gave up. */
-  onRename: (row: DashboardTaskRow, name: string, options: { refocus: boolean }) => void
+  /** Rejects when it fails, once the person was told. */
+  onRename: (row: DashboardTaskRow, name: string) => Promise<unknown>
+  onRenameEnd: (options: { refocus: boolean }) => void
 }
 
 export interface TaskRowProps {
@@ -131,7 +133,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         <InlineTextEditor
           before={title}
           label={t('taskDetail.header.name')}
-          finish={(name, options) => handlers.onRename(row, name, options)}
+          save={(name) => handlers.onRename(row, name)}
+          onEnd={handlers.onRenameEnd}
         />
       ) : (
         <a

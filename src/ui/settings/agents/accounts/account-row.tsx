@@ -53,7 +53,7 @@ export function AccountRow({ agent, account, hasColours, onMoveUp, onMoveDown }:
   // An added account would go by its agent's name, as the program's own login does.
   const name = hasOwnName ? label : (login ?? (isCli ? label : t('settings.agents.newAccount')))
   const [dialog, setDialog] = useState<AccountDialog | null>(null)
-  const { mutate: change } = useAccountChange()
+  const { mutate: change, mutateAsync: tryChange } = useAccountChange()
   const openSignIn = useOpenAttemptDialog()
   const labelField = useRef<InlineEditableTextHandle>(null)
   const isSignedIn = Boolean(login ?? signedInWithoutLogin) && !signedOut && !refused
@@ -77,7 +77,7 @@ export function AccountRow({ agent, account, hasColours, onMoveUp, onMoveDown }:
             value={name}
             label={t('settings.agents.accountName')}
             maxLength={200}
-            onCommit={(next) => change((client) => client.renameClaudeAccount(id, next))}
+            onCommit={(next) => tryChange((client) => client.renameClaudeAccount(id, next))}
           />
         )}
         <small>

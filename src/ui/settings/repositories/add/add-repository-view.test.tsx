@@ -15,6 +15,7 @@ async function addRepository(
   inspection: object,
   answers: { addRepo: BackendClient['app']['addRepo']; cloneRepo?: () => Promise<string> },
   name = '',
+  description = '',
 ) {
   const onAdded = vi.fn<(repoId: string | null) => void>()
   const { addRepo, cloneRepo } = answers
@@ -42,6 +43,7 @@ async function addRepository(
   await page.getByRole('textbox', { name: 'Folder or address' }).fill('shop')
   await button('Continue').click()
   await page.getByRole('textbox', { name: 'Name' }).fill(name)
+  if (description) await page.getByRole('textbox', { name: 'Description' }).fill(description)
   await button('Add repository').click()
   return { onAdded, router }
 }
@@ -64,10 +66,13 @@ test('a clone is told of for as long as it takes, and the page is not closed una
 test('a clone that has failed is tried again with the words that the person has given it', async () => {
   const addRepo = vi.fn<BackendClient['app']['addRepo']>(async () => ({ id: 'r1', name: 'shop' }) as RepoRecord)
   const cloneRepo = vi.fn<() => Promise<string>>(async () => '/code/shop').mockRejectedValueOnce(new Error('offline'))
-  await addRepository({ kind: 'clone', url, cloneParent: '/code' }, { cloneRepo, addRepo }, 'Our shop')
+  await addRepository({ kind: 'clone', url, cloneParent: '/code' }, { cloneRepo, addRepo }, 'Our shop', 'Sells carts')
+  await expect.element(page.getByRole('blockquote')).toHaveTextContent('Sells carts')
   await button('Try again').click()
   await expect.element(page.getByText('shop is there')).toBeVisible()
-  expect(addRepo.mock.calls).toEqual([[expect.objectContaining({ path: '/code/shop', customName: 'Our shop' })]])
+  expect(addRepo.mock.calls).toEqual([
+    [expect.objectContaining({ path: '/code/shop', customName: 'Our shop', description: 'Sells carts' })],
+  ])
 })
 
 test('whoever has left the form is not led to the repository that it adds', async () => {

@@ -134,6 +134,13 @@ function useCloneTarget(state: AddRepositoryState) {
   return clone && data
 }
 
+interface BackgroundClone {
+  url: string
+  folderName: string
+  description: string | undefined
+  add: () => Promise<RepoRecord>
+}
+
 function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
   const t = useTranslation()
   const { app, git } = useBackendClient()
@@ -172,11 +179,12 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
     if (target.status === 'conflict') return onAdded((await add()).id)
     // A clone takes its time, and needs nobody to wait for it here.
     onAdded(null)
-    cloneInBackground(inspection.url, folderName, add)
+    cloneInBackground({ url: inspection.url, folderName, description: words.description ?? undefined, add })
   }
 
   /** Only the page then adds the repository, as it was described. */
-  function cloneInBackground(url: string, folderName: string, add: () => Promise<RepoRecord>): void {
+  function cloneInBackground(clone: BackgroundClone): void {
+    const { url, folderName, description, add } = clone
     const notice = { id: `clone ${url}`, holdsWork: true }
     toast.info({ ...notice, title: t('repo.add.cloning', { name: folderName }) })
     add().then(
@@ -186,7 +194,9 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
           ...notice,
           title: t('repo.add.cloneFailed', { url }),
           cause: err,
-          actions: [{ label: t('agent.error.tryAgain'), onClick: () => cloneInBackground(url, folderName, add) }],
+          // Nothing else has these words any more.
+          quote: description,
+          actions: [{ label: t('agent.error.tryAgain'), onClick: () => cloneInBackground(clone) }],
         }),
     )
   }

@@ -100,8 +100,7 @@ function DrawnRow({
   const isRepeated = typeof meta === 'string' && name.endsWith(meta)
   const description = kind === 'file' ? resource.description : null
 
-  async function commit(text: string, refocus: boolean) {
-    onEditEnd(refocus)
+  async function save(text: string) {
     if (!edited || text.trim() === edited.text.trim()) return
     try {
       await (edited.field === 'title' ? source.rename(resource, text) : source.describe(id, text.trim()))
@@ -113,6 +112,7 @@ function DrawnRow({
         reason,
         edited.field === 'description' ? text : undefined,
       )
+      throw err
     }
   }
   const editLabel =
@@ -121,7 +121,8 @@ function DrawnRow({
     <InlineTextEditor
       before={edited.text}
       label={editLabel ?? ''}
-      finish={(text, { refocus }) => void commit(text, refocus)}
+      save={save}
+      onEnd={({ refocus }) => onEditEnd(refocus)}
     />
   )
   return (

@@ -58,7 +58,7 @@ export function TaskHeader({ task, lead, switcher, isPhone = false, onOpenChange
             ref={nameField}
             value={name}
             label={t('taskDetail.header.name')}
-            onCommit={(next) => rename.mutate({ taskId, name: next })}
+            onCommit={(next) => rename.mutateAsync({ taskId, name: next })}
           />
         </PageTitle>
         <TaskNameGeneratingMark taskId={taskId} />

@@ -3,6 +3,7 @@ import { recordOf } from '#common/json/read.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { isRenameKey } from '#ui/components/primitives/hotkeys/rename-key.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -38,8 +39,9 @@ export interface ResourceRename {
   canRename: boolean
   renaming: boolean
   start: () => void
-  commit: (name: string) => void
-  cancel: () => void
+  /** Rejects when it fails, once the person was told. */
+  save: (name: string) => Promise<void>
+  end: () => void
   onKeyDown: (event: KeyboardEvent) => void
 }
 
@@ -63,15 +65,18 @@ export function useResourceRename(
     canRename,
     renaming: renaming && canRename,
     start,
-    cancel: () => setRenaming(false),
-    commit(name) {
-      setRenaming(false)
+    end: () => setRenaming(false),
+    async save(name) {
       if (!resource) return
-      actions.rename(resource, name).catch((err: Error) => {
-        if (isQuiet(err)) return
-        const message = renameRefusalText(err, t) ?? err.message
-        toast.error({ title: t('taskAction.failed.rename'), message, cause: err })
-      })
+      try {
+        await actions.rename(resource, name)
+      } catch (err) {
+        if (!isQuiet(err)) {
+          const message = renameRefusalText(err, t) ?? errorMessage(err)
+          toast.error({ title: t('taskAction.failed.rename'), message, cause: err })
+        }
+        throw err
+      }
     },
     onKeyDown(event) {
       if (!canRename || !isRenameKey(event)) return

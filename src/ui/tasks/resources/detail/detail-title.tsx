@@ -68,9 +68,9 @@ export function NameEditor({ name, rename, onEnd }: NameEditorProps) {
     <InlineTextEditor
       before={name}
       label={t('taskDetail.resource.name')}
-      finish={(edited, { refocus }) => {
-        if (edited === name) rename.cancel()
-        else rename.commit(edited)
+      save={rename.save}
+      onEnd={({ refocus }) => {
+        rename.end()
         if (refocus) requestAnimationFrame(() => onEnd?.())
       }}
     />
