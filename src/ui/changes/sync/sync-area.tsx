@@ -74,7 +74,7 @@ function LoadedSyncArea(props: LoadedProps) {
   const { data: defaultBranch } = useDefaultBranch(repo?.path ?? '', isMain)
   const ownPullRequests = useOwnPullRequests(worktree, props.taskId)
   const actions = useSyncActions(path, status, detection)
-  const operations = useOperationActions()
+  const operations = useOperationActions(path)
   const update = useUpdateRequests(worktree.worktreeId)
   const [isRenaming, setRenaming] = useState(false)
   const [showsLast, setShowsLast] = useState(false)
@@ -109,8 +109,8 @@ function LoadedSyncArea(props: LoadedProps) {
         <PausedOperationNotice
           path={path}
           status={status}
-          onContinue={() => operations.onContinue(path)}
-          onAbort={() => operations.onAbort(path, () => area.current?.querySelector('button')?.focus())}
+          onContinue={operations.onContinue}
+          onAbort={() => operations.onAbort(() => area.current?.querySelector('button')?.focus())}
         />
       )}
       {layout.kind === 'one-line' ? (

@@ -10,10 +10,10 @@ const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted
 
 test('a question to abort goes with its operation, and does not come back with the next one', async () => {
   function Menu() {
-    const { onAbort, dialog } = useOperationActions()
+    const { onAbort, dialog } = useOperationActions('/shop')
     return (
       <>
-        <button type="button" onClick={({ currentTarget }) => onAbort('/shop', () => currentTarget.focus())}>
+        <button type="button" onClick={({ currentTarget }) => onAbort(() => currentTarget.focus())}>
           Abort
         </button>
         {dialog}
@@ -47,10 +47,8 @@ test('an operation that goes on is not said to be paused, and offers nothing unt
   const stop = Promise.withResolvers<void>()
   const status = statusOf({ operation: 'rebase' })
   function Notice() {
-    const { onContinue } = useOperationActions()
-    return (
-      <PausedOperationNotice path="/shop" status={status} onContinue={() => onContinue('/shop')} onAbort={() => {}} />
-    )
+    const { onContinue } = useOperationActions('/shop')
+    return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
   }
   const continueOperation = () => stop.promise.then(() => ({ conflicted: false }) as const)
   await openTestWindow({
@@ -70,10 +68,8 @@ test('the notice of a rebase that could not go on leaves its buttons free', asyn
   await page.viewport(900, 700)
   const status = statusOf({ operation: 'rebase' })
   function Notice() {
-    const { onContinue } = useOperationActions()
-    return (
-      <PausedOperationNotice path="/shop" status={status} onContinue={() => onContinue('/shop')} onAbort={() => {}} />
-    )
+    const { onContinue } = useOperationActions('/shop')
+    return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
   }
   let tries = 0
   const continueOperation = async () => {
@@ -94,9 +90,9 @@ test('the notice of a rebase that could not go on leaves its buttons free', asyn
 test('a rebase that is over is not said to wait, though changes that were put aside conflict', async () => {
   let operation: StatusAnswer['operation'] = 'rebase'
   function Menu() {
-    const { onContinue } = useOperationActions()
+    const { onContinue } = useOperationActions('/shop')
     return (
-      <button type="button" onClick={() => onContinue('/shop')}>
+      <button type="button" onClick={onContinue}>
         Continue
       </button>
     )
@@ -119,9 +115,9 @@ test('a rebase that is over is not said to wait, though changes that were put as
 
 test('a person learns that a rebase did not go on, though git could not even say how it stands', async () => {
   function Menu() {
-    const { onContinue } = useOperationActions()
+    const { onContinue } = useOperationActions('/shop')
     return (
-      <button type="button" onClick={() => onContinue('/shop')}>
+      <button type="button" onClick={onContinue}>
         Continue
       </button>
     )

@@ -1,4 +1,4 @@
-import { useMutation, useQueryClient } from '@tanstack/react-query'
+import { useMutation } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import type { PausedOperationType } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -11,9 +11,9 @@ import { gitWriteOptions } from '../data/git-writes.ts'
 import { operationNameKeys, usePausedOperation, type PausedOperation } from '../data/worktree-git-state.ts'
 
 export interface OperationActions {
-  onContinue: (worktreePath: string) => void
+  onContinue: () => void
   /** Asks first: what was resolved so far is lost. `restoreFocus` runs when the person has decided. */
-  onAbort: (worktreePath: string, restoreFocus: () => void) => void
+  onAbort: (restoreFocus: () => void) => void
   dialog: ReactNode
 }
 
@@ -26,31 +26,29 @@ export function warnOfOwnConflicts(t: Translator, operation: PausedOperationType
 }
 
 /** Goes on with a rebase, merge, cherry-pick or revert that has stopped in a worktree, or gives it up. */
-export function useOperationActions(): OperationActions {
+export function useOperationActions(path: string): OperationActions {
   const t = useTranslation()
   const { git } = useBackendClient()
-  const queryClient = useQueryClient()
   const [asked, ask] = useState<{ path: string; restoreFocus: () => void } | null>(null)
-  const { mutate: onContinue } = useMutation({
-    mutationFn: async (path: string) => {
+  const { mutate: goOn } = useMutation({
+    ...gitWriteOptions(path, async () => {
       const { operation = 'rebase' } = await git.status(path)
       const name = t(operationNameKeys[operation])
       const title = t('worktreePill.operationContinueFailed', { operation: name })
       try {
-        const write = gitWriteOptions(path, () => git.continueOperation(path))
-        const outcome = await queryClient.getMutationCache().build(queryClient, write).execute(undefined)
-        if (!outcome.conflicted) return
+        const { conflicted } = await git.continueOperation(path)
+        if (!conflicted) return
         if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, operation)
         toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
       } catch (err) {
         toast.error({ title, cause: err })
       }
-    },
+    }),
     onError: (error) => toast.error({ title: gitErrorText(t, error), message: null, cause: error }),
   })
   return {
-    onContinue,
-    onAbort: (path, restoreFocus) => ask({ path, restoreFocus }),
+    onContinue: () => goOn(undefined),
+    onAbort: (restoreFocus) => ask({ path, restoreFocus }),
     dialog: asked && (
       <AbortOperationDialog
         path={asked.path}

@@ -18,12 +18,12 @@ interface UsedWorktreeActions {
 export function useWorktreeActions(taskId: string, worktree: WorktreeResource | undefined): UsedWorktreeActions {
   const { editor: opensOutside } = useShellCapabilities()
   const recreation = useWorktreeRecreation()
-  const operations = useOperationActions()
   // How often the person has asked for a push.
   const [pushes, countPush] = useReducer((count: number) => count + 1, 0)
   const rooted = useRootedSessions(worktree?.worktreeId ?? '', taskId)
   const [deleted, setDeleted] = useState<WorktreeResource | null>(null)
   const path = worktree?.path ?? null
+  const operations = useOperationActions(path ?? '')
   return {
     rooted: { rootedSessionCount: rooted.count, rootedSessionOwnCount: rooted.ownCount },
     actions: {
@@ -32,8 +32,8 @@ export function useWorktreeActions(taskId: string, worktree: WorktreeResource | 
       onDelete: setDeleted,
       opensOutside,
       ...(path !== null && {
-        onContinueOperation: () => operations.onContinue(path),
-        onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(path, restoreFocus),
+        onContinueOperation: operations.onContinue,
+        onAbortOperation: (_worktree, restoreFocus) => operations.onAbort(restoreFocus),
         onPush: countPush,
       }),
     },
