@@ -1,6 +1,7 @@
 import { createWorkerClient } from '#ui/voice/engine/worker-client.ts'
 import type { DetectorReply, DetectorRequest, Samples, SpeechNews } from '#ui/voice/workers/messages.ts'
-import { speechThresholds } from './speech-gate.ts'
+import { speechSampleRate } from '#ui/voice/sample-rate.ts'
+import { joinSegments, speechThresholds } from './speech-gate.ts'
 
 export interface SpeechListener {
   /** Rejects when nobody hears any more. */
@@ -15,6 +16,8 @@ let lastListener: Promise<unknown> = Promise.resolve()
 
 /** As many samples as the detector's model takes at once. */
 const frameSamples = 1536
+/** They may hold the first syllable. */
+const leadFrames = Math.ceil((speechThresholds.preSpeechPadMs * speechSampleRate) / 1000 / frameSamples)
 
 /**
  * Hears when somebody speaks. The detector is loaded before the microphone is opened, so that no words are lost. The stream's
@@ -31,21 +34,41 @@ export async function listenForSpeech(
   const { promise: failed, reject: fail } = Promise.withResolvers<never>()
   failed.catch(() => {})
   const options = { ...speechThresholds, vadBaseUrl }
+  /** What a detector that dies takes along: the sentence that is being spoken, and what it has not answered yet. */
+  const unheard: Samples[] = []
+  let isSpeech = false
+  let failure: Error | undefined
   const follow = async (samples: Samples) => {
+    unheard.push(samples)
+    if (failure) return
     const { news } = await detector.ask({ type: 'follow', options, samples }, 'followed').result
-    news.forEach(onNews)
+    if (failure) return
+    for (const each of news) {
+      if (each.type !== 'frame') isSpeech = each.type === 'speech-start' || each.type === 'speech-confirmed'
+      onNews(each)
+    }
+    if (!isSpeech) unheard.splice(0, unheard.indexOf(samples) + 1 - leadFrames)
   }
   try {
     await turn
     await follow(new Float32Array())
-    const closeStream = await readFrames(vadBaseUrl, await openStream(), (frame) => void follow(frame).catch(fail))
+    const closeStream = await readFrames(vadBaseUrl, await openStream(), (frame) => {
+      follow(frame).catch((err: Error) => {
+        failure ??= err
+        fail(err)
+      })
+    })
     return {
       failed,
       async stop() {
         try {
           await closeStream()
+          if (failure) throw failure
           const { news } = await detector.ask({ type: 'stop-following' }, 'followed').result
           news.forEach(onNews)
+        } catch (err) {
+          onNews({ type: 'speech-end', samples: joinSegments(unheard, 0) })
+          throw err
         } finally {
           end()
         }

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
-import { startDictation, type Heard } from './dictation.ts'
+import type { Samples } from '#ui/voice/workers/messages.ts'
+import { startDictation, type DictationOptions, type DictationPlace, type Heard } from './dictation.ts'
 import { dictationController, registerDictation, type StopReason } from './registration.ts'
 import { readSpokenCommand } from './spoken-commands.ts'
 
@@ -45,14 +46,23 @@ test('a second dictation ends the first, whose text stays where it is', () => {
   unsubscribe()
 })
 
-/** A microphone into which somebody speaks, and speech models that hear them say `text`. */
-function stubVoice(text: string): void {
-  const speech = Float32Array.from({ length: 16_000 }, (_, n) => 0.1 * Math.sin(n / 5))
-  const answers: Record<string, object> = {
-    hear: { type: 'heard' },
-    finish: { type: 'finished', spoken: [{ start: 0, end: speech.length }] },
-    transcribe: { type: 'transcribe:done', result: { text, runtimeBackend: 'wasm', elapsedMs: 1 } },
-  }
+const speech = Float32Array.from({ length: 16_000 }, (_, n) => 0.1 * Math.sin(n / 5))
+
+interface Asked {
+  type: string
+  requestId?: string
+  [field: string]: unknown
+}
+
+const isSpoken = (samples: unknown) => (samples as Samples).length > 0
+
+/** The page's workers outlive a test. */
+let answer: (asked: Asked) => object | object[]
+
+/** A microphone into which somebody speaks, and speech models that answer so. */
+function stubVoice(models: typeof answer) {
+  answer = models
+  const microphone = new EventTarget()
   class Context {
     sampleRate = 16_000
     audioWorklet = { addModule: async () => {} }
@@ -60,18 +70,22 @@ function stubVoice(text: string): void {
     close = async () => {}
   }
   class Recorder {
-    port = Object.assign(new EventTarget(), {
+    port = Object.assign(microphone, {
       start() {},
       postMessage: () => {
-        for (const data of [speech, null]) this.port.dispatchEvent(new MessageEvent('message', { data }))
+        for (const data of [speech, null]) microphone.dispatchEvent(new MessageEvent('message', { data }))
       },
     })
   }
   class Model extends EventTarget {
-    postMessage({ type, requestId }: { type: string; requestId: string }) {
-      const data = { ...answers[type], requestId }
-      queueMicrotask(() => this.dispatchEvent(new MessageEvent('message', { data })))
+    postMessage(asked: Asked) {
+      queueMicrotask(() => {
+        for (const reply of [answer(asked)].flat()) {
+          this.dispatchEvent(new MessageEvent('message', { data: { requestId: asked.requestId, ...reply } }))
+        }
+      })
     }
+    terminate() {}
   }
   vi.stubGlobal('location', { origin: 'http://localhost' })
   vi.stubGlobal('document', { querySelector: () => null })
@@ -79,34 +93,80 @@ function stubVoice(text: string): void {
   vi.stubGlobal('AudioContext', Context)
   vi.stubGlobal('AudioWorkletNode', Recorder)
   vi.stubGlobal('Worker', Model)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  return {
+    say: () =>
+      microphone.dispatchEvent(
+        new MessageEvent('message', { data: { message: 'AUDIO_FRAME', data: speech.buffer.slice() } }),
+      ),
+  }
+}
+
+function dictate(mode: DictationOptions['mode'], onHeard: DictationPlace['onHeard']) {
+  const model = { size: 'base', modelId: 'model', revision: 'main' } as const
+  return startDictation(
+    { engine: 'whisper', model, mode, forceLanguage: false, language: undefined, learnedTerms: [], microphone: {} },
+    { target: null, readDraft: () => '', isOnScreen: () => true, onHeard, onNothingHeard() {} },
+  )
 }
 
 test('a dictation that has lasted too long is written, and not sent in the middle of a sentence', async () => {
-  stubVoice('Mend the login and')
+  const text = 'Mend the login and'
+  const answers: Record<string, object> = {
+    hear: { type: 'heard' },
+    finish: { type: 'finished', spoken: [{ start: 0, end: speech.length }] },
+    transcribe: { type: 'transcribe:done', result: { text, runtimeBackend: 'wasm', elapsedMs: 1 } },
+  }
+  stubVoice(({ type }) => answers[type] ?? {})
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const heard: Heard[] = []
-  const { status } = startDictation(
-    {
-      engine: 'whisper',
-      model: { size: 'base', modelId: 'model', revision: 'main' },
-      mode: 'push-to-talk',
-      forceLanguage: false,
-      language: undefined,
-      learnedTerms: [],
-      microphone: {},
-    },
-    {
-      target: null,
-      readDraft: () => '',
-      isOnScreen: () => true,
-      onHeard: (words) => heard.push(words),
-      onNothingHeard() {},
-    },
-  )
+  const { status } = dictate('push-to-talk', (words) => heard.push(words))
   await vi.waitFor(() => expect(status.read().state).toBe('recording'))
   await vi.advanceTimersByTimeAsync(15 * 60_000)
   await vi.waitFor(() => expect(status.read()).toMatchObject({ state: 'error', errorKind: 'too-long' }))
-  expect(heard).toMatchObject([{ text: 'Mend the login and', keepDraft: true }])
+  expect(heard).toMatchObject([{ text, keepDraft: true }])
   vi.useRealTimers()
-  vi.unstubAllGlobals()
+})
+
+test('what is said while a spoken "Send" is still being recognised is written, and waits for another', async () => {
+  const segmentOf = (streamId: unknown, segmentIndex: number, text: string) => ({
+    type: 'segment-transcription',
+    streamId,
+    segmentIndex,
+    result: { text, runtimeBackend: 'wasm', elapsedMs: 1 },
+  })
+  const { say } = stubVoice(({ type, streamId, segmentIndex, samples }) => {
+    if (type === 'follow') return { type: 'followed', news: isSpoken(samples) ? [{ type: 'speech-end', samples }] : [] }
+    if (type === 'stop-following') return { type: 'followed', news: [] }
+    if (type === 'start-stream') return { type: 'stream-started' }
+    if (segmentIndex !== 2) return []
+    return [segmentOf(streamId, 1, 'Send.'), segmentOf(streamId, 2, 'And the doors.')]
+  })
+  const heard: Heard[] = []
+  const { status } = dictate('streaming', (words, stopListening) => {
+    heard.push(words)
+    if (words.command) stopListening()
+  })
+  await vi.waitFor(() => expect(status.read().state).toBe('streaming-listening'))
+  say()
+  say()
+  await vi.waitFor(() => expect(status.read().state).toBe('idle'))
+  expect(heard).toMatchObject([{ command: 'send' }, { text: 'And the doors.', keepDraft: true }])
+})
+
+test('the sentence in which the speech detector dies can still be written', async () => {
+  let frames = 0
+  const { say } = stubVoice(({ type, samples }) => {
+    if (type === 'start-stream') return { type: 'stream-started' }
+    if (type !== 'follow') return []
+    if (isSpoken(samples) && ++frames === 2) return { type: 'error', message: 'Out of memory' }
+    return { type: 'followed', news: frames > 0 ? [{ type: 'speech-start' }] : [] }
+  })
+  const { status } = dictate('streaming', () => {})
+  await vi.waitFor(() => expect(status.read().state).toBe('streaming-listening'))
+  say()
+  say()
+  await vi.waitFor(() => expect(status.read()).toMatchObject({ state: 'error', error: 'Out of memory' }))
+  const end = status.read()
+  expect(end.state === 'error' && end.unwritten?.length).toBeGreaterThanOrEqual(2 * speech.length)
 })

@@ -41,8 +41,8 @@ export interface DictationPlace {
   target: string | null
   readDraft: () => string
   isOnScreen: () => boolean
-  /** Whoever cancels hears no more. */
-  onHeard: (heard: Heard, dictation: Pick<Dictation, 'cancel'>) => void
+  /** A command calls `stopListening`. Only `cancel` lets go of what was said after it. */
+  onHeard: (heard: Heard, stopListening: () => void) => void
   /** All was silence, noise or clicks. */
   onNothingHeard: () => void
 }
@@ -83,14 +83,15 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   let stream: MediaStream | undefined
   let heard: Samples | undefined
 
+  function stopFor(reason: StopReason): void {
+    keepsDraft ||= reason === 'keep-draft'
+    stop()
+  }
   const handle = registerDictation({
     phase: unwritten ? 'transcribing' : undefined,
     target: place.target,
     isOnScreen: place.isOnScreen,
-    stop(reason) {
-      keepsDraft ||= reason === 'keep-draft'
-      stop()
-    },
+    stop: stopFor,
   })
   const run = new DictationRun(options)
   const showPartial = (text: string) => {
@@ -99,8 +100,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   }
   const interrupt = (kind: VoiceErrorKind) => {
     interruption ??= kind
-    keepsDraft = true
-    stop()
+    stopFor('keep-draft')
   }
   const closeMicrophone = () => {
     for (const track of stream?.getTracks() ?? []) track.stop()
@@ -112,7 +112,9 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   }
   const hand = (text: string, streaming: boolean) => {
     if (text === '') return
-    place.onHeard({ text, command: readSpokenCommand(text), streaming, keepDraft: keepsDraft }, { cancel })
+    const command = readSpokenCommand(text)
+    const stopListening = command === 'cancel' ? cancel : () => stopFor('keep-draft')
+    place.onHeard({ text, command, streaming, keepDraft: keepsDraft }, stopListening)
   }
 
   async function open(): Promise<MediaStream> {
@@ -290,10 +292,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   return {
     status,
     partial,
-    stop(reason) {
-      keepsDraft ||= reason === 'keep-draft'
-      stop()
-    },
+    stop: stopFor,
     cancel,
   }
 }

@@ -62,7 +62,7 @@ export function DictationButton({ draft, editor, root, target, disabled, onSend,
       openSink={() => ({
         target,
         readDraft: () => draft.read().text,
-        onHeard: (heard, { cancel }) => write(heard, cancel),
+        onHeard: write,
       })}
       onHearing={(state) => editor.current && showDictation(editor.current.view, state)}
     />

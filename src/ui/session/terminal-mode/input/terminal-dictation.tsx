@@ -92,7 +92,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
         openSink={() => ({
           target: session.label,
           readDraft: () => '',
-          onHeard: (heard, { cancel }) => type(heard, cancel),
+          onHeard: type,
         })}
         onHearing={setHearing}
       />
