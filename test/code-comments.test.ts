@@ -98,6 +98,8 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
   const field = draft.getByRole('textbox', { name: 'Comment on lines 231 to 232' })
   await field.waitFor()
   expect(await field.inputValue()).toBe('Half a sen')
+  await page.reload()
+  await expect.poll(() => field.inputValue()).toBe('Half a sen')
 
   await page.locator('[data-line]', { hasText: "'two hundred'" }).hover()
   await page.mouse.wheel(0, 9000)

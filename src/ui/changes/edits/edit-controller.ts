@@ -134,7 +134,20 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       .filter(([, edit]) => isUnsaved(edit))
       .map(([itemId, { path, saves }]) => ({ itemId, path, isSaving: saves > 0 }))
     holdPage(listed.length > 0)
+    kept.follow(readUnsaved, listed.length > 0)
     changes.call()
+  }
+
+  const readUnsaved = () => [...edits.values()].flatMap((edit) => (isUnsaved(edit) && toKept(edit)) || [])
+  function toKept({ path, editor, baseHash, resumed }: ItemEdit): KeptEdit | undefined {
+    if (resumed || !editor || baseHash === undefined) return resumed
+    const caret = editor.getViewState().selections?.at(-1)?.start
+    return {
+      path,
+      text: withoutByteOrderMark(editor.getText()),
+      baseHash,
+      ...(caret && { caret: { line: caret.line + 1, character: caret.character } }),
+    }
   }
 
   const documentOf = ({ editor }: ItemEdit) => editor?.getEditState()?.document
@@ -352,12 +365,13 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         if (!isFolded) queueMicrotask(() => editor.setViewState({ ...editor.getViewState(), selections }))
       }
       noteEdited(edit)
+      if (edit.isEdited) kept.follow(readUnsaved, true)
     },
 
     onEditorFinish(itemId, editor, accepted) {
       const edit = edits.get(itemId)
       if (!edit) return 'reject'
-      const { path, ending, baseHash, isCarried } = edit
+      const { path, ending, isCarried } = edit
       edits.delete(itemId)
       if (ending === 'saved') {
         // It stays until the view has read the file again.
@@ -365,15 +379,9 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         if (last) handed.set(itemId, { ...last, isArmed: false, item: accepted })
         return 'accept'
       }
-      if (ending !== 'discarded' && edit.isEdited && baseHash !== undefined) {
-        const caret = editor.getViewState().selections?.at(-1)?.start
-        kept.keep({
-          path,
-          text: withoutByteOrderMark(editor.getText()),
-          baseHash,
-          ...(caret && { caret: { line: caret.line + 1, character: caret.character } }),
-          ...(isCarried && { isCarried }),
-        })
+      const left = ending !== 'discarded' && edit.isEdited && toKept({ ...edit, editor })
+      if (left) {
+        kept.keep({ ...left, ...(isCarried && { isCarried }) })
         if (!isCarried) onSetAside(path)
       }
       // Within the renderer's own update, which this would begin anew.

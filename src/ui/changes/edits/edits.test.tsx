@@ -47,7 +47,7 @@ async function openEditor(kind: 'file' | 'diff') {
   const saves: WriteFileRequest[] = []
   const [onSaveFailed, onSetAside] = [vi.fn<(path: string, outcome: string) => void>(), vi.fn<(path: string) => void>()]
   const onRefused = vi.fn<(item: ViewerItem, reason: string) => void>()
-  const kept = createKeptEdits()
+  const kept = createKeptEdits(() => {})
   const edits = createEditController({
     async save(request) {
       saves.push(request)

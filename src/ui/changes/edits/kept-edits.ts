@@ -1,6 +1,9 @@
 import { useSyncExternalStore } from 'react'
 import { movedWorktrees } from '#ui/changes/data/moved-worktrees.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { keepForNextPage } from '#ui/foundation/drafts/for-next-page.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
 /** What somebody typed into a file, and didn't save before the file left its view. */
@@ -29,10 +32,16 @@ export interface KeptEdits {
   /** The file has another path now. */
   rename: (path: string, now: string) => void
   subscribe: (listener: () => void) => () => void
+  /** For a view, after each change: whether it has edits itself, and how to read them. */
+  follow: (readOpen: () => readonly KeptEdit[], hasEdits: boolean) => void
+  /** Those that wait, and those of the views. */
+  listAll: () => readonly KeptEdit[]
 }
 
-export function createKeptEdits(): KeptEdits {
+/** `save` is called after each change of what `listAll` answers. */
+export function createKeptEdits(save: () => void): KeptEdits {
   let edits: readonly KeptEdit[] = []
+  const views = new Set<() => readonly KeptEdit[]>()
   const holdPage = createUnsavedHold()
   const changes = new ListenerSet<void>()
   const find = (path: string) => edits.findLast((edit) => edit.path === path)
@@ -40,6 +49,7 @@ export function createKeptEdits(): KeptEdits {
     edits = next
     holdPage(edits.length > 0)
     changes.call()
+    save()
   }
   function setAside(path: string) {
     const edit = find(path)
@@ -62,14 +72,46 @@ export function createKeptEdits(): KeptEdits {
       if (find(path)) set(edits.map((edit) => (edit.path === path ? { ...edit, path: now } : edit)))
     },
     subscribe: changes.add,
+    follow(readOpen, hasEdits) {
+      if (hasEdits) views.add(readOpen)
+      else if (!views.delete(readOpen)) return
+      save()
+    },
+    listAll: () => [...edits, ...[...views].flatMap((readOpen) => readOpen())],
   }
 }
 
 const byWorktree = new Map<string, KeptEdits>()
+let saveAll: (() => void) | undefined
 
 /** All views of a worktree in this page share them. */
-export const keptEditsOf = (worktreePath: string): KeptEdits =>
-  byWorktree.getOrInsertComputed(worktreePath, createKeptEdits)
+export function keptEditsOf(worktreePath: string): KeptEdits {
+  saveAll ??= keepForNextPage('edits', readAll, takeOver)
+  return byWorktree.getOrInsertComputed(worktreePath, () => createKeptEdits(saveAll!))
+}
+
+type LeftEdits = [worktreePath: string, edits: readonly KeptEdit[]][]
+
+function readAll(): LeftEdits | undefined {
+  const all = [...byWorktree].map(([worktreePath, kept]): LeftEdits[number] => [worktreePath, kept.listAll()])
+  const unsaved = all.filter(([, edits]) => edits.length > 0)
+  return unsaved.length > 0 ? unsaved : undefined
+}
+
+/** No view may show the file, so the person hears of it. */
+function takeOver(left: LeftEdits): void {
+  for (const [worktreePath, edits] of left) {
+    for (const edit of edits) {
+      keptEditsOf(worktreePath).keep({ ...edit, isCarried: false })
+      toast.warning({
+        title: translate('fileViewer.draftKept'),
+        message: edit.path,
+        showCopy: true,
+        copyPayload: edit.text,
+      })
+    }
+  }
+}
 
 movedWorktrees.add(({ former, now }) => {
   const edits = byWorktree.get(former.path)
@@ -77,6 +119,7 @@ movedWorktrees.add(({ former, now }) => {
   // Its views keep what is typed in them when they close, which is only after this.
   byWorktree.set(now.path, edits)
   byWorktree.delete(former.path)
+  saveAll?.()
 })
 
 export const useKeptEdits = ({ subscribe, list }: Pick<KeptEdits, 'subscribe' | 'list'>): readonly KeptEdit[] =>

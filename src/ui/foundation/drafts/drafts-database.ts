@@ -10,8 +10,9 @@ const storeNames = [
   'taskDraftIndexes',
   'launches',
   'newTasks',
+  'unfinished',
 ] as const
-const version = 4
+const version = 5
 
 export type DraftsStoreName = (typeof storeNames)[number]
 

@@ -3,11 +3,12 @@ import { useQuery } from '@tanstack/react-query'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { keepForNextPage } from '#ui/foundation/drafts/for-next-page.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import type { CommentDraft } from '../comment-placement.ts'
-import { commentTexts } from './comment-texts.ts'
+import { commentTexts, type TextKey, type WrittenText } from './comment-texts.ts'
 
 interface PageComments {
   /** The one comment that each home's views are writing, by the home's key. */
@@ -52,6 +53,36 @@ movedWorktrees.add((move) => {
     commentHomes.discardDraft(id)
   }
 })
+
+interface WrittenComments {
+  texts: [TextKey, WrittenText][]
+  drafts: [storeKey: string, CommentDraft][]
+}
+
+function readWritten(): WrittenComments | undefined {
+  const texts = commentTexts.list()
+  return texts.length > 0
+    ? { texts, drafts: [...page.read().drafts].filter(([storeKey]) => !commentHomes.isDraftEmpty(storeKey)) }
+    : undefined
+}
+
+function takeOver({ texts, drafts }: WrittenComments): void {
+  for (const [storeKey, draft] of drafts) {
+    if (!commentHomes.draftOf(storeKey)) commentHomes.setDraft(storeKey, draft)
+  }
+  for (const [key, text] of texts) commentTexts.join(key, text)
+}
+
+let isKept = false
+
+/** What is written of comments outlives the page from now on, and what an earlier one has left is there again. */
+export function keepWrittenComments(): void {
+  if (isKept) return
+  isKept = true
+  const save = keepForNextPage('comments', readWritten, takeOver)
+  page.subscribe(save)
+  commentTexts.subscribe(save)
+}
 
 export const useCommentDraft = (storeKey: string | undefined): CommentDraft | undefined =>
   useSyncExternalStore(page.subscribe, () => (storeKey === undefined ? undefined : page.read().drafts.get(storeKey)))

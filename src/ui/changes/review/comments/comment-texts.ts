@@ -1,11 +1,12 @@
 import { useSyncExternalStore } from 'react'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
 /** What is being written: a home's new comment, a reply, or a comment's new words. */
 export type TextKey = `${'draft' | 'reply' | 'edit'}:${string}`
 
-interface WrittenText {
+export interface WrittenText {
   text: string
   /** What the field began with. Another window may have changed the comment since. */
   initial: string
@@ -14,6 +15,11 @@ interface WrittenText {
 /** Outside of the views: what stands between lines of code goes away with them, and comes back with its text. */
 const texts = createPageValue<ReadonlyMap<TextKey, WrittenText>>(new Map())
 const holdPage = createUnsavedHold()
+
+function put(next: ReadonlyMap<TextKey, WrittenText>): void {
+  texts.set(next)
+  holdPage(next.values().some((each) => each.text.trim() !== ''))
+}
 
 let awaitingFocus: TextKey | undefined
 
@@ -28,13 +34,17 @@ export const commentTexts = {
   /** Missing where nobody writes. */
   read: (key: TextKey): string | undefined => texts.read().get(key)?.text,
   readInitial: (key: TextKey): string | undefined => texts.read().get(key)?.initial,
-  keys: (): TextKey[] => [...texts.read().keys()],
+  subscribe: texts.subscribe,
+  /** Without the fields in which nothing stands. */
+  list: (): [TextKey, WrittenText][] => [...texts.read()].filter(([, { text }]) => text.trim() !== ''),
+  /** What stands there already comes first. */
+  join: (key: TextKey, { text, initial }: WrittenText): void =>
+    put(new Map(texts.read()).set(key, { text: mergeTexts(commentTexts.read(key) ?? '', text), initial })),
   set(key: TextKey, text: string | undefined): void {
     const next = new Map(texts.read())
     if (text === undefined) next.delete(key)
     else next.set(key, { text, initial: next.get(key)?.initial ?? text })
-    texts.set(next)
-    holdPage(next.values().some((each) => each.text.trim() !== ''))
+    put(next)
   },
 }
 

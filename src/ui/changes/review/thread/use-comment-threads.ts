@@ -1,6 +1,6 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
-import { useCommentDraft, useTaskComments } from '../comments/comment-homes.ts'
+import { keepWrittenComments, useCommentDraft, useTaskComments } from '../comments/comment-homes.ts'
 import { useCommentDelivery, type DeliveryOptions } from '../comments/use-comment-delivery.ts'
 import { useCommentWrites } from '../comments/use-comment-writes.ts'
 import type { CommentThreads } from './comment-threads.ts'
@@ -13,6 +13,7 @@ const keyOfHome = (home: CommentHome) => (home.kind === 'home' ? home.storeKey :
 
 /** The comments of a place, and all that can be done with them. Give it the same functions each time. */
 export function useCommentThreads({ home, noteName, selectLines, leave, ...options }: ThreadsOptions): CommentThreads {
+  useEffect(keepWrittenComments, [])
   const delivery = useCommentDelivery({ home, ...options })
   const writes = useCommentWrites(home, delivery)
   const storeKey = keyOfHome(home)
