@@ -25,8 +25,20 @@ export function recentDayFolders(home: string, days: number): string[] {
   return [...new Set(Array.from({ length: days }, (_none, back) => dayFoldersAt(home, now - back * dayMs)).flat())]
 }
 
+/** Of the days on which the program was used, however long ago. */
+export async function newestDayFolders(home: string, days: number): Promise<string[]> {
+  let folders = [sessionsFolderIn(home)]
+  for (const _part of ['year', 'month', 'day']) {
+    const within = await collectFrom(folders, async (folder) =>
+      (await namesIn(folder)).filter((name) => /^\d+$/.test(name)).map((name) => join(folder, name)),
+    )
+    folders = within.flat().sort().reverse().slice(0, days)
+  }
+  return folders
+}
+
 /** An id of version 7 begins with the time at which it was made. */
-function candidateFolders(home: string, threadId: string): string[] {
+export function candidateFolders(home: string, threadId: string): string[] {
   if (threadId[14] !== '7') return []
   const createdAt = Number.parseInt(threadId.replace('-', '').slice(0, 12), 16)
   return [...new Set([-dayMs, 0, dayMs].flatMap((offset) => dayFoldersAt(home, createdAt + offset)))]

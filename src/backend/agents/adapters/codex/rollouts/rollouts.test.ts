@@ -26,10 +26,9 @@ const limits = (used_percent: number, more: object = {}) =>
     rate_limits: { primary: { used_percent, window_minutes: 300, resets_in_seconds: 60 }, ...more },
   })
 
-function openHome() {
+function openHome(now = Date.now()) {
   const folder = temporaryFolder()
   onTestFinished(() => folder.remove())
-  const now = Date.now()
   const time = now.toString(16).padStart(12, '0')
   const idOf = (n: number) => `${time.slice(0, 8)}-${time.slice(8)}-7000-8000-${String(n).padStart(12, '0')}`
   function write(n: number, meta: object, records: object[] = [], { daysAgo = 0, packed = false } = {}) {
@@ -69,6 +68,16 @@ test('threads are listed once, with the title of their first prompt, and child a
     await one.locate(one.idOf(1).toUpperCase()),
     await one.locate(one.idOf(1).replace('-7000', '-4000')),
   ]).toEqual([path, null])
+})
+
+test('a thread of long ago is listed until many days have newer ones, and found by its id after that', async () => {
+  const { write, idOf, store } = openHome(Date.now() - 400 * dayMs)
+  const filePath = write(1, {})
+  expect(await storedThreads.listExternalSessions('/work', [store])).toMatchObject([{ filePath }])
+  for (let day = 1; day <= 30; day++) write(1 + day, {}, [], { daysAgo: -day })
+  const listed = await storedThreads.listExternalSessions('/work', [store])
+  expect([listed.length, listed.some((thread) => thread.filePath === filePath)]).toEqual([30, false])
+  expect(await storedThreads.findExternalSession(idOf(1), [store], '/work')).toMatchObject({ filePath })
 })
 
 test('a title fold goes on from its state, and from no other', () => {

@@ -5,7 +5,7 @@ import { collectFrom, folderForms, isSafeId, latestOfEach } from '#backend/agent
 import { mostRecent, namesIn, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { codexHome } from '../home.ts'
-import { dayMs, recentDayFolders, sessionsFolderIn, threadIdInName } from './files.ts'
+import { candidateFolders, dayMs, newestDayFolders, sessionsFolderIn, threadIdInName } from './files.ts'
 import { readRolloutHead } from './meta.ts'
 
 const scannedDays = 30
@@ -22,11 +22,12 @@ async function readThread(filePath: string, accountId: string | null, sinceMs = 
   return isSubagent ? undefined : { sessionId, cwd, title, filePath, accountId, lastActiveAt: mtime }
 }
 
-/** The threads of the last days, in the files whose name `wants` takes. A home that accounts share is read once. */
+/** The threads of the last days, or the files of one thread. A home that accounts share is read once. */
 async function scanRollouts(
   stores: readonly ConversationStore[],
-  { sinceMs, wants = () => true }: { sinceMs?: number; wants?: (name: string) => boolean },
+  { sinceMs, threadId }: { sinceMs?: number; threadId?: string } = {},
 ) {
+  const isWanted = (name: string) => threadId === undefined || threadIdInName(name) === threadId.toLowerCase()
   const days = sinceMs === undefined ? scannedDays : Math.ceil((Date.now() - sinceMs) / dayMs) + 1
   const seen = new Set<string>()
   const threads = []
@@ -35,9 +36,11 @@ async function scanRollouts(
     const key = locationKey(folderForms(sessionsFolderIn(home))[0]!)
     if (seen.has(key)) continue
     seen.add(key)
-    const paths = await collectFrom(recentDayFolders(home, Math.min(days, scannedDays)), async (folder) =>
+    const recent = await newestDayFolders(home, Math.min(days, scannedDays))
+    const folders = new Set([...(threadId === undefined ? [] : candidateFolders(home, threadId)), ...recent])
+    const paths = await collectFrom([...folders], async (folder) =>
       (await namesIn(folder))
-        .filter((name) => name.startsWith('rollout-') && name.endsWith('.jsonl') && wants(name))
+        .filter((name) => name.startsWith('rollout-') && name.endsWith('.jsonl') && isWanted(name))
         .map((name) => join(folder, name)),
     )
     threads.push(await collectFrom(paths.flat(), (path) => readThread(path, accountId, sinceMs)))
@@ -51,12 +54,12 @@ function isIn(folder: string): (thread: { cwd: string }) => boolean {
 }
 
 export const storedThreads = {
-  listExternalSessions: async (folder, stores) => latestOfEach((await scanRollouts(stores, {})).filter(isIn(folder))),
+  listExternalSessions: async (folder, stores) => latestOfEach((await scanRollouts(stores)).filter(isIn(folder))),
   listExternalSessionsShallow: async (stores, limits) =>
     mostRecent(latestOfEach(await scanRollouts(stores, { sinceMs: limits.sinceMs })), limits),
   async findExternalSession(id, stores, folder?) {
     if (!isSafeId(id)) return undefined
-    const named = await scanRollouts(stores, { wants: (name) => threadIdInName(name) === id.toLowerCase() })
+    const named = await scanRollouts(stores, { threadId: id })
     const threads = named.filter(({ sessionId }) => sessionId === id).sort((a, b) => (a.filePath < b.filePath ? 1 : -1))
     return folder === undefined ? threads[0] : threads.find(isIn(folder))
   },
