@@ -6,6 +6,10 @@ export const dashboardPanels = {
   'dashboard.panels.label': 'Open tasks',
   'dashboard.panels.moveLeft': 'Move left',
   'dashboard.panels.moveRight': 'Move right',
+  'dashboard.panels.moreConversations': {
+    one: '{count} more, on the task’s page',
+    other: '{count} more, on the task’s page',
+  },
   'dashboard.panels.otherPrograms': 'Conversations of other programs',
   'dashboard.panels.pin': 'Pin',
   'dashboard.panels.sessions': 'Session {index} of {count}',

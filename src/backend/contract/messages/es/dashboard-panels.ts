@@ -6,6 +6,10 @@ export const dashboardPanels: TranslationOf<typeof english> = {
   'dashboard.panels.label': 'Tareas abiertas',
   'dashboard.panels.moveLeft': 'Mover a la izquierda',
   'dashboard.panels.moveRight': 'Mover a la derecha',
+  'dashboard.panels.moreConversations': {
+    one: '{count} más, en la página de la tarea',
+    other: '{count} más, en la página de la tarea',
+  },
   'dashboard.panels.otherPrograms': 'Conversaciones de otros programas',
   'dashboard.panels.pin': 'Fijar',
   'dashboard.panels.sessions': 'Sesión {index} de {count}',

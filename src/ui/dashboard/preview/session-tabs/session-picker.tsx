@@ -35,12 +35,14 @@ interface SessionPickerProps {
   onOpen: (session: SessionRecord) => void
   onOpenArchived: (session: ArchivedSession) => void
   onOpenConversation: (conversation: ListedExternal) => void
+  /** Shows them all where they can be searched. */
+  onOpenAllConversations: () => void
   onRestore: (sessionId: string) => void
 }
 
 /** Leads to every session of a task. Nothing where there is but the shown one. */
 export function SessionPicker(props: SessionPickerProps) {
-  const { sessions, shownId, archived, hostPaths, onOpen, onOpenArchived, onOpenConversation, onRestore } = props
+  const { sessions, shownId, archived, hostPaths, onOpen, onOpenArchived, onRestore } = props
   const t = useTranslation()
   const trigger = useRef<HTMLButtonElement>(null)
   const [showsArchived, setShowsArchived] = useState(false)
@@ -81,7 +83,11 @@ export function SessionPicker(props: SessionPickerProps) {
                 {t('dashboard.panels.otherPrograms')}
               </DropdownMenuSubTrigger>
               <DropdownMenuSubContent>
-                <ConversationItems hostPaths={hostPaths} onOpen={onOpenConversation} />
+                <ConversationItems
+                  hostPaths={hostPaths}
+                  onOpen={props.onOpenConversation}
+                  onOpenAll={props.onOpenAllConversations}
+                />
               </DropdownMenuSubContent>
             </DropdownMenuSub>
           )}
@@ -110,9 +116,11 @@ const mostConversations = 20
 function ConversationItems({
   hostPaths,
   onOpen,
+  onOpenAll,
 }: {
   hostPaths: readonly string[]
   onOpen: (conversation: ListedExternal) => void
+  onOpenAll: () => void
 }) {
   const t = useTranslation()
   const now = useNow()
@@ -124,7 +132,7 @@ function ConversationItems({
       </DropdownMenuItem>
     )
   }
-  return conversations.slice(0, mostConversations).map((conversation) => {
+  const items = conversations.slice(0, mostConversations).map((conversation) => {
     const { key, title, agentName, lastActiveAt } = conversation
     const age = lastActiveAt > 0 && messageAgeText(t, new Date(lastActiveAt).toISOString(), now)
     return (
@@ -134,4 +142,18 @@ function ConversationItems({
       </DropdownMenuItem>
     )
   })
+  const others = conversations.length - items.length
+  return (
+    <>
+      {items}
+      {others > 0 && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem handsOffFocus onSelect={onOpenAll}>
+            {t('dashboard.panels.moreConversations', { count: others })}
+          </DropdownMenuItem>
+        </>
+      )}
+    </>
+  )
 }

@@ -1,10 +1,13 @@
+import { useRouter } from '@tanstack/react-router'
 import { useEffect, useEffectEvent, useId, type ReactNode } from 'react'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
+import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
+import { previewIdOf } from '#ui/tasks/page/preview-ids.ts'
 import { SessionPicker } from './session-picker.tsx'
 import { SessionTabStrip } from './session-tab-strip.tsx'
 import { SessionTabView } from './session-tab-view.tsx'
@@ -35,6 +38,7 @@ interface TaskSessionsProps {
 export function TaskSessions({ task, sessions, own, tabs, active, renderSession }: TaskSessionsProps) {
   const { id: taskId } = task
   const panelId = useId()
+  const router = useRouter()
   const hosts = useTaskPreviewHosts(task)
   const { mutateAsync: restoreSession } = useRestoreArchivedSession()
   const { state, anyOpen } = tabs
@@ -77,6 +81,10 @@ export function TaskSessions({ task, sessions, own, tabs, active, renderSession 
         const id = target.kind === 'live' ? liveTabId(target.session.id) : discoveredTabId(conversation)
         const kind = target.kind === 'live' ? 'live' : 'discovered'
         if (id !== undefined) tabs.open(taskId, id, { kind, title: title ?? '' })
+      }}
+      onOpenAllConversations={() => {
+        const search = { draft: previewIdOf({ kind: 'draft', taskId }) }
+        void toPlace(router, 'task', { to: '/task-detail/$taskId', params: { taskId }, search })
       }}
       // A failure has its own notice.
       onRestore={(sessionId) => void restoreSession({ sessionId }).catch(() => {})}
