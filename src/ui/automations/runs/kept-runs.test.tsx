@@ -24,8 +24,9 @@ test('pinning a run keeps the pins that another window has set meanwhile', async
     },
   })
   await expect.element(page.getByText('Pin', { exact: true })).toBeVisible()
-  pins = '["run:theirs","run:old"]'
+  const theirs = Array.from({ length: 60 }, (_, index) => `run:${index}`)
+  pins = JSON.stringify(theirs)
   await page.getByText('Pin', { exact: true }).click()
   await expect.element(page.getByText('Unpin')).toBeVisible()
-  await expect.poll(() => JSON.parse(pins)).toEqual(['run:mine', 'run:theirs', 'run:old'])
+  await expect.poll(() => JSON.parse(pins)).toEqual(['run:mine', ...theirs])
 })

@@ -13,13 +13,13 @@ const pinnedRunsKey = 'automations.pinnedRuns'
 /** From the time when each browser kept its own pins. */
 const pinsOfBrowser = createStoredValue('pinnedAutomationRuns', textsOf)
 
-const mostCleared = 500
-const mostPinned = 50
+/** More than anybody pins: a run that is left out goes without a word. */
+const mostKept = 500
 
 export const useClearedRunIds = (): readonly string[] => usePageValue(clearedRuns)
 
 export const clearRuns = (runIds: readonly string[]): void =>
-  clearedRuns.update((known) => [...new Set([...runIds, ...known])].slice(0, mostCleared))
+  clearedRuns.update((known) => [...new Set([...runIds, ...known])].slice(0, mostKept))
 
 /** A run that worked on a task is known by it, so that its next run stays pinned. */
 const pinKeysOf = ({ runId, taskId }: AutomationRunEntry) => [...(taskId ? [`task:${taskId}`] : []), `run:${runId}`]
@@ -47,7 +47,7 @@ export function usePinnedRuns() {
         key: pinnedRunsKey,
         change(stored) {
           const others = withoutRun(textsOf(stored))
-          return isPinned ? [keys[0]!, ...others].slice(0, mostPinned) : others
+          return isPinned ? [keys[0]!, ...others].slice(0, mostKept) : others
         },
       })
     },
