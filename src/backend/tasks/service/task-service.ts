@@ -90,6 +90,7 @@ export interface TaskService {
 
   /** With the pull requests of their branches. */
   inspectTaskWorktrees(taskId: string): Promise<WorktreeDeletionGuard[]>
+  /** Nothing in Orvane calls it by itself: no timer removes a worktree. */
   reclaimAutomationWorktrees(
     taskId: string,
     worktreeIds: readonly string[],
