@@ -1,8 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { SessionRecord } from '#common/session/record.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
@@ -24,7 +23,7 @@ export function useRunActions(): (row: AutomationRunRow) => RunAction[] {
   const pins = usePinnedRuns()
 
   function markUnread(taskId: string): void {
-    const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
+    const sessions = cachedSessions(queryClient)
     const session = sessions.find((each) => each.taskId === taskId)
     if (session)
       agent.markSessionUnread(session.id).catch((err) => reportTaskFailure('automations.actions.failed', err))

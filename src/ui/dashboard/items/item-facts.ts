@@ -1,7 +1,7 @@
 import type { Milestone } from '#common/providers/models/item-parts.ts'
 import { isGitHubProvider, isGitLabProvider } from '#common/providers/provider-ids.ts'
 import { noValue } from '#common/task-query/vocabulary.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { pullRequestReviewState, type PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
 
 /** How an item concerns the person. */
@@ -67,8 +67,7 @@ export function ageOfItem({ createdAt }: Pick<DashboardItem, 'createdAt'>, now: 
 export const unknownMilestone = '__unknown-milestone__'
 export const milestoneNotApplicable = '__milestone-not-applicable__'
 
-export const milestoneOfItem = (item: DashboardItem): Milestone | null | undefined =>
-  item.kind === 'pr' ? item.pr.pullRequest.milestone : item.issue.issue.milestone
+export const milestoneOfItem = (item: DashboardItem): Milestone | null | undefined => itemRecord(item).milestone
 
 /** Milestones of one title belong together, whichever repository they stand in. */
 export function milestoneKeyOf(item: DashboardItem): string {

@@ -15,7 +15,7 @@ export function dashboardFacetValues(item: TodoItem, facet: string, now: number)
     if (facet !== 'agent') return []
     return [item.kind === 'session' ? item.session.adapterId : item.discovered.adapterId]
   }
-  const { assignees = [], milestone } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { assignees = [], milestone } = itemRecord(item)
   const pullRequest = item.kind === 'pr' ? item.pr.pullRequest : undefined
   const issue = item.kind === 'issue' ? item.issue.issue : undefined
   switch (facet) {
@@ -72,7 +72,7 @@ function isInScope(item: TodoItem, scope: string): boolean {
   if (!isProviderItem(item)) return false
   const [provider, ...narrower] = scope.toLowerCase().split('/')
   if (item.provider.toLowerCase() !== provider) return false
-  const { repoOwner = '', repoName = '' } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { repoOwner = '', repoName = '' } = itemRecord(item)
   const place = [...repoOwner.split('/'), repoName].map((part) => part.toLowerCase())
   return narrower.every((part, index) => part === place[index])
 }

@@ -5,7 +5,7 @@ import type { PendingClone } from '#ui/tasks/composer/staged-resources.ts'
 import { defaultBranchChoice, headChoiceOf } from '#ui/tasks/launch/links/pasted-repo.ts'
 import { findRememberedRepo } from '#ui/tasks/launch/links/tracker-project.ts'
 import { launchFactsOf, placeOfItem, resolveItemRepository } from '#ui/tasks/actions/item-place.ts'
-import type { DashboardItem } from '../model/items.ts'
+import { itemRecord, type DashboardItem } from '../model/items.ts'
 
 /** What the form for a new task starts with that is about this item: its link, and where the work belongs. */
 export function newTaskSeedFromItem(
@@ -31,7 +31,7 @@ export function newTaskSeedFromItem(
 
 /** The work on a pull request goes on in its own branch. */
 function pendingCloneForItem(item: DashboardItem, cloneUrl: string): PendingClone {
-  const { repoName } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { repoName } = itemRecord(item)
   const ofHead = item.kind === 'pr' ? headChoiceOf(item.pr.pullRequest) : undefined
   return { cloneUrl, name: repoName || nameOfCloneUrl(cloneUrl), config: ofHead ?? defaultBranchChoice }
 }

@@ -1,7 +1,7 @@
 import type { DiscoveredConversation } from '#common/agents/discovered-conversation.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { baseName } from '#common/text/base-name.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { sessionIdentityKey } from '#ui/session/data/conversations.ts'
 
 interface LooseItem {
@@ -52,5 +52,4 @@ export const dashboardItemFromResumableSession = (discovered: DiscoveredConversa
 })
 
 /** Of an item on a host. */
-export const addressOfItem = (item: DashboardItem): string =>
-  item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
+export const addressOfItem = (item: DashboardItem): string => itemRecord(item).url

@@ -40,6 +40,10 @@ export type DashboardItem =
       syncedCopies?: readonly string[]
     })
 
+/** What its provider tells of an item. */
+export const itemRecord = (item: DashboardItem): ProviderPullRequestRow['pullRequest'] | ProviderIssueRow['issue'] =>
+  item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+
 export type ItemOfKind<Kind extends DashboardItem['kind']> = Extract<DashboardItem, { kind: Kind }>
 
 export function dashboardItemFromPullRequest(

@@ -1,6 +1,6 @@
 import { newTaskPanelPlacements, taskOpenTargets } from '#contract/settings/choices.ts'
 import { isCompactLayout } from '#ui/foundation/compact-layout.ts'
-import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { cachedTasks, cachedTask } from '#ui/foundation/helpers/place-context.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { focusState, type DashboardPlaces } from '#ui/foundation/routes/show-task.ts'
 import { readKnownSetting } from '#ui/foundation/settings/app-settings.ts'
@@ -40,7 +40,7 @@ function placeFor(router: Router, { open, active }: OpenItemsState): number {
 
 export const dashboardPlaces: DashboardPlaces = {
   readTaskFacts(router, taskId) {
-    const task = cachedTasks(contextOf(router).queryClient)?.find(({ id }) => id === taskId)
+    const task = cachedTask(contextOf(router).queryClient, taskId)
     const target = readChoice(router, 'tasks.openTarget', taskOpenTargets)
     return {
       compact: isCompactLayout(),

@@ -1,11 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useCallback } from 'react'
-import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { cachedSessions, cachedTasks } from '#ui/foundation/helpers/place-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { liveWorkOf } from '#ui/session/view/status/session-facts.ts'
@@ -59,7 +58,7 @@ export function useSendTaskStages(): (
   return useCallback(
     async (changes, { onSend, announces = true } = {}) => {
       const forLater = new Set(changes.flatMap(({ request }) => (request.stage === 'later' ? [request.taskId] : [])))
-      const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
+      const sessions = cachedSessions(queryClient)
       const atWork = sessions.filter((session) => forLater.has(session.taskId ?? '') && liveWorkOf(session) !== null)
       if (atWork.length > 0 && !(await confirmStopAgents({ kind: 'stop', count: atWork.length }))) {
         return changes.map(() => false)
@@ -74,7 +73,7 @@ export function useSendTaskStages(): (
       )
       const [first] = changes
       if (announces && first && changes.length === 1 && outcomes[0]) {
-        const tasks = queryClient.getQueryData<readonly TaskSummary[]>(queryKeys.tasks()) ?? []
+        const tasks = cachedTasks(queryClient) ?? []
         announceText(stageAnnouncement(first.request, first.title, tasks, t))
       }
       return outcomes

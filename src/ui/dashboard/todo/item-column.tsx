@@ -28,7 +28,7 @@ import {
   type LinkedTasks,
 } from '../items/provider-items.ts'
 import { addressOfItem } from '../items/todo-item.ts'
-import type { DashboardItem } from '../model/items.ts'
+import { itemRecord, type DashboardItem } from '../model/items.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 import { usePanelLinkedTaskHistory } from '../panels/use-panel-linked-task-history.ts'
 import { ListToggle } from '../preview/list-toggle.tsx'
@@ -163,7 +163,7 @@ function ItemStarts({ item }: { item: DashboardItem }) {
   const actions = actionsForItem(item, useItemActions())
   const { data: tasks } = useTasks()
   const linkedTasks = useMemo(() => linkedTasksByAddress(tasks ?? []), [tasks])
-  const url = item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
+  const { url } = itemRecord(item)
   const task = linkedTaskOf({ linkedTasks: linkedTasks.get(linkUrlKey(url, item.kind)) ?? [] })
   const isStarting = startingItemIds.includes(item.id)
   return (

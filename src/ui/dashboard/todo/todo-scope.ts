@@ -4,7 +4,7 @@ import type { ListedRepository } from '#common/providers/read-answers.ts'
 import { busyAbove, busyRepositoryCap } from '#common/providers/recent-list-options.ts'
 import { joinOwnerAndProject, splitOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import type { SkippedList } from '#ui/providers/data/lists/skipped-lists.ts'
 import { defaultWindowDays } from '#ui/providers/explorer/criteria/time-window.ts'
 import { addressOfItem } from '../items/todo-item.ts'
@@ -93,7 +93,7 @@ const keyOf = (owner: string, project: string | undefined, name: string) =>
 /** Under which the lists of repositories know the one in which an item lies. */
 export function todoRepoKey(item: DashboardItem): string | undefined {
   const { provider } = item
-  const { repoOwner = '', repoName = '' } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { repoOwner = '', repoName = '' } = itemRecord(item)
   const [owner, name] = [repoOwner.trim(), repoName.trim()]
   const readsUrl = isProjectScopedProvider(provider) || !owner || !name
   const address = readsUrl ? parseItemLink(addressOfItem(item), provider) : undefined

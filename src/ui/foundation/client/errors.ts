@@ -1,4 +1,4 @@
-import { recordOf, textOf } from '#common/json/read.ts'
+import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
 /** A request got no answer from the back end, so nobody knows whether it was carried out. */
@@ -18,9 +18,12 @@ export const isDefiniteRefusal = (error: unknown): boolean =>
 export const errorCodeOf = (error: unknown): string | undefined =>
   error instanceof CodedError ? error.code : undefined
 
+/** What the back end tells of its refusal beside the message. */
+export const errorDataOf = (error: unknown): JsonRecord =>
+  (error instanceof CodedError ? recordOf(error.data) : undefined) ?? {}
+
 /** What git wrote when it failed: also the words of a hook or a remote that refused something. */
-export const gitOutputOf = (error: unknown): string | undefined =>
-  error instanceof CodedError ? textOf(recordOf(error.data)?.stderr)?.trim() : undefined
+export const gitOutputOf = (error: unknown): string | undefined => textOf(errorDataOf(error).stderr)?.trim()
 
 /** The back end is older than the page, or lacks the part that would answer. */
 export const isMethodNotOffered = (error: unknown): boolean => errorCodeOf(error) === 'method_not_found'

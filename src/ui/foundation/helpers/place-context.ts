@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 
@@ -15,6 +16,12 @@ export interface PlaceTarget {
 export const cachedTasks = (queryClient: QueryClient) =>
   queryClient.getQueryData<readonly TaskSummary[]>(queryKeys.tasks())
 
+export const cachedTask = (queryClient: QueryClient, taskId: string | undefined) =>
+  cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+
+export const cachedSessions = (queryClient: QueryClient) =>
+  queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
+
 export const cachedRepos = (queryClient: QueryClient) =>
   queryClient.getQueryData<readonly RepoRecord[]>(queryKeys.repos()) ?? []
 
@@ -25,7 +32,7 @@ export const cachedWorktrees = (queryClient: QueryClient): WorktreeEntry[] =>
 
 /** The names by which a person knows a place, as far as the page has read them. */
 export function placeContext(queryClient: QueryClient, { taskId, worktreeId, worktreePath, repoId }: PlaceTarget) {
-  const task = cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+  const task = cachedTask(queryClient, taskId)
   const worktrees = cachedWorktrees(queryClient)
   const worktree = worktrees.find(({ id }) => id === worktreeId) ?? worktrees.find(({ path }) => path === worktreePath)
   const repo = repoDisplayNames(cachedRepos(queryClient)).get(repoId ?? worktree?.repoId ?? '')

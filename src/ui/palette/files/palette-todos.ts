@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { dashboardItemsFromProviders, type LinkedTasks } from '#ui/dashboard/items/provider-items.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
 import { useAllPullRequests } from '#ui/providers/data/lists/pull-request-lists.ts'
 import { useReadOn } from '#ui/providers/data/lists/use-read-on.ts'
@@ -12,7 +12,7 @@ const noTasks: LinkedTasks = new Map()
 const maxIssuePages = 10
 
 export const todoEntryOf = (item: DashboardItem): TodoEntry => {
-  const url = item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url
+  const { url } = itemRecord(item)
   return { title: item.title, ref: item.ref, item, ...(url && { url }) }
 }
 

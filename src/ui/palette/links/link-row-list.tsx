@@ -8,6 +8,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { cachedRepos } from '#ui/foundation/helpers/place-context.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { followAppLinkHere } from '#ui/foundation/links/open-app-link.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -92,7 +93,7 @@ function useAddLocation() {
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
   const displayNameOf = (repo: RepoRecord) => {
-    const known = queryClient.getQueryData<readonly RepoRecord[]>(queryKeys.repos()) ?? []
+    const known = cachedRepos(queryClient)
     return repoDisplayNames([...known.filter(({ id }) => id !== repo.id), repo]).get(repo.id)!
   }
   return useMutation({

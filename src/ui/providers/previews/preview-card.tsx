@@ -1,6 +1,6 @@
 import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { ToneTile } from '#ui/tasks/menus/rows/tone-tile.tsx'
@@ -46,7 +46,7 @@ export function PreviewCard({ link }: { link: ShownLink }) {
 function ItemCard({ item }: { item: DashboardItem }) {
   const t = useTranslation()
   const { kind, provider, ref, statusCategory, statusToken, title } = item
-  const { description, url } = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { description, url } = itemRecord(item)
   const [{ isWhole }, setReading] = useKeyedCardState(url, collapsed)
   return (
     <article className={styles.card}>

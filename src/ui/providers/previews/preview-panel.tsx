@@ -1,7 +1,7 @@
 import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { ItemComments } from '#ui/tasks/resources/preview/item-comments.tsx'
 import { isToldByHost } from '#ui/tasks/resources/preview/link-preview-item.ts'
@@ -25,7 +25,7 @@ interface PreviewPanelProps {
 
 /** An issue or a pull request with its text, what people say of it, and what can be done with it on its host. */
 export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }: PreviewPanelProps) {
-  const record = item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const record = itemRecord(item)
   const { description, url } = record
   const isTold = isToldByHost(record)
   const reviewers = item.kind === 'pr' ? item.pr.pullRequest.reviewers : undefined

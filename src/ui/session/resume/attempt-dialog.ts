@@ -1,8 +1,8 @@
 import { createContext, use } from 'react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
-import { recordOf, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { textOf } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { errorDataOf } from '#ui/foundation/client/errors.ts'
 
 /** What is known of the sign-in that an agent wants. */
 export interface SignInPrompt {
@@ -35,14 +35,14 @@ export function signInAttemptOfRefusal(
   error: Error,
   asked: { adapterId: string; accountId?: string | null | undefined },
 ): SignInAttempt {
-  const data = error instanceof CodedError ? recordOf(error.data) : undefined
-  const adapterId = textOf(data?.adapterId) ?? asked.adapterId
+  const { authMethods, ...data } = errorDataOf(error)
+  const adapterId = textOf(data.adapterId) ?? asked.adapterId
   return {
     prompt: {
       adapterId,
-      adapterName: textOf(data?.adapterName) ?? adapterId,
-      authMethods: Array.isArray(data?.authMethods) ? (data.authMethods as AuthMethodDescriptor[]) : [],
-      agentMessage: textOf(data?.agentMessage),
+      adapterName: textOf(data.adapterName) ?? adapterId,
+      authMethods: Array.isArray(authMethods) ? (authMethods as AuthMethodDescriptor[]) : [],
+      agentMessage: textOf(data.agentMessage),
     },
     accountId: asked.accountId ?? null,
   }

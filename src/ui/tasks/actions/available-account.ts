@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { UsageResult, UsageSnapshot } from '#common/agents/usage.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
 import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import type { AgentPick } from '#ui/session/data/capabilities/adapter-capabilities.ts'
@@ -36,7 +36,7 @@ export async function pickAvailableAccount(
     queryClient.fetchQuery({ ...agentAccountsQuery(client), retry: false }).catch((): ListedAgentAccount[] => []),
     queryClient.fetchQuery({ ...settingsQuery(client), retry: false }).catch(() => []),
   ])
-  const sessions = queryClient.getQueryData<readonly SessionRecord[]>(queryKeys.agentSessions()) ?? []
+  const sessions = cachedSessions(queryClient)
   const isBusy = ({ adapterId, accountId }: AgentPick) =>
     sessions.some((session) => session.adapterId === adapterId && (session.accountId ?? null) === accountId) ||
     isUsedUp(

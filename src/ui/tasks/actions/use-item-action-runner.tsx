@@ -2,8 +2,7 @@ import { useMutation, useMutationState, useQueryClient, type Mutation } from '@t
 import { useRef, useState, type ReactNode } from 'react'
 import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
-import { recordOf, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { textOf } from '#common/json/read.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { LaunchTaskInput } from '#common/tasks/launch.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -12,8 +11,8 @@ import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import { AdapterAuthModal } from '#ui/agents/sign-in/adapter-auth-modal.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { errorCodeOf } from '#ui/foundation/client/errors.ts'
-import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
+import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
@@ -218,7 +217,7 @@ export function useItemActionRunner(): ItemActionRunner {
   function reportStartFailure(failure: ItemStartFailure, originItemId: string): void {
     if (failure.reason === 'auth-required') return setSignIn({ failure, originItemId })
     const { message, taskId, worktreeId } = failure
-    const task = cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+    const task = cachedTask(queryClient, taskId)
     const branch = task?.worktreeEntries.find((entry) => entry.worktreeId === worktreeId)?.branch
     const context = task && { task: task.name, ...(branch && { branch }) }
     toast.error({
@@ -284,7 +283,7 @@ function toStartFailure(
     worktreeId,
   }: Pick<StartSessionRequest, 'adapterId' | 'accountId' | 'taskId' | 'worktreeId'>,
 ): ItemStartFailure {
-  const { authMethods } = (err instanceof CodedError && recordOf(err.data)) || {}
+  const { authMethods } = errorDataOf(err)
   return {
     reason: errorCodeOf(err) === 'auth_failed' ? 'auth-required' : 'failed',
     adapterId,

@@ -1,9 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { recordOf, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { textOf } from '#common/json/read.ts'
 import { toast, type ToastOptions } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { signInAttemptOfRefusal, type SignInAttempt } from '#ui/session/resume/attempt-dialog.ts'
@@ -29,11 +28,9 @@ export function useStartPanelSession(onAuthRequired: (attempt: SignInAttempt) =>
   })
 }
 
-const dataOf = (error: Error) => (error instanceof CodedError ? (recordOf(error.data) ?? {}) : {})
-
 function describeFailure(error: Error): Pick<ToastOptions, 'title' | 'message'> {
   if (isFailure(error, 'accountRemoving')) return { title: translate('agent.error.accountRemoving'), message: null }
-  const { adapterName, detail } = dataOf(error)
+  const { adapterName, detail } = errorDataOf(error)
   const code = errorCodeOf(error) ?? ''
   const name = textOf(adapterName)
   const missing = missingRequirements.has(code) && name ? agentErrorText(translate, code, name) : null

@@ -2,7 +2,7 @@ import { skipToken, useQuery, useQueryClient, type QueryClient } from '@tanstack
 import type { LinkRefreshResult } from '#common/tasks/link-refresh.ts'
 import type { CacheKey } from '#ui/foundation/cache/key-family.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
 
 interface RelatedRefresh {
@@ -93,7 +93,7 @@ export async function refreshTaskCorrelations(
   taskId: string,
   refresh: (taskId: string) => Promise<unknown>,
 ): Promise<void> {
-  const task = cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+  const task = cachedTask(queryClient, taskId)
   const live = task?.worktreeEntries.filter(({ goneAt }) => !goneAt) ?? []
   const keys = [
     ...live.map(({ repoId, worktreeId }) => queryKeys.worktreeCorrelations(repoId, worktreeId, taskId)),

@@ -1,11 +1,9 @@
 import type { RepoUntrustedData } from '#common/git/error-codes.ts'
-import { recordOf } from '#common/json/read.ts'
 import type { LaunchTaskResult } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
-import { CodedError } from '#common/server/coded-error.ts'
 import { overridesFromSelection } from '#ui/session/data/launch-choice.ts'
 import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
@@ -63,7 +61,7 @@ export async function runLaunchPipeline(
 function describeFailure(err: unknown, cancelled: boolean): PendingLaunchPhase {
   const failed = { kind: 'failed', message: cancelled ? '' : errorMessage(err), cancelled } as const
   if (errorCodeOf(err) !== 'REPO_UNTRUSTED') return failed
-  const { locations } = (recordOf((err as CodedError).data) ?? {}) as Partial<RepoUntrustedData>
+  const { locations } = errorDataOf(err) as Partial<RepoUntrustedData>
   return { ...failed, untrusted: true, untrustedLocations: locations ?? [] }
 }
 

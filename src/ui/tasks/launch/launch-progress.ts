@@ -3,7 +3,7 @@ import type { TaskLaunchPhaseEvent, TaskSpawnFailedEvent } from '#common/tasks/l
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { onQuerySuccess } from '#ui/foundation/cache/on-query-success.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
 /** What the back end has told of a launch that it has taken. Nobody can be asked for it later. */
@@ -42,7 +42,7 @@ export function isFoundLaunchKept(queryClient: QueryClient, taskId: string): Pro
   let wasListed = false
   function judge() {
     const told = queryClient.getQueryData<TaskLaunchPhaseEvent | null>(phaseKey)
-    const task = cachedTasks(queryClient)?.find(({ id }) => id === taskId)
+    const task = cachedTask(queryClient, taskId)
     wasListed ||= task !== undefined
     // Without a session, it was the preparation that failed.
     if (told && told.phase !== 'preparing') resolve(told.phase !== 'failed' || told.sessionId !== undefined)

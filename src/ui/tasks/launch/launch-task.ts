@@ -8,7 +8,7 @@ import { askPatiently } from '#ui/foundation/client/ask-patiently.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
-import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import {
   readPendingLaunchInfo,
@@ -39,7 +39,7 @@ export async function launchTaskWithRetry(
   let isSent = false
   const send = async () => {
     if (isSent) {
-      const isListed = cachedTasks(queryClient)?.some(({ id }) => id === taskId)
+      const isListed = cachedTask(queryClient, taskId)
       const presence = isListed ? 'seeded' : await lookForTask(app, taskId)
       if (presence === 'seeded') return undefined
       if (presence === 'unknown') throw new ConnectionLostError()

@@ -2,11 +2,10 @@ import { useMutation } from '@tanstack/react-query'
 import { useState, type ReactNode } from 'react'
 import type { PushForceRequiredData } from '#common/git/error-codes.ts'
 import type { PublishTarget, PushOptions } from '#common/git/network.ts'
-import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { finiteNumberOf, textOf } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { errorCodeOf, gitOutputOf } from '#ui/foundation/client/errors.ts'
+import { errorCodeOf, errorDataOf, gitOutputOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { gitWriteOptions } from '#ui/changes/data/git-writes.ts'
 import { ForcePushDialog } from './force-push-dialog.tsx'
@@ -39,7 +38,7 @@ export type ForcePushRequest = PushForceRequiredData & { rebased?: boolean }
 type Question = ({ kind: 'force' } & ForcePushRequest) | ({ kind: 'publish' } & PublishChoice)
 
 const readForceData = (err: unknown): PushForceRequiredData => {
-  const { branch, ahead, behind } = recordOf(err instanceof CodedError ? err.data : undefined) ?? {}
+  const { branch, ahead, behind } = errorDataOf(err)
   return { branch: textOf(branch) ?? '', ahead: finiteNumberOf(ahead) ?? 0, behind: finiteNumberOf(behind) ?? 0 }
 }
 

@@ -1,8 +1,8 @@
-import { CodedError } from '#common/server/coded-error.ts'
-import { isRecord } from '#common/json/read.ts'
+import { finiteNumberOf } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { maxAttachmentBytes } from '#common/session/attachments.ts'
+import { errorDataOf } from '#ui/foundation/client/errors.ts'
 
 export class AttachmentTooLargeError extends Error {
   override readonly name = 'AttachmentTooLargeError'
@@ -25,9 +25,9 @@ export function describeAttachmentFailure(t: Translator, fileName: string, error
   if (error instanceof AttachmentTooLargeError) {
     return describeAttachmentTooLarge(t, error.fileName || fileName, error.limitBytes)
   }
-  const data = error instanceof CodedError && isRecord(error.data) ? error.data : {}
-  if (data.reason === 'too_large') {
-    return describeAttachmentTooLarge(t, fileName, typeof data.limit === 'number' ? data.limit : undefined)
+  const { reason: refusal, limit } = errorDataOf(error)
+  if (refusal === 'too_large') {
+    return describeAttachmentTooLarge(t, fileName, finiteNumberOf(limit))
   }
   const reason = error instanceof Error ? error.message : ''
   return t('composer.attachment.failed', { name: fileName, reason }).trim()

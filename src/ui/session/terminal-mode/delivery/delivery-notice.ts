@@ -1,8 +1,9 @@
-import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
+import { finiteNumberOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { maxAttachmentBytes } from '#common/session/attachments.ts'
 import { deliveryUncertainCode, type TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { errorDataOf } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { AttachmentTooLargeError } from '#ui/session/composer/attachments/attachment-errors.ts'
 import { failureData, isFailure, isQuiet, isWordedForPeople } from '#ui/session/view/failures/error-kinds.ts'
@@ -50,7 +51,7 @@ const refusalsToTell = new Set(['resume_required', 'interrupt_blocked', 'activit
 
 const refusalReasonOf = (error: unknown): string | undefined => {
   if (!(error instanceof CodedError)) return undefined
-  return refusals.has(error.code) ? error.code : textOf(recordOf(error.data)?.reason)
+  return refusals.has(error.code) ? error.code : textOf(errorDataOf(error).reason)
 }
 
 /** What became of a prompt whose send has failed. */
@@ -64,11 +65,11 @@ export function classifySendFailure(error: unknown): SendFailure {
   if (error instanceof CodedError && error.code === deliveryUncertainCode) return uncertain
   const refusal = refusalReasonOf(error)
   if (error instanceof AttachmentTooLargeError || refusal === 'too_large') {
-    const data = error instanceof CodedError ? recordOf(error.data) : undefined
+    const data = errorDataOf(error)
     const { fileName, limitBytes } = error instanceof AttachmentTooLargeError ? error : {}
-    const limit = limitBytes ?? finiteNumberOf(data?.limit) ?? maxAttachmentBytes
+    const limit = limitBytes ?? finiteNumberOf(data.limit) ?? maxAttachmentBytes
     const max = `${Math.round(limit / 1_048_576)} MB`
-    return rejected(translate('chat.attachTooLarge', { name: fileName ?? textOf(data?.name) ?? '', max }))
+    return rejected(translate('chat.attachTooLarge', { name: fileName ?? textOf(data.name) ?? '', max }))
   }
   if (isFailure(error, 'attachmentMissing')) {
     const name = textOf(failureData(error, 'attachmentMissing')?.name) ?? ''

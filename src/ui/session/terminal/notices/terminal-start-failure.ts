@@ -1,7 +1,6 @@
-import { isRecord } from '#common/json/read.ts'
 import { parseLaunchFailureRecord, type LaunchFailureCause } from '#common/records/launch-failure.ts'
-import { CodedError } from '#common/server/coded-error.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { errorDataOf } from '#ui/foundation/client/errors.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -22,8 +21,7 @@ export function showTerminalStartFailure(
   kind: 'terminal' | 'command' = 'terminal',
 ): void {
   if (isQuiet(error)) return
-  const data = error instanceof CodedError && isRecord(error.data) ? error.data : {}
-  const failure = parseLaunchFailureRecord(data.orbiter)
+  const failure = parseLaunchFailureRecord(errorDataOf(error).orbiter)
   const message = failure?.cause ? translate(causeTexts[failure.cause]) : error.message.trim()
 
   function show(isCopied: boolean) {

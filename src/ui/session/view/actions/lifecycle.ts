@@ -1,5 +1,5 @@
-import { CodedError } from '#common/server/coded-error.ts'
-import { recordOf, textOf } from '#common/json/read.ts'
+import { textOf } from '#common/json/read.ts'
+import { errorDataOf, errorCodeOf } from '#ui/foundation/client/errors.ts'
 import type { QueryClient } from '@tanstack/react-query'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -85,8 +85,8 @@ export const useRestartSession = () =>
   )
 
 export function restartFailureText(error: Error): string | undefined {
-  const name = error instanceof CodedError ? textOf(recordOf(error.data)?.adapterName) : undefined
-  const known = error instanceof CodedError && name ? agentErrorText(translate, error.code, name) : null
+  const name = textOf(errorDataOf(error).adapterName)
+  const known = name ? agentErrorText(translate, errorCodeOf(error) ?? '', name) : null
   return known ?? (error.message || undefined)
 }
 

@@ -1,7 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
-import type { SessionRecord } from '#common/session/record.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 
 /** An agent in a terminal is about to get another one. */
 export interface TerminalReplacement {
@@ -20,8 +19,8 @@ const outcomes = new Map<string, PromiseWithResolvers<void>>()
 
 /** Does nothing for a session that runs in no terminal. */
 export function beginReplacement(queryClient: QueryClient, sessionId: string, kind: TerminalReplacement['kind']): void {
-  const sessions = queryClient.getQueryData<SessionRecord[]>(queryKeys.agentSessions())
-  const session = sessions?.find(({ id }) => id === sessionId)
+  const sessions = cachedSessions(queryClient)
+  const session = sessions.find(({ id }) => id === sessionId)
   if (session?.strategy !== 'terminal') return
   const outcome = Promise.withResolvers<void>()
   // Whether a view shows the failure is its own affair; the action tells of it anyway.

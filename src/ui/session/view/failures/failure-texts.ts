@@ -1,7 +1,7 @@
-import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { finiteNumberOf, textOf } from '#common/json/read.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { errorDataOf } from '#ui/foundation/client/errors.ts'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { failureData, isFailure, isWordedForPeople } from './error-kinds.ts'
 import { orgBlockedTitles } from './organisation.ts'
@@ -14,8 +14,8 @@ export function sendFailureMessage(error: unknown, t: Translator, name: string, 
   if (isFailure(error, 'accountRemoving')) return t('agent.error.accountRemoving')
   const attachment = textOf(failureData(error, 'attachmentMissing')?.name)
   if (attachment) return t('composer.attachment.missing', { name: attachment })
-  const refused = error instanceof CodedError ? recordOf(error.data) : undefined
-  if (refused?.reason === 'too_large') {
+  const refused = errorDataOf(error)
+  if (refused.reason === 'too_large') {
     const [size, limit] = [refused.bytes, refused.limit].map((bytes) => byteSize(t, finiteNumberOf(bytes) ?? 0))
     return t('chat.sendFailed.tooLarge', { size: size!, limit: limit! })
   }

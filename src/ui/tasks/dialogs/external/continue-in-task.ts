@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { cachedTask } from '#ui/foundation/helpers/place-context.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useContinueConversation } from '#ui/session/data/conversations.ts'
@@ -77,7 +77,7 @@ export function useContinueExternalInTask({
         return true
       }
       showTask({ taskId: owner, sessionId })
-      const name = cachedTasks(queryClient)?.find(({ id }) => id === owner)?.name
+      const name = cachedTask(queryClient, owner)?.name
       if (name !== undefined) toast.info({ title: translate('taskDetail.rail.sessionInOtherTask', { task: name }) })
       return true
     } catch (err) {

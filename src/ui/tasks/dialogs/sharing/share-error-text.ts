@@ -1,7 +1,8 @@
-import { recordOf, textOf } from '#common/json/read.ts'
+import { textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { maxSharePatchBytes } from '#common/sharing/task-share.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { errorDataOf } from '#ui/foundation/client/errors.ts'
 
 export type ShareOperation = 'share' | 'stop' | 'open'
 
@@ -19,7 +20,7 @@ export const shareFailureReason = (error: unknown): string =>
 
 /** What went wrong, and what the person can do about it. */
 export function shareErrorText(t: Translator, operation: ShareOperation, error: unknown): string {
-  const data = error instanceof CodedError ? recordOf(error.data) : undefined
+  const data = errorDataOf(error)
   switch (shareFailureReason(error)) {
     case 'signed-out':
       return t('taskSharing.error.signedOut')
@@ -34,9 +35,9 @@ export function shareErrorText(t: Translator, operation: ShareOperation, error: 
     case 'over-limits':
       return t('taskSharing.error.overLimits')
     case 'conversation-unavailable':
-      return t('taskSharing.error.conversationUnavailable', { name: textOf(data?.name) ?? '' })
+      return t('taskSharing.error.conversationUnavailable', { name: textOf(data.name) ?? '' })
     case 'rejected': {
-      const detail = textOf(data?.detail)
+      const detail = textOf(data.detail)
       if (operation !== 'share') return t('taskSharing.failed')
       return detail ? t('taskSharing.error.shareRejected', { detail }) : t('taskSharing.error.shareRejectedNoDetail')
     }

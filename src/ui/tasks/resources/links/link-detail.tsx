@@ -3,7 +3,7 @@ import type { LinkResource } from '#common/tasks/task-resources.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LoadingStatus, spinning } from '#ui/components/primitives/status/spinner.tsx'
-import type { DashboardItem } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem } from '#ui/dashboard/model/items.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PreviewPanel } from '#ui/providers/previews/preview-panel.tsx'
@@ -134,7 +134,7 @@ interface ItemPreviewProps {
 }
 
 function ItemPreview({ item, isResolving = false, retrying = false, onRetry, refreshSignal }: ItemPreviewProps) {
-  const isTold = isToldByHost(item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue)
+  const isTold = isToldByHost(itemRecord(item))
   return (
     <PreviewPanel
       item={item}

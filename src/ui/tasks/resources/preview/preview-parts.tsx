@@ -4,7 +4,7 @@ import type { PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
-import type { DashboardItem, PullRequestRole } from '#ui/dashboard/model/items.ts'
+import { itemRecord, type DashboardItem, type PullRequestRole } from '#ui/dashboard/model/items.ts'
 import { pullRequestReviewState, type PullRequestReviewState } from '#ui/dashboard/model/review-state.ts'
 import { openExternalAddress, safeLink } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -15,7 +15,7 @@ import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { PersonAvatar } from './person-avatar.tsx'
 import styles from './preview.module.css'
 
-const addressOf = (item: DashboardItem) => safeLink(item.kind === 'pr' ? item.pr.pullRequest.url : item.issue.issue.url)
+const addressOf = (item: DashboardItem) => safeLink(itemRecord(item).url)
 
 export const PreviewHeaderChips = ({ item }: { item: DashboardItem }) => (
   <div className={styles.chips}>
@@ -113,8 +113,7 @@ export function PersonRoleLine({ username, role }: ItemPerson & { role: 'author'
 
 /** The author and those who work on the item. */
 export function PreviewPeople({ item }: { item: DashboardItem }) {
-  const { author, assignees = [] }: { author?: ItemPerson; assignees?: ItemAssignee[] } =
-    item.kind === 'pr' ? item.pr.pullRequest : item.issue.issue
+  const { author, assignees = [] }: { author?: ItemPerson; assignees?: ItemAssignee[] } = itemRecord(item)
   if (!author && assignees.length === 0) return null
   const people = [
     ...(author ? [{ ...author, role: 'author' as const }] : []),
