@@ -62,6 +62,10 @@ export default {
     assert(sentWith('Second question').includes(writeWord))
     console.log('  resumes')
 
+    // Only its configuration names the second one.
+    for (const modelId of ['gpt-5.5', 'scripted']) await agent.setSessionConfigOption(sessionId, 'model', modelId)
+    console.log('  goes over to another model, and back')
+
     const stores = [{ accountId: null, env: { CODEX_HOME: home } }]
     const [stored, ...others] = await storedThreads.listExternalSessions(repository.path, stores)
     assert.deepEqual([stored?.title, others], [`${writeWord} the file`, []])

@@ -6,6 +6,7 @@ import type { ChatSession } from '../state.ts'
 import {
   findModelOption,
   findModeOption,
+  offers,
   valuesOf,
   withValue,
   labelOptions,
@@ -78,12 +79,23 @@ function legacyModelOption({ availableModels, currentModelId }: LegacyModelState
 
 /** Keeps what follows from the options in step with them. */
 export function storeOptions(session: ChatSession, options: SessionConfigOption[]): void {
-  session.configOptions = labelOptions(session.initializedAdapter, options)
+  session.configOptions = labelOptions(session.initializedAdapter, withDefaultModel(session, options))
   const model = findModelOption(session.configOptions)
   session.modelConfigId = model?.id
   if (model) session.currentModelId = String(model.currentValue)
   const mode = findModeOption(session.configOptions)
   if (mode) session.currentModeId = String(mode.currentValue)
+}
+
+/** An agent may name the model of its own configuration only while that one is chosen. The way back to it stays. */
+function withDefaultModel(
+  { agentDefaultModelId, configOptions: before }: ChatSession,
+  options: SessionConfigOption[],
+): SessionConfigOption[] {
+  const model = findModelOption(options)
+  const ownModel = valuesOf(findModelOption(before)).find(({ value }) => value === agentDefaultModelId)
+  if (!ownModel || model?.type !== 'select' || offers(model, ownModel.value)) return options
+  return options.map((option) => (option === model ? { ...model, options: [ownModel, ...valuesOf(model)] } : option))
 }
 
 /** Without a word of the agent: for a pick that was just sent, or that came to nothing. */

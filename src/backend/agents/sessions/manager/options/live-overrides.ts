@@ -7,8 +7,9 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
 import { findModelOption, findModeOption } from '#common/agents/selection/config-options.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { SessionNotFoundError } from '../session-errors.ts'
+import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
 import { setArtifactsEnabled, withArtifacts } from './artifacts.ts'
+import { isQuiet } from './mcp-switches.ts'
 import type { OptionsRoom } from './options-room.ts'
 import { markPresetEdited } from './preset-edits.ts'
 import { switchMode } from './switch-mode.ts'
@@ -43,9 +44,27 @@ export async function applyLiveOverrides(
   db.updateSessionMetadata(id, { overrides: wanted })
 }
 
+/** An agent may take the model of its own configuration back only as it starts. */
+async function sendOption(
+  { db, reconnecting }: OptionsRoom,
+  session: AcpAgentSession,
+  optionId: string,
+  value: string | boolean,
+): Promise<void> {
+  try {
+    await session.setConfigOption(optionId, value)
+  } catch (err) {
+    const { agentDefaultModelId, configOptions } = session.getCapabilitiesSnapshot()
+    if (optionId !== findModelOption(configOptions)?.id || value !== agentDefaultModelId) throw err
+    if (!isQuiet(session)) throw new SessionBusyError()
+    const overrides = mergeLaunchOverrides(db.getSessionMetadata(session.id)?.overrides, { modelId: String(value) })
+    await reconnecting.restartChat(session.id, overrides)
+  }
+}
+
 /** What is no longer set aside returns to the agent's own choice. The model comes first: the options depend on it. */
 async function sendChanges(
-  { launching }: OptionsRoom,
+  room: OptionsRoom,
   session: AcpAgentSession,
   previous: LaunchOverrides,
   wanted: LaunchOverrides,
@@ -55,7 +74,7 @@ async function sendChanges(
   const modelOption = findModelOption(configOptions)?.id ?? 'model'
   const modeOption = findModeOption(configOptions)?.id
   const adapter = session.initializedAdapter
-  const mayUseMode = (modeId: string | undefined) => !launching.organisation.planModeLowering(adapter, modeId)
+  const mayUseMode = (modeId: string | undefined) => !room.launching.organisation.planModeLowering(adapter, modeId)
   const defaultMode = mayUseMode(agentDefaultModeId) ? agentDefaultModeId : undefined
 
   const modelId = wanted.modelId ?? (previous.modelId !== undefined ? agentDefaultModelId : undefined)
@@ -66,10 +85,12 @@ async function sendChanges(
     .map((optionId) => [optionId, agentDefaultConfigValues[optionId]!] as const)
   const options = [...dropped, ...Object.entries(wanted.configOverrides ?? {})]
 
-  if (modelId !== undefined) await session.setConfigOption(modelOption, modelId)
-  if (modeId !== undefined) await switchMode(session, modeId)
+  if (modelId !== undefined) await sendOption(room, session, modelOption, modelId)
+  // It may have a new agent now.
+  const current = room.live.acp.get(session.id) ?? session
+  if (modeId !== undefined) await switchMode(current, modeId)
   for (const [optionId, value] of options) {
-    if (optionId !== artifactsOptionId) await session.setConfigOption(optionId, value)
+    if (optionId !== artifactsOptionId) await current.setConfigOption(optionId, value)
   }
 }
 
@@ -104,7 +125,7 @@ export async function setSessionConfigOption(
       room,
       id,
       (adapter, accountId) => configOptionToOverride(capabilities, adapter, optionId, value, accountId),
-      (session) => session.setConfigOption(optionId, value),
+      (session) => sendOption(room, session, optionId, value),
     )
   }
   const overrides = { configOverrides: { [optionId]: value } }

@@ -94,7 +94,8 @@ export async function reapplyMcpByReset(
   }
 }
 
-const isQuiet = (session: AcpAgentSession) =>
+/** Nothing is lost when the agent is started anew. */
+export const isQuiet = (session: AcpAgentSession) =>
   (isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn) &&
   !session.hasParkedPrompts() &&
   !session.hasBackgroundWork()

@@ -73,6 +73,24 @@ test('what only a new agent takes gives the session one, and is forgotten when t
   expect(stored()).toEqual(before)
 })
 
+test('the way back to a model that the agent names only while it is chosen stays, and takes a new agent', async () => {
+  const { manager, id, stored, record, starts, context, settled } = await openSession()
+  await manager.setSessionConfigOption(id, 'model', 'large')
+  const configOptions = [select('model', 'model', ['large', 'huge'])]
+  const update = { sessionUpdate: 'config_option_update', configOptions }
+  await manager.sendPrompt(id, { text: promptOf({ do: 'update', update }) })
+  await settled(id, 'unread')
+  const modelsOf = ({ configOptions: [model] = [] } = record()) => model?.type === 'select' && model.options
+  expect(modelsOf()).toMatchObject([{ value: 'small' }, { value: 'large' }, { value: 'huge' }])
+
+  const refuse = () => vi.spyOn(context.live.acp.get(id)!, 'setConfigOption').mockRejectedValueOnce(new Error('No'))
+  refuse()
+  await expect(manager.setSessionConfigOption(id, 'model', 'huge')).rejects.toThrow('No')
+  refuse()
+  await manager.setSessionConfigOption(id, 'model', 'small')
+  expect([starts(), record().configOptions?.[0]?.currentValue, stored()]).toEqual([2, 'small', { modelId: 'small' }])
+})
+
 test('artifacts are switched with a new agent, and stay on once a conversation has them', async () => {
   const { manager, id, starts, settled, context } = await openSession()
   const turn = (isOn: boolean) => manager.setSessionConfigOption(id, 'orvane.artifacts', isOn)
