@@ -384,9 +384,18 @@ test.each([
     await review.getByRole('textbox', { name: 'src/cart.ts' }).waitFor()
     await page.keyboard.type('// Mine ')
     await review.getByText('Unsaved').first().waitFor()
-    await repository.git('-C', worktreePath, 'mv', 'src/cart.ts', 'src/basket.ts')
+    const rename = async (from: string, to: string) => {
+      await repository.git('-C', worktreePath, 'mv', `src/${from}.ts`, `src/${to}.ts`)
+      await review.locator(`[data-item-path="src/${to}.ts"]`).waitFor()
+    }
+    await rename('cart', 'basket')
+    await rename('basket', 'bag')
     await review.getByText('← src/cart.ts').waitFor()
     expect(await draft.inputValue()).toBe('Why this number?')
+    await draft.press('ControlOrMeta+Enter')
+    await review.locator('[data-review-comment]', { hasText: 'Why this number?' }).waitFor()
+    await rename('bag', 'box')
+    await review.locator('[data-review-comment]', { hasText: 'Why this number?' }).waitFor()
     await review.getByRole('button', { name: 'Keep editing' }).click()
     await review.locator('[data-line]', { hasText: '// Mine' }).waitFor()
   },

@@ -2,6 +2,7 @@ import { useLayoutEffect, useMemo, useState } from 'react'
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import { toDiffRows, useBranchLine } from '#ui/changes/branch-line/branch-line-data.ts'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
+import { followRenames, renamedFilesOf, setRenamedFiles } from '#ui/changes/data/renamed-files.ts'
 import { useScopeFiles, type ScopeFiles } from '#ui/changes/data/scope-files.ts'
 import { useWorktreeWatchInterest } from '#ui/changes/data/worktree-reads.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
@@ -70,17 +71,17 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
     return layout === 'tree' ? listed.toSorted((one, other) => comparePaths(one.path, other.path)) : listed
   }, [files.summary, layout])
   const keys = useMemo(() => rows.map(({ path }): FileKey => ({ path, section: files.section })), [rows, files.section])
-  /** Files on the disk that an agent has renamed, by the path that they had. */
+  const isOnDisk = files.section === 'working' || files.section === 'all'
+  const renames = useMemo(
+    () => followRenames(renamedFilesOf(repoPath), isOnDisk ? rows : noRows),
+    [repoPath, rows, isOnDisk],
+  )
+  useLayoutEffect(() => setRenamedFiles(repoPath, renames), [repoPath, renames])
+  /** Listed files that an agent has renamed, by the paths that they had. */
   const renamed = useMemo(() => {
-    const paths = new Set(rows.map(({ path }) => path))
-    return new Map(
-      files.section === 'working' || files.section === 'all'
-        ? rows.flatMap(({ oldPath }, index) =>
-            oldPath === undefined || paths.has(oldPath) ? [] : [[oldPath, keys[index]!]],
-          )
-        : [],
-    )
-  }, [rows, keys, files.section])
+    const listed = new Map(isOnDisk ? keys.map((key) => [key.path, key]) : [])
+    return new Map([...renames].flatMap(([path, now]) => (listed.has(now) ? [[path, listed.get(now)!]] : [])))
+  }, [renames, keys, isOnDisk])
   useRenamedWriting(worktree, renamed)
 
   const [progress] = useState(() => createPageValue<Progress>({}))

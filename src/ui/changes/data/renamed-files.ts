@@ -1,0 +1,36 @@
+import type { DiffSummaryFile } from '#common/git/diffs.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+
+/** What files of a worktree are called now, by every path that they had. */
+export type RenamedFiles = ReadonlyMap<string, string>
+
+const none: RenamedFiles = new Map()
+
+/** By the worktree's path. Git tells the committed name and the last one, and the person may have written in between. */
+export const renamedFiles = createPageValue<ReadonlyMap<string, RenamedFiles>>(new Map())
+
+export const renamedFilesOf = (worktreePath: string): RenamedFiles => renamedFiles.read().get(worktreePath) ?? none
+
+export function setRenamedFiles(worktreePath: string, renamed: RenamedFiles): void {
+  if (renamedFilesOf(worktreePath) !== renamed)
+    renamedFiles.set(new Map(renamedFiles.read()).set(worktreePath, renamed))
+}
+
+/** Adds what the changes on the disk tell. The same map when that is nothing new. */
+export function followRenames(
+  known: RenamedFiles,
+  changed: readonly Pick<DiffSummaryFile, 'path' | 'oldPath'>[],
+): RenamedFiles {
+  const listed = new Set(changed.map(({ path }) => path))
+  const renamed = new Map([...known].filter(([path]) => !listed.has(path)))
+  for (const { path, oldPath } of changed) {
+    if (oldPath === undefined || listed.has(oldPath)) continue
+    const last = renamed.get(oldPath) ?? oldPath
+    renamed.set(oldPath, path)
+    if (last === path || listed.has(last)) continue
+    renamed.set(last, path)
+    for (const [name, now] of renamed) if (now === last) renamed.set(name, path)
+  }
+  const isSame = renamed.size === known.size && renamed.entries().every(([path, now]) => known.get(path) === now)
+  return isSame ? known : renamed
+}
