@@ -41,6 +41,8 @@ export interface CleanupFailure extends CleanedWorktree {
   kept?: KeptReason[]
   /** How many files, commits, tasks or agents those reasons are, where that is known. */
   keptCounts?: Partial<Record<KeptReason, number>>
+  /** Those of its uncommitted files that git ignores, and shows nowhere. */
+  ignoredFiles?: string[]
   remoteReason?: RemoteBranchKeptReason
   error: string
 }

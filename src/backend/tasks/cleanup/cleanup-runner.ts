@@ -110,8 +110,17 @@ async function cleanUp(
         taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
       if (guard.isMainWorktree || isTakenBack) return undefined
       if (reasons.length > 0) {
-        const error = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
-        return void kept.push({ ...named, stage, kept: reasons, keptCounts, error })
+        const ignoredFiles = reasons.includes('uncommitted') ? guard.ignoredFiles : undefined
+        const because = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
+        const error = ignoredFiles ? `${because} Git ignores some of them: ${ignoredFiles.join(', ')}` : because
+        return void kept.push({
+          ...named,
+          stage,
+          kept: reasons,
+          keptCounts,
+          ...(ignoredFiles && { ignoredFiles }),
+          error,
+        })
       }
       const isResumed = target.removal !== undefined
       const { branch, headSha, mergedPullRequest } = guard

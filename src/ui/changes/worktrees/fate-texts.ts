@@ -1,4 +1,5 @@
 import type { Translator } from '#contract/messages/translator.ts'
+import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import type { WorktreeFate } from './deletion-plan.ts'
 
 interface FateTexts {
@@ -9,10 +10,6 @@ interface FateTexts {
   /** What is lost, as a part of a sentence. */
   loss?: string
 }
-
-const maxNames = 5
-const nameSome = (t: Translator, names: readonly string[]) =>
-  `${new Intl.ListFormat(t.locale, { type: 'unit' }).format(names.slice(0, maxNames))}${names.length > maxNames ? '…' : ''}`
 
 /** How a fate is told, wherever it is told. */
 export function fateTexts(t: Translator, fate: WorktreeFate): FateTexts {

@@ -4,6 +4,7 @@ import type { WorktreeDeleteFailedEvent } from '#common/git/worktrees.ts'
 import { repoDisplayNames, type NamedRepository } from '#common/repositories/display-names.ts'
 import type { CleanupFailure } from '#common/tasks/cleanup.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { nameSome } from '#ui/foundation/helpers/name-some.ts'
 import type { ToastItem, ToastOptions } from '#ui/components/toasts/toast-options.ts'
 
 const keptReasons = {
@@ -57,7 +58,7 @@ export function describeCleanupFailures(
       const detail = stage === 'branch' ? t('dashboard.cleanup.toast.branchFailed', { error }) : asDetail(error)
       return { detail, tone: 'danger' }
     }
-    const { kept: known, keptCounts = {} } = failure
+    const { kept: known, keptCounts = {}, ignoredFiles } = failure
     if (!known[0]) return { detail: asDetail(error) }
     const { Icon } = keptReasons[known[0]]
     const texts = known.map((reason) => {
@@ -69,7 +70,8 @@ export function describeCleanupFailures(
     })
     const reasons = new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(texts)
     const detail = failed.length > 0 ? t('dashboard.cleanup.toast.keptPrefix', { reasons }) : asDetail(reasons)
-    return { detail, icon: <Icon /> }
+    const ignored = ignoredFiles && t('taskDetail.wtDelete.ignored', { names: nameSome(t, ignoredFiles) })
+    return { detail: ignored ? `${detail}. ${ignored}` : detail, icon: <Icon /> }
   }
 
   const names = repoDisplayNames(repos)

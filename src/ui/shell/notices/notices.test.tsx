@@ -22,6 +22,12 @@ test.each<[CleanupFailure[], string, string, string[]]>([
     'Kept 1 worktree',
     ['It has 3 uncommitted files, it has unpushed commits, and another task uses it'],
   ],
+  [
+    [{ ...kept, kept: ['uncommitted'], keptCounts: { uncommitted: 1 }, ignoredFiles: ['db.sqlite3'] }],
+    'warning',
+    'Kept 1 worktree',
+    ['It has 1 uncommitted file. Git ignores these, and they are nowhere else: db.sqlite3'],
+  ],
   [[remote], 'warning', 'Remote branches were kept', ['Remote branch kept: it has an open pull request']],
   [
     [kept, { ...place, stage: 'worktree' as const }],
