@@ -31,12 +31,17 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The records in a list; none in anything else. */
-export function recordsOf(value: unknown): JsonRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
+/** Nothing in anything but a list. */
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
 }
 
-/** The texts in a list; none in anything else. */
+/** The records in a list. */
+export function recordsOf(value: unknown): JsonRecord[] {
+  return listOf(value).filter(isRecord)
+}
+
+/** The texts in a list. */
 export function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
+  return listOf(value).filter((entry) => typeof entry === 'string')
 }

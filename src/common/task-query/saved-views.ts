@@ -1,9 +1,7 @@
-import { textsOf, type JsonRecord } from '#common/json/read.ts'
+import { listOf, textsOf, type JsonRecord } from '#common/json/read.ts'
 import type { TaskQueryContext } from './context.ts'
 import { normalizeFilterGroups, normalizeFilterTokens } from './normalize.ts'
 import { distinct, orderSources, readToken, writeToken, type FilterToken, type TaskFilterState } from './tokens.ts'
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** A version that knows no groups changes the filters alone; the groups that it leaves behind are not meant any more. */
 const signatureOf = (filters: readonly FilterToken[]) => JSON.stringify(distinct(filters).sort())

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common/json/read.ts'
+import { isRecord, listOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { clipText } from '#common/text/clip-text.ts'
@@ -17,8 +17,6 @@ function field(value: unknown, fallback: string): string {
   if (value === undefined || value === null) return fallback
   return cleanLine(typeof value === 'string' ? value : JSON.stringify(value)) || fallback
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function summarize(value: unknown, nameOf: (entry: Record<string, unknown>) => string): string {
   const names = listOf(value).filter(isRecord).map(nameOf)

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common/json/read.ts'
+import { isRecord, listOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { PermissionAttention } from '#common/session/attention.ts'
 import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
@@ -146,5 +146,3 @@ export function hookPendingRequest(record: SessionRecord): PendingRequestView | 
       return { kind: 'question', questions: listOf(questions), ...named }
   }
 }
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

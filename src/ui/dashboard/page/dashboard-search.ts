@@ -1,4 +1,4 @@
-import { finiteNumberOf, textsOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, listOf, textsOf, type JsonRecord } from '#common/json/read.ts'
 import {
   orderSources,
   type FilterGroup,
@@ -51,7 +51,6 @@ export interface DashboardSearch {
 export const mostOpenItems = 16
 
 const isTrue = (value: unknown) => value === true || value === 'true'
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const unlessEmpty = <Name extends string, Value>(name: Name, list: readonly Value[]) =>
   (list.length > 0 ? { [name]: list } : {}) as { [Field in Name]?: Value[] }
 

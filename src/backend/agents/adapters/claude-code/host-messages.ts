@@ -1,9 +1,8 @@
 import { agentRetry } from '#common/agents/retry-notice.ts'
 import type { RateLimitReading } from '#common/agents/usage.ts'
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { HostBeat } from '../members/chat.ts'
-import { recordsOf } from './transcripts/records.ts'
 
 export const forwardedMessageMethod = '_claude/sdkMessage'
 

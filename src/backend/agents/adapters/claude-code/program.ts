@@ -1,10 +1,10 @@
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { finiteNumberOf, parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { LiveSession, LiveSessionVerdict } from '../members/terminal.ts'
 import { askProgram, type FindProgram } from '../shared/ask-program.ts'
-import { recordsOf, stringOf } from './transcripts/records.ts'
+import { stringOf } from './transcripts/records.ts'
 
 export type SignInStatus =
   | { loggedIn: true; authMethod?: string; apiKeySource?: string }

@@ -1,4 +1,4 @@
-import { parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { listOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import type { IssueStateFilter } from '#common/providers/search-criteria.ts'
 import { isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
 import { encodePageCursor } from '#backend/providers/clients/facade/page-cursor.ts'
@@ -18,7 +18,6 @@ export interface TrackerPageCursor {
 
 const type = 'issue-tracker-page'
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const nonEmpty = <Item>(list: Item[]) => (list.length > 0 ? list : undefined)
 const pageList = (value: unknown) =>
   nonEmpty([...new Set(listOf(value).filter(isPositiveInteger))].sort((a, b) => a - b))

@@ -1,15 +1,11 @@
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
-import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { isRecord, listOf, recordOf, textOf } from '#common/json/read.ts'
 import type { ToolCallUpdate } from '#common/session/acp.ts'
 import type { PendingRequestDetail } from '#common/session/pending-request-detail.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import { toolInputText } from '#backend/agents/sessions/tracking/pending-attention.ts'
-import {
-  listOf,
-  type HookRequest,
-  type PendingSessionRequest,
-} from '#backend/tools/transcript-reader/pending-requests.ts'
+import { type HookRequest, type PendingSessionRequest } from '#backend/tools/transcript-reader/pending-requests.ts'
 
 const maxCommandLength = 8_000
 /** All diffs of a request share it. */

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { recordOf, type JsonRecord } from '#common/json/read.ts'
-import { listOf } from '../transcripts/records.ts'
+import { listOf, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { changeConfig, readJsonObject } from './config-file.ts'
 

@@ -1,11 +1,10 @@
 import { join } from 'node:path'
 import { z } from 'zod'
-import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
+import { listOf, parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { TerminalSettingsLaunch } from '#backend/agents/adapters/members/terminal.ts'
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { claudeConfigDir } from '../home.ts'
 import { fitSettingsToCap } from '../modes.ts'
-import { listOf } from '../transcripts/records.ts'
 
 const rewakeTimeoutSeconds = 86_400
 

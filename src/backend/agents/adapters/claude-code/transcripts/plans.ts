@@ -1,6 +1,6 @@
-import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
-import { recordsOf, textsOf } from './records.ts'
+import { textsOf } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { parseTaskList, parseTaskUpdate, taskStatus, type Task } from './tools/task-results.ts'
 import type { ToolUse } from './tools/translator.ts'
 

@@ -1,8 +1,8 @@
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, listOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { PromptCacheEvent } from '#backend/agents/adapters/members/transcripts.ts'
-import { blocksOf, contentOf, listOf, stableText, stringOf } from './records.ts'
+import { blocksOf, contentOf, stableText, stringOf } from './records.ts'
 
 export const tokensOf = (value: unknown) => Math.max(0, finiteNumberOf(value) ?? 0)
 

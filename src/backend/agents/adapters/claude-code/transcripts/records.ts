@@ -1,4 +1,5 @@
-import { isRecord, parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, parseJson, recordOf, recordsOf, type JsonRecord } from '#common/json/read.ts'
+import { textsOf } from '#backend/agents/adapters/shared/transcript-updates.ts'
 
 export const interruptionMarker = '[Request interrupted by user'
 
@@ -7,18 +8,10 @@ const localOutput = /^\s*<(local-command-(stdout|stderr|caveat)|bash-(stdout|std
 
 export const parseRecord = (line: string) => recordOf(parseJson(line))
 export const parseRecords = (text: string) => recordsOf(text.split('\n').map(parseJson))
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-export const recordsOf = (value: unknown): JsonRecord[] => listOf(value).filter(isRecord)
 export const stringOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 export const contentOf = (record: JsonRecord) => recordOf(record.message)?.content
 export const blocksOf = (record: JsonRecord, type: string) =>
   recordsOf(contentOf(record)).filter((block) => block.type === type)
-
-/** Of a content that is a text, or a list of blocks. */
-export function textsOf(content: unknown): string[] {
-  if (typeof content === 'string') return [content]
-  return recordsOf(content).flatMap(({ type, text }) => (type === 'text' && typeof text === 'string' ? [text] : []))
-}
 
 export const promptTextOf = (record: JsonRecord) => textsOf(contentOf(record)).join('\n')
 

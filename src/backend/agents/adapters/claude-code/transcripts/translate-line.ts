@@ -1,10 +1,11 @@
-import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { readFileLines } from '#backend/foundation/files/file-lines.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
 import type { ExternalTranscripts } from '#backend/agents/adapters/members/transcripts.ts'
+import { fromAgent } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { planOf, tasksAfter, type PlannedTask } from './plans.ts'
 import {
   blocksOf,
@@ -13,7 +14,6 @@ import {
   isUserPrompt,
   parseRecord,
   promptTextOf,
-  recordsOf,
   slashCommandOf,
 } from './records.ts'
 import { ClaudeToolCallTranslator, type ToolUse } from './tools/translator.ts'
@@ -33,8 +33,6 @@ const translator = new ClaudeToolCallTranslator(
   { terminalOutput: true, terminalOutputDelta: false },
   { keepsMeta: true },
 )
-
-const fromAgent = (update: AcpSessionUpdate): SessionUpdate => ({ type: 'session_update', update })
 
 export function translateLine(record: unknown, state: LineState): SessionUpdate[] {
   if (!isRecord(record)) return []

@@ -1,10 +1,11 @@
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, listOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { FeedObservation } from '#backend/agents/adapters/members/transcripts.ts'
+import { textsOf } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { inputTokensOf, requestIdOf, tokensOf } from './prompt-cache.ts'
-import { blocksOf, interruptionMarker, listOf, promptTextOf, recordsOf, slashCommandOf, textsOf } from './records.ts'
+import { blocksOf, interruptionMarker, promptTextOf, slashCommandOf } from './records.ts'
 
 type ContextLoad = NonNullable<TurnFacts['contextLoads']>[number]
 

@@ -6,10 +6,9 @@ import {
   type UsageWindow,
 } from '#common/agents/usage.ts'
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, isRecord, recordOf } from '#common/json/read.ts'
+import { finiteNumberOf, isRecord, recordOf, recordsOf } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { claudeCodeId } from '../home.ts'
-import { recordsOf } from '../transcripts/records.ts'
 import { parseResetCredits, timeOf } from './reset-credits.ts'
 
 const percentageFields = ['utilization', 'used_percentage', 'percent']

@@ -1,8 +1,7 @@
-import { parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { listOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { readClaudeConfig } from '../config/config-file.ts'
 import { readClaudeCredentials } from '../sign-in/credentials.ts'
-import { listOf } from '../transcripts/records.ts'
 import { isServiceId } from './reset-credits.ts'
 
 export interface RedeemOptions {

@@ -1,7 +1,6 @@
 import type { UsageSnapshot } from '#common/agents/usage.ts'
 import { isPositiveInteger, isText } from '#common/json/checks.ts'
-import { isRecord } from '#common/json/read.ts'
-import { listOf, recordsOf } from '../transcripts/records.ts'
+import { isRecord, listOf, recordsOf } from '#common/json/read.ts'
 
 export const isServiceId = (id: unknown): id is string => isText(id) && /^[\w-]{1,128}$/.test(id)
 

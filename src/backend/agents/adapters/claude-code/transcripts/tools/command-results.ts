@@ -1,6 +1,5 @@
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, recordOf, type JsonRecord } from '#common/json/read.ts'
-import { listOf } from '../records.ts'
+import { finiteNumberOf, listOf, recordOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutErrorMarkup } from './tool-errors.ts'
 
 export interface CommandResult {

@@ -1,10 +1,9 @@
 import type { ToolCallLocation } from '@agentclientprotocol/sdk/unstable'
 import { structuredPatch } from 'diff'
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, listOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
-import { listOf, recordsOf } from '../records.ts'
 
 export interface Hunk {
   oldStart: number

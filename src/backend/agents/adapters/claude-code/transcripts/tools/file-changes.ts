@@ -1,7 +1,6 @@
 import type { ToolCallContent, ToolCallLocation } from '@agentclientprotocol/sdk/unstable'
 import { isText } from '#common/json/checks.ts'
-import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
-import { listOf, recordsOf } from '../records.ts'
+import { finiteNumberOf, listOf, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 
 export interface FileChange {
   content: ToolCallContent[]

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isRecord, parseJson } from '#common/json/read.ts'
-import { textsOf } from '../records.ts'
+import { textsOf } from '#backend/agents/adapters/shared/transcript-updates.ts'
 
 export const taskStatus = z.enum(['pending', 'in_progress', 'completed'])
 const task = z.object({
