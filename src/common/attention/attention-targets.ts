@@ -1,4 +1,5 @@
 import type { SessionRecord } from '#common/session/record.ts'
+import { compareText } from '#common/text/compare-text.ts'
 import { needsYouReasons, type AttentionTarget, type NeedsYouReason } from './needs-you.ts'
 import { sessionBucket } from './session-buckets.ts'
 import { reasonOfAttention, taskAttention } from './task-attention.ts'
@@ -32,7 +33,7 @@ export const isSameTarget = (one: AttentionTarget, other: AttentionTarget): bool
 /** Every place that waits in that scope, in the order in which the person is led through them. */
 export function collectAttentionTargets(model: AttentionModel, scope: AttentionScope): AttentionTarget[] {
   const places = listWaitingPlaces(model).sort(
-    (one, other) => compare(other.sortStamp, one.sortStamp) || compare(one.id, other.id),
+    (one, other) => compareText(other.sortStamp, one.sortStamp) || compareText(one.id, other.id),
   )
   const needing = places.filter(({ attention }) => attention.length > 0)
   const readable = places.filter(({ attention }) => attention.length === 0)
@@ -41,8 +42,6 @@ export function collectAttentionTargets(model: AttentionModel, scope: AttentionS
   if (scope === 'unread') return unread
   return [...needing.flatMap(({ attention }) => attention), ...needing.flatMap((place) => place.unread), ...unread]
 }
-
-const compare = (one: string, other: string) => Number(one > other) - Number(one < other)
 
 function listWaitingPlaces(model: AttentionModel): WaitingPlace[] {
   const terminals = Map.groupBy(model.blockedTerminals, ({ taskId }) => taskId)
@@ -84,7 +83,7 @@ const reasonOfBucket = { blocked: 'answer', failed: 'failed', unread: 'unread' }
 /** The most urgent session of a task leads, and then the oldest. */
 function targetsOfSessions(taskId: string | null, sessions: readonly SessionRecord[]) {
   const targets = sessions
-    .toSorted((one, other) => compare(one.createdAt, other.createdAt))
+    .toSorted((one, other) => compareText(one.createdAt, other.createdAt))
     .flatMap((session): AttentionTarget[] => {
       const bucket = sessionBucket(session)
       if (!bucket || bucket === 'working') return []

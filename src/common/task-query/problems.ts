@@ -1,3 +1,4 @@
+import { isSameText } from '#common/text/compare-text.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { StructureProblem } from './analyse-group.ts'
 import type { TaskQueryContext } from './context.ts'
@@ -7,7 +8,6 @@ import { isFilter, type QualifierNode, type SearchInPiece } from './query-tree.t
 import type { ReadOptions } from './read-query.ts'
 import { renderFilterTokens } from './render.ts'
 import {
-  isSameText,
   resolveFacetValue,
   resolvePresenceWord,
   resolveSearchIn,

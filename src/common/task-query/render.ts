@@ -1,5 +1,6 @@
+import { isSameText } from '#common/text/compare-text.ts'
 import type { TaskQueryContext } from './context.ts'
-import { isSameText, resolveFacetValue, wordsOf } from './resolve.ts'
+import { resolveFacetValue, wordsOf } from './resolve.ts'
 import { quote } from './tokenize.ts'
 import {
   distinct,

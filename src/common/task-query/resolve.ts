@@ -1,6 +1,7 @@
 import type { TaskQueryContext } from './context.ts'
 import type { QualifierToken, SearchInToken } from './tokenize.ts'
 import { distinct, orderSources, writeToken, type FilterToken, type MatchMode, type SearchSource } from './tokens.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 import {
   providerOfScope,
   todoFields,
@@ -12,8 +13,6 @@ import {
 } from './vocabulary.ts'
 
 const idForm = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
-
-export const isSameText = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
 
 export const wordsOf = ({ facet, words }: FacetDefinition, context: TaskQueryContext): readonly string[] | undefined =>
   facet === 'agent' ? context.agentIds : words

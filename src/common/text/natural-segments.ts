@@ -1,3 +1,4 @@
+import { compareText } from './compare-text.ts'
 /** One segment of a path, prepared for many comparisons. */
 export interface SegmentKey {
   text: string
@@ -11,8 +12,6 @@ export function segmentKey(text: string): SegmentKey {
   return { text, lowered, tokens }
 }
 
-const compareUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
-
 /** The order of the file tree: file2 before file10, and the same in every locale. */
 export function compareSegments(a: SegmentKey, b: SegmentKey): number {
   if (a.text === b.text) return 0
@@ -21,7 +20,7 @@ export function compareSegments(a: SegmentKey, b: SegmentKey): number {
     const other = b.tokens[at]!
     if (one === other) continue
     if (typeof one === 'number' && typeof other === 'number') return one - other
-    return compareUnits(String(one), String(other))
+    return compareText(String(one), String(other))
   }
-  return a.tokens.length - b.tokens.length || compareUnits(a.lowered, b.lowered) || compareUnits(a.text, b.text)
+  return a.tokens.length - b.tokens.length || compareText(a.lowered, b.lowered) || compareText(a.text, b.text)
 }

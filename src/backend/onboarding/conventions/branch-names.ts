@@ -1,5 +1,6 @@
 import type { BranchRecord } from '#common/git/branch-record.ts'
 import { clipText } from '#common/text/clip-text.ts'
+import { compareText } from '#common/text/compare-text.ts'
 
 /** How a repository names its branches. */
 export interface BranchNameSummary {
@@ -48,7 +49,7 @@ export function summarizeBranchNames(branches: readonly Branch[], ownPrefix?: st
 
   const newestFirst = [...committedAt]
     .filter(([name]) => name.includes('/'))
-    .toSorted(([a, atA], [b, atB]) => compare(atB, atA) || compare(a, b))
+    .toSorted(([a, atA], [b, atB]) => compareText(atB, atA) || compareText(a, b))
     .map(([name]) => name)
   const counts = new Map<string, number>()
   for (const name of newestFirst) counts.set(prefixOf(name), (counts.get(prefixOf(name)) ?? 0) + 1)
@@ -66,11 +67,9 @@ export function summarizeBranchNames(branches: readonly Branch[], ownPrefix?: st
   }
   if (examples.size === 0) return null
   return {
-    commonPrefixes: [...taken.keys()].toSorted((a, b) => counts.get(b)! - counts.get(a)! || compare(a, b)),
+    commonPrefixes: [...taken.keys()].toSorted((a, b) => counts.get(b)! - counts.get(a)! || compareText(a, b)),
     examples: [...examples],
     prefixedCount: newestFirst.length,
     branchCount: committedAt.size,
   }
 }
-
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)

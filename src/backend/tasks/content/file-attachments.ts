@@ -4,6 +4,7 @@ import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { openOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { AttachmentFolders } from '../attachments/attachment-folders.ts'
 import type { TaskAttachments } from '../attachments/task-attachments.ts'
 import type { TaskService } from '../service/task-service.ts'
@@ -92,9 +93,7 @@ export function createFileAttachments({
 
     // Not inside `deferTaskRowChanges`: files on a slow drive would hold back the news of all tasks.
     for (const path of paths) {
-      await attach(path).catch((err: unknown) =>
-        answer.errors.push({ path, error: err instanceof Error ? err.message : String(err) }),
-      )
+      await attach(path).catch((err: unknown) => answer.errors.push({ path, error: errorMessage(err) }))
     }
     if (answer.attached.some(({ owned }) => owned)) events.emit('task-resources-changed', { taskId })
     return answer

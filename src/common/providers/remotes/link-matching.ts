@@ -1,5 +1,6 @@
 /** Whether a pull request or a link lies in the repository of a remote, also after that was renamed. */
 import { repoNameFromRemote } from '#common/repositories/remote-name.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 import { pathSegments } from '../addresses/base-urls.ts'
 import { repositoryPageOfItem } from '../addresses/item-urls.ts'
 import { isHostBearingProvider, type ProviderId } from '../provider-ids.ts'
@@ -34,9 +35,6 @@ export type RenameMap = ReadonlyMap<string, RenameEntry>
 export const remoteRenameKey = ({ baseUrl, host, owner, repoName }: LinkRemote): string =>
   JSON.stringify([baseUrl ?? host, owner, repoName]).toLowerCase()
 
-const sameName = (a: string | undefined, b: string | undefined) =>
-  a !== undefined && a.toLowerCase() === b?.toLowerCase()
-
 function liesOnHostOf(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
   return remoteServesProvider(remote, providerId) && remoteHostMatchesUrl(remote, item.url, providerId)
 }
@@ -47,11 +45,11 @@ function liesOnHostOf(item: LinkedItem, remote: LinkRemote, providerId: Provider
  */
 function hasOwnerOf(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
   const { owner, repoName } = normalizeLinkRepo(remote, providerId)
-  if (sameName(owner, item.repoOwner)) return true
+  if (isSameText(owner, item.repoOwner)) return true
   // Where its installation isn't known, a remote's owner begins with the context path, as the item's address does.
   if (isHostBearingProvider(providerId) && !remote.baseUrl && owner?.endsWith(`/${item.repoOwner}`)) {
     const page = parseHttpRemote(repositoryPageOfItem(item.url ?? ''))
-    return sameName(
+    return isSameText(
       pathSegments(page?.pathname ?? '')
         ?.slice(0, -1)
         .join('/'),
@@ -62,7 +60,7 @@ function hasOwnerOf(item: LinkedItem, remote: LinkRemote, providerId: ProviderId
   const directory = parseHttpRemote(item.url)
     ?.pathname.toLowerCase()
     .includes(`/${encodeURI(`${owner}/`).toLowerCase()}`)
-  return providerId === 'azureDevopsServer' && directory === true && sameName(projectless, item.repoOwner)
+  return providerId === 'azureDevopsServer' && directory === true && isSameText(projectless, item.repoOwner)
 }
 
 export function sameRepositoryApartFromName(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
@@ -73,7 +71,7 @@ export function linkMatchesRepo(item: LinkedItem, remotes: readonly LinkRemote[]
   return remotes.some(
     (remote) =>
       liesOnHostOf(item, remote, providerId) &&
-      sameName(item.repoName, normalizeLinkRepo(remote, providerId).repoName) &&
+      isSameText(item.repoName, normalizeLinkRepo(remote, providerId).repoName) &&
       (!item.repoOwner || !remote.owner || hasOwnerOf(item, remote, providerId)),
   )
 }
@@ -96,7 +94,7 @@ export function repoListingMatchesRemotes(
   const namesListing = (remote: LinkRemote) => {
     const named = normalizeLinkRepo(remote, providerId)
     return (
-      remoteServesProvider(remote, providerId) && sameName(owner, named.owner) && sameName(repoName, named.repoName)
+      remoteServesProvider(remote, providerId) && isSameText(owner, named.owner) && isSameText(repoName, named.repoName)
     )
   }
   const cloneHosts = [cloneHttps, cloneSsh].flatMap((url = '') => {
@@ -117,7 +115,7 @@ export function linkMatchesRepoIdentity(
   return remotes.some((remote) => {
     const verdict = renames?.get(remoteRenameKey(remote))?.verdict
     if (verdict === 'keep-literal' || !sameRepositoryApartFromName(item, remote, providerId)) return false
-    return typeof verdict === 'object' ? sameName(item.repoName, verdict.canonical) : !confirmedRenamesOnly
+    return typeof verdict === 'object' ? isSameText(item.repoName, verdict.canonical) : !confirmedRenamesOnly
   })
 }
 

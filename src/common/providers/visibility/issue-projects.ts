@@ -2,6 +2,7 @@
 import { looksLikeProjectId } from '../addresses/item-urls.ts'
 import { parseItemLink } from '../addresses/link-keys.ts'
 import { isJiraProvider, isProjectScopedProvider, type ProviderId } from '../provider-ids.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 
 export interface VisibleIssueEntry {
   providerId: ProviderId
@@ -24,12 +25,10 @@ export interface KnownProject {
   baseUrl?: string
 }
 
-const same = (a: string | undefined, b: string | undefined) => a !== undefined && a.toLowerCase() === b?.toLowerCase()
-
 /** The owner and project that the address names, and the issue's own project unless the address contradicts it. */
 export function placeOf({ providerId, issue }: VisibleIssueEntry) {
   const { owner, project } = parseItemLink(issue.url, providerId) ?? {}
-  const agrees = !project || same(issue.project?.id, project) || same(issue.project?.name, project)
+  const agrees = !project || isSameText(issue.project?.id, project) || isSameText(issue.project?.name, project)
   return { owner, project, own: agrees ? issue.project : undefined }
 }
 
@@ -53,8 +52,8 @@ export function issueProjectIdentity(
     const matches = known.filter(
       (each) =>
         each.providerId === providerId &&
-        same(each.org, owner) &&
-        (same(each.id, project) || same(each.project, project)),
+        isSameText(each.org, owner) &&
+        (isSameText(each.id, project) || isSameText(each.project, project)),
     )
     name = matches.length === 1 ? matches[0]?.project : undefined
   }
@@ -71,7 +70,7 @@ export function issueProjectProviderKey(
   if (own && looksLikeProjectId(own.id)) return `${owner}/${own.id}`.toLowerCase()
   const identity = issueProjectIdentity(entry, known)
   const [match, ...others] = known.filter(
-    (each) => each.providerId === entry.providerId && same(`${each.org}/${each.project}`, identity?.id),
+    (each) => each.providerId === entry.providerId && isSameText(`${each.org}/${each.project}`, identity?.id),
   )
   return match?.id && others.length === 0 && looksLikeProjectId(match.id)
     ? `${owner}/${match.id}`.toLowerCase()

@@ -1,6 +1,7 @@
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { defaultSshPort } from '#common/remote/connection-kinds.ts'
 import type { ConnectionTarget } from '#common/records/connection-target.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 
 /** The saved connection that a link or another program means. Nothing where several could be meant. */
 export function findSavedConnection(
@@ -11,14 +12,14 @@ export function findSavedConnection(
     case 'id':
       return saved.find(({ id }) => id === target.id)
     case 'wsl':
-      return onlyOne(saved.filter(({ type, wslDistro }) => type === 'wsl' && isSameName(wslDistro, target.distro)))
+      return onlyOne(saved.filter(({ type, wslDistro }) => type === 'wsl' && isSameText(wslDistro, target.distro)))
     case 'ssh': {
       const { host, user, port } = target
       const isNamed = ({ sshHost, sshAlias }: ConnectionConfig) => host === sshHost || host === sshAlias
       const candidates = saved.filter(
         (config) =>
           config.type === 'ssh' &&
-          (isNamed(config) || isSameName(config.sshHost, host)) &&
+          (isNamed(config) || isSameText(config.sshHost, host)) &&
           (!user || !config.sshUser || user === config.sshUser) &&
           (!port || port === (config.sshPort ?? defaultSshPort)),
       )
@@ -28,7 +29,5 @@ export function findSavedConnection(
       return undefined
   }
 }
-
-const isSameName = (a: string | undefined, b: string) => a?.toLowerCase() === b.toLowerCase()
 
 const onlyOne = <Item>(items: readonly Item[]) => (items.length === 1 ? items[0] : undefined)

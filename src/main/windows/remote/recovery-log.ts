@@ -1,5 +1,6 @@
 import { recordOf } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { RemoteBinding } from '../first-load.ts'
 
 export type DrainAnswer =
@@ -19,7 +20,7 @@ export async function drainBeforeRestart(
   const startedAt = performance.now()
   const answer = await requestServerDrain(baseUrl, token, signal).catch((err: unknown): DrainAnswer => ({
     kind: 'failed',
-    reason: err instanceof Error ? err.message : String(err),
+    reason: errorMessage(err),
   }))
   const fields = { configId: config.id, elapsedMs: Math.round(performance.now() - startedAt) }
   if ('result' in answer) logger.info('restart drain settled', { ...fields, kind: answer.kind, ...answer.result })

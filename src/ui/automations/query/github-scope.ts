@@ -1,4 +1,5 @@
 import type { GitHubQueryModel } from './github-query.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 
 export interface ScopeOption {
   /** Its group, a colon and its value. */
@@ -32,7 +33,6 @@ export const mostRepos = 5
 const ownMarker = '@me'
 
 const ownerOf = (repo: string) => repo.slice(0, Math.max(0, repo.indexOf('/'))).toLowerCase()
-const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
 export function buildGitHubScopeOptions(
   { login, orgs, repos }: ScopeChoices,
@@ -41,11 +41,11 @@ export function buildGitHubScopeOptions(
 ): { groups: ScopeGroup[]; chosen: string[] } {
   const owners = [...(model.user ? [model.user] : []), ...model.orgs]
   const reasonAgainst = (repo: string, owner: string): string | undefined => {
-    if (model.repos.some((chosen) => isSame(chosen, repo))) return undefined
-    if (owners.some((chosen) => isSame(chosen, owner))) return texts.covered(owner)
+    if (model.repos.some((chosen) => isSameText(chosen, repo))) return undefined
+    if (owners.some((chosen) => isSameText(chosen, owner))) return texts.covered(owner)
     return model.repos.length >= mostRepos ? texts.cap : undefined
   }
-  const isOwn = model.user !== null && login !== null && isSame(model.user, login)
+  const isOwn = model.user !== null && login !== null && isSameText(model.user, login)
   return {
     groups: [
       {

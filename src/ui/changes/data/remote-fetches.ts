@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { RepoFetchOutcome } from '#common/git/network.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
@@ -43,7 +44,7 @@ export function fetchDueRemotes(
       try {
         outcomes = await git.fetchRepoRemotes(due, isAskedFor ? 'user' : 'unattended')
       } catch (err) {
-        const reason = err instanceof Error ? err.message : String(err)
+        const reason = errorMessage(err)
         outcomes = due.map((repoId) => ({ repoId, ok: false, reason }))
       }
       const failures = new Map(outcomes.flatMap(({ repoId, ok, reason = '' }) => (ok ? [] : [[repoId, reason]])))

@@ -1,5 +1,6 @@
 import type { TaskBucket, TaskRow } from '#common/attention/task-rows.ts'
 import type { TaskOrderKeys } from '#common/tasks/organising.ts'
+import { compareText } from '#common/text/compare-text.ts'
 
 export const taskSortModes = ['smart', 'updated', 'created', 'name', 'manual'] as const
 export type TaskSortMode = (typeof taskSortModes)[number]
@@ -16,10 +17,9 @@ const smartClasses: readonly TaskBucket[] = [
   'recent',
 ]
 
-const compareTexts = (one: string, other: string) => (one === other ? 0 : one < other ? -1 : 1)
-const byId: Order = (one, other) => compareTexts(one.id, other.id)
-const byActivity: Order = (one, other) => compareTexts(other.sortStamp, one.sortStamp) || byId(one, other)
-const byCreation: Order = (one, other) => compareTexts(other.task.createdAt, one.task.createdAt) || byId(one, other)
+const byId: Order = (one, other) => compareText(one.id, other.id)
+const byActivity: Order = (one, other) => compareText(other.sortStamp, one.sortStamp) || byId(one, other)
+const byCreation: Order = (one, other) => compareText(other.task.createdAt, one.task.createdAt) || byId(one, other)
 
 const noKeys: TaskOrderKeys = {}
 
@@ -31,7 +31,7 @@ const byHand =
     if (own === undefined || theirs === undefined) {
       return Number(own === undefined) - Number(theirs === undefined) || byId(one, other)
     }
-    return compareTexts(own, theirs) || byId(one, other)
+    return compareText(own, theirs) || byId(one, other)
   }
 
 /** `keys`: the order into which the person has put the tasks. */

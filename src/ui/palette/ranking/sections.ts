@@ -1,4 +1,5 @@
 import type { NeedsYouReport, NeedsYouRow } from '#common/attention/needs-you.ts'
+import { compareText } from '#common/text/compare-text.ts'
 import { rankPaletteTasks, taskUseKey, type PaletteTaskItem } from './rank-tasks.ts'
 import { rankPaletteTodos, type TodoEntry } from './rank-todos.ts'
 import type { UseCounts } from './rank-commands.ts'
@@ -45,8 +46,6 @@ const plainRow = (item: PaletteTaskItem): PlainTaskRow => ({
   detail: item.repoText ?? '',
   item,
 })
-
-const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 export function recentTasksSection(
   items: readonly PaletteTaskItem[],

@@ -1,4 +1,5 @@
 import type { PinnedFile } from '#contract/voice-models/pinned-file.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { fetchVerifiedFile, modelCacheName, pinnedFileCacheKey } from './verified-cache.ts'
 
 export interface ModelDownload {
@@ -21,7 +22,7 @@ export class ModelDownloadError extends Error {
   readonly reason: DownloadFailure
 
   constructor(reason: DownloadFailure, cause: unknown) {
-    super(cause instanceof Error ? cause.message : String(cause), { cause })
+    super(errorMessage(cause), { cause })
     this.reason = reason
   }
 }

@@ -1,9 +1,10 @@
 import { ModelDownloadError } from '../models/download-files.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 
 /** The reply to a request that failed. The whole error stands in the console alone. */
 export function describeFailure(requestId: string, err: unknown) {
   console.error(err)
-  const message = err instanceof Error ? err.message : String(err)
+  const message = errorMessage(err)
   return {
     type: 'error',
     requestId,

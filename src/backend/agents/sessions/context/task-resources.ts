@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { injectedContextTag } from '#common/prompts/injected-context.ts'
 import type { PlannedPlace } from '#backend/storage/tables/planned-places.ts'
+import { compareText } from '#common/text/compare-text.ts'
 import { contextBlock, escapeContextBlockBody } from './context-block.ts'
 import type { RelatedTask } from './task-relations.ts'
 
@@ -103,13 +104,13 @@ export function taskResourceSections(
   { relatedTasks }: TaskRelations,
   plannedPlaces: readonly PlannedPlace[] = [],
 ): TaskResourceSections {
-  const listable = resources.filter(isListable).toSorted((a, b) => compare(a.id, b.id))
+  const listable = resources.filter(isListable).toSorted((a, b) => compareText(a.id, b.id))
   const linesOf = (...kinds: ListableResource['kind'][]) =>
     listable
       .filter(({ kind }) => kinds.includes(kind))
       .map((resource) => [resource.id, resourceLine(resource, repoMeta)])
   const planned = plannedPlaces
-    .toSorted((a, b) => compare(a.repoId, b.repoId))
+    .toSorted((a, b) => compareText(a.repoId, b.repoId))
     .map(({ repoId, config, lastError }) => [repoId, config.branchName ?? null, lastError])
   return {
     places: hashOf([linesOf('worktree', 'folder'), planned]),
@@ -123,7 +124,5 @@ export function taskResourceSections(
 export function taskResourcesFingerprint({ places, files, links, related }: TaskResourceSections): string {
   return hashOf([places, files, links, related])
 }
-
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 const hashOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 32)

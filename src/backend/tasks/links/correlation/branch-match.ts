@@ -17,6 +17,7 @@ import {
 } from '#common/providers/remotes/link-repos.ts'
 import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 import type { BranchLookup, BranchReadResult } from '../lookups/branch-reads.ts'
 import type { CanonicalIdentities } from '../lookups/repository-identities.ts'
 import type { CorrelationContext, HostedRemote } from './correlation-cache.ts'
@@ -49,8 +50,6 @@ export interface BranchMatchFacts extends CanonicalIdentities {
   defaultBranches: ReadonlyMap<string, string>
 }
 
-const sameName = (a: string, b: string | undefined) => a.toLowerCase() === b?.toLowerCase()
-
 /** The others can't tell a fork's branch by its owner. */
 const findsForkBranches = (providerId: ProviderId) =>
   !isProjectScopedProvider(providerId) && providerId !== 'bitbucketServer'
@@ -80,7 +79,7 @@ export function planBranchMatch(
   })
 
   // A branch that was pushed without an upstream may lie on any remote.
-  const isPublished = upstream && branches.some((branch) => sameName(branch, upstream.branch))
+  const isPublished = upstream && branches.some((branch) => isSameText(branch, upstream.branch))
   const heads = isPublished ? named.filter(({ remote }) => remote.name === upstream.remote) : named
   const targets = heads.flatMap((head) => {
     const bases = [...named, ...parents].filter(
@@ -88,7 +87,7 @@ export function planBranchMatch(
         providerId === head.providerId &&
         host === head.host &&
         findsForkBranches(providerId) &&
-        !sameName(owner, head.owner),
+        !isSameText(owner, head.owner),
     )
     return branches.flatMap((branch) => {
       // What is merged out of a trunk, into a release branch for one, is nobody's work in a worktree.
@@ -128,7 +127,7 @@ export function selectBranchMatchPullRequests(
     if (status === 'closed' || (status === 'merged' && !includeMerged)) continue
     const baseRemotes = baseRemotesOf(row!, plan)
     const isOfParent = plan.parents.some(
-      ({ owner, repo }) => sameName(owner, pullRequest.repoOwner) && sameName(repo, pullRequest.repoName),
+      ({ owner, repo }) => isSameText(owner, pullRequest.repoOwner) && isSameText(repo, pullRequest.repoName),
     )
     if (baseRemotes.length === 0 && !isOfParent) continue
     if (status === 'merged') matches.merged.push({ ...row!, baseRemotes })

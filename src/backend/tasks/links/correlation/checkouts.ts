@@ -9,6 +9,7 @@ import type { PullRequestCheckout } from '#common/tasks/correlations.ts'
 import { isOpenStatus, pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { TaskPrLink } from '#common/tasks/task-summary.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 import type { CorrelationCache, CorrelationContext, HostedRemote } from './correlation-cache.ts'
 
 export interface PrCheckoutCandidate {
@@ -41,8 +42,6 @@ export type HeadProof = 'holds' | 'refuted' | 'unknown'
 type ProofReads = Pick<GitService, 'readHeadCommit' | 'firstParentWalkTo' | 'walkMetCommitBelow' | 'hasCommitsOfItsOwn'>
 
 const proofConcurrency = 4
-
-const sameName = (a: string, b: string | undefined) => a.toLowerCase() === b?.toLowerCase()
 
 export function prCheckoutCandidate(link: TaskPrLink): PrCheckoutCandidate | undefined {
   const { providerId, url, headBranch, headIsFork, headRepo } = link
@@ -89,14 +88,14 @@ export async function readCheckout(
   if (!branch) return undefined
   const trunks = [...(await cache.defaultBranches(repoPath)).values()]
   // A new branch often tracks the trunk that it was started from, which is not where it is published.
-  const isPublishedAs = upstream && !sameName(branch, upstream.branch) && !trunks.includes(upstream.branch)
+  const isPublishedAs = upstream && !isSameText(branch, upstream.branch) && !trunks.includes(upstream.branch)
   const branches = isPublishedAs ? [branch, upstream.branch] : [branch]
   return { checkout: { worktreeId, branch }, path, branches, remotes, trunks }
 }
 
 export function checkoutFitsPullRequest({ branches, remotes, trunks }: Checkout, pull: PrCheckoutCandidate): boolean {
   const { providerId, url, headBranch, headRepo, repoName } = pull
-  if (!branches.some((branch) => sameName(branch, headBranch))) return false
+  if (!branches.some((branch) => isSameText(branch, headBranch))) return false
   const fork = headRepo && { url, repoOwner: headRepo.owner, repoName: headRepo.name ?? repoName }
   if (fork && linkMatchesRepo(fork, remotes, providerId)) return true
   // The trunk of somebody's fork is not ours, though it has the same name.

@@ -10,6 +10,7 @@ import type { TaskService } from '#backend/tasks/service/task-service.ts'
 import { unknownTask } from '#backend/tools/server/refusals.ts'
 import { typedId } from '#backend/tools/text/tool-ids.ts'
 import { ToolError } from '#backend/tools/tool-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { toLinkRow, type LinkRow } from './link-row.ts'
 import { findResourceByReference } from './resource-references.ts'
 
@@ -117,10 +118,7 @@ export function createTaskContentPort({
           if (attached) answer.attached.push(record ? toLinkRow(record) : link)
           else answer.unchanged.push(link.url)
         } catch (err) {
-          answer.errors = [
-            ...(answer.errors ?? []),
-            { url: item.url, error: err instanceof Error ? err.message : String(err) },
-          ]
+          answer.errors = [...(answer.errors ?? []), { url: item.url, error: errorMessage(err) }]
         }
       }
       for (const reference of detach) {

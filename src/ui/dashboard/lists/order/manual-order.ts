@@ -1,6 +1,7 @@
 import { orderKeysBetween } from '#common/collections/order-keys.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { compareText } from '#common/text/compare-text.ts'
 
 type OrderedTask = Pick<TaskSummary, 'id' | 'manualOrder'>
 
@@ -23,7 +24,7 @@ export function manualOrderKeysForMoves(
 
   const others = tasks
     .flatMap(({ id, manualOrder }) => (manualOrder === undefined || taskIds.includes(id) ? [] : [manualOrder]))
-    .toSorted((one, other) => Number(one > other) - Number(one < other))
+    .toSorted(compareText)
   const isAfter = 'after' in anchor
   const low = isAfter ? anchorKey : others.findLast((key) => key < anchorKey)
   const high = isAfter ? others.find((key) => key > anchorKey) : anchorKey

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { errorMessage } from '#common/text/error-message.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTestSshConnection } from '#ui/remote/data/actions.ts'
@@ -26,7 +27,7 @@ export function WizardTestingStep({ attempt, onSuccess, onFailure, ...host }: Wi
     const config = toConnectionConfig({ id, form, auth, knownHostsPath })
     const password = attempt === 1 ? auth.password : undefined
     const present = (failure: unknown): FailurePresentation => {
-      const said = failure instanceof Error ? failure.message : String(failure)
+      const said = errorMessage(failure)
       if (!isSshAuthFailure(said)) return presentConnectFailure(config, failure, t)
       return {
         headline: t('remote.wizard.refused', { host: config.name }),

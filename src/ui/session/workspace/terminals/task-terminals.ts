@@ -1,4 +1,5 @@
 import type { TerminalRecord } from '#common/terminal/records.ts'
+import { compareText } from '#common/text/compare-text.ts'
 
 /** What a new terminal can open in. */
 export interface NewTerminalTarget {
@@ -25,7 +26,7 @@ export function groupTaskTerminalsByWorktree<Terminal extends TerminalRecord>(
   return groups
 }
 
-const compare = (one: string, other: string) => Number(one > other) - Number(one < other)
-
 const byLastUse = (one: TerminalRecord, other: TerminalRecord) =>
-  compare(other.lastActiveAt, one.lastActiveAt) || compare(other.createdAt, one.createdAt) || compare(one.id, other.id)
+  compareText(other.lastActiveAt, one.lastActiveAt) ||
+  compareText(other.createdAt, one.createdAt) ||
+  compareText(one.id, other.id)

@@ -1,5 +1,6 @@
 import { gpuInterface } from '../gpu-adapter.ts'
 import type { QwenProbeReport } from '../messages.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 
 /** What this machine and browser offer to a model. Nothing in here fails. */
 export async function probeHardware(): Promise<QwenProbeReport> {
@@ -22,7 +23,7 @@ async function probeGpu(): Promise<QwenProbeReport['webgpu']> {
     created.destroy()
     report.deviceCreated = true
   } catch (err) {
-    report.error = err instanceof Error ? err.message : String(err)
+    report.error = errorMessage(err)
   }
   return report
 }

@@ -1,4 +1,5 @@
 import type { WhisperReply, WhisperResult } from '../messages.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 
 /** So much speech may wait before no more should be recorded, and so little must be left before it goes on. */
 const pauseAboveMs = 30_000
@@ -59,7 +60,7 @@ export function createSegmentQueue(post: (reply: WhisperReply) => void) {
           const result = await transcribe()
           if (isActive()) post({ type: 'segment-transcription', streamId, segmentIndex, result })
         } catch (err) {
-          const message = err instanceof Error ? err.message : String(err)
+          const message = errorMessage(err)
           if (isActive()) post({ type: 'segment-failed', streamId, segmentIndex, message })
         } finally {
           count(streamId, stream, -durationMs)

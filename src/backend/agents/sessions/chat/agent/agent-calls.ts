@@ -7,6 +7,7 @@ import { customAgentAdapterId } from '#common/agents/custom-agents.ts'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { rebuildLaunchEnv } from './agent-launch.ts'
 import { maxStderrTail } from '../limits.ts'
 import type { ChatSession } from '../state.ts'
@@ -165,8 +166,7 @@ export async function promptAuthRefusal(
   }
 }
 
-export const messageOf = (error: unknown): string =>
-  textOf(recordOf(error)?.message) ?? (error instanceof Error ? error.message : String(error))
+export const messageOf = (error: unknown): string => textOf(recordOf(error)?.message) ?? errorMessage(error)
 
 /** Agents give their own words in the details, and a word of the protocol as the message. */
 function agentMessageOf(error: unknown): string | undefined {
