@@ -95,10 +95,13 @@ async function stashEdits(
   // After a conflict, git keeps the tree that it made of both sides, in which a file may have another name than in what came
   // in. Older ones don't. What conflicted may be deleted by now.
   const merged = await list('diff', 'HEAD', 'AUTO_MERGE').catch(() => undefined)
-  const brought = new Set(merged ? [...merged, ...(await listResolved())] : await listIncoming())
+  const conflicted = await list('diff', '--diff-filter=U')
+  const resolved = await listResolved()
+  // What a rebase brings without a conflict is committed by the time it stops, as for edits.
+  const isCommitted = type === 'rebase' && conflicted.length + resolved.length === 0
+  const brought = new Set(merged || isCommitted ? [...(merged ?? []), ...resolved] : await listIncoming())
   const inIndex = new Set(await list('diff', '--cached', '--diff-filter=u'))
   const staged = [...inIndex.difference(brought)]
-  const conflicted = await list('diff', '--diff-filter=U')
   // Git lists a conflicted file a second time, as a changed one.
   const changed = (await list('diff', '--diff-filter=u')).filter((path) => !conflicted.includes(path))
   const reset = start === 'HEAD' ? inIndex : new Set(await list('diff', '--cached', '--diff-filter=u', start))

@@ -151,6 +151,16 @@ test('what was committed during an aborted rebase stays on a branch', async () =
   expect(await repository.git('show', `${keptBranch}:b`)).toBe('an agent goes on')
 })
 
+test('what was staged where a rebase stopped for edits is there after its abort', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n' })
+  await repository.commit({ a: 'mine\n' })
+  await repository.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--quiet', '--interactive', 'HEAD~')
+  writeFiles(path, { a: 'mine, and more\n' })
+  await repository.git('add', 'a')
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  expect(readFileSync(join(path, 'a'), 'utf8')).toBe('mine, and more\n')
+})
+
 test('an abort that git refuses leaves no stash behind', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
   await repository.addBranch('topic', { a: 'topic\n' })
