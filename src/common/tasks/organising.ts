@@ -2,6 +2,8 @@ import type { JsonRecord } from '#common/json/read.ts'
 
 export type OrderAnchor = { after: string } | { before: string }
 
+export const anchorIdOf = (anchor: OrderAnchor): string => ('after' in anchor ? anchor.after : anchor.before)
+
 /** Tasks that the user keeps together. */
 export interface TaskGroup {
   id: string

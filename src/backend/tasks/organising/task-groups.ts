@@ -1,5 +1,5 @@
 import { CodedError } from '#common/server/coded-error.ts'
-import { taskGroupColors, type OrderAnchor, type TaskGroup } from '#common/tasks/organising.ts'
+import { anchorIdOf, taskGroupColors, type OrderAnchor, type TaskGroup } from '#common/tasks/organising.ts'
 import { TaskNotFoundError, TaskRequestRefusal } from '../service/task-errors.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
@@ -15,8 +15,6 @@ export interface TaskGroups {
   setTaskGroup: (taskIds: string[], groupId: string | null) => void
   reorderTaskGroup: (groupId: string, anchor: OrderAnchor) => void
 }
-
-export const anchorIdOf = (anchor: OrderAnchor): string => ('after' in anchor ? anchor.after : anchor.before)
 
 export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | 'events' | 'track'>): TaskGroups {
   function announce(action: string): void {

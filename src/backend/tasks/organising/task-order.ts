@@ -1,9 +1,8 @@
 import { isRecord } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { OrderAnchor } from '#common/tasks/organising.ts'
+import { anchorIdOf, type OrderAnchor } from '#common/tasks/organising.ts'
 import { TaskNotFoundError } from '../service/task-errors.ts'
 import type { TaskParts } from '../service/task-parts.ts'
-import { anchorIdOf } from './task-groups.ts'
 
 export class TaskOrderInputInvalidError extends CodedError {
   override name = 'TaskOrderInputInvalidError'

@@ -17,16 +17,20 @@ export interface DockPanelContentProps {
   children: ReactNode
 }
 
-/** Stands around what a panel shows, and tells it when it is hidden and when the layout has moved it. */
-export function DockPanelContent({ panel, layout, children }: DockPanelContentProps) {
-  const followVisibility = useCallback(
+export function useIsPanelVisible(panel: DockviewPanelApi): boolean {
+  const subscribe = useCallback(
     (listener: () => void) => {
       const subscription = panel.onDidVisibilityChange(listener)
       return () => subscription.dispose()
     },
     [panel],
   )
-  const isVisible = useSyncExternalStore(followVisibility, () => panel.isVisible)
+  return useSyncExternalStore(subscribe, () => panel.isVisible)
+}
+
+/** Stands around what a panel shows, and tells it when it is hidden and when the layout has moved it. */
+export function DockPanelContent({ panel, layout, children }: DockPanelContentProps) {
+  const isVisible = useIsPanelVisible(panel)
 
   const followRelayouts = useCallback<RelayoutSubscription>(
     (listener) => {

@@ -5,7 +5,6 @@ import { useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
@@ -18,7 +17,7 @@ import { allArchivedSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useLooseSessions } from '#ui/session/data/roster.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
@@ -286,16 +285,12 @@ interface EmptyListFacts {
   archivedCount: number
 }
 
-const isLoose = ({ archived, external, scope, taskId }: SessionRecord) =>
-  !taskId && !archived && !external && scope !== 'panel'
-const listLoose = (sessions: readonly SessionRecord[]) => sessions.filter(isLoose)
-
 /** Sessions that belong to no task. */
 function LooseSessions() {
   const t = useTranslation()
   const [showsArchived, setShowsArchived] = useState(false)
   const now = useNow()
-  const { data: sessions, error: sessionsError } = useAgentSessions(listLoose)
+  const { data: sessions, error: sessionsError } = useLooseSessions()
   const { data: archived = [], error: archivedError } = useQuery({
     ...allArchivedSessionsQuery(useBackendClient()),
     select: (all) => all.filter(({ taskId }) => taskId === null),

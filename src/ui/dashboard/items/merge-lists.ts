@@ -1,5 +1,6 @@
-import { issueIdentity, pullRequestIdentityKey, pullRequestLinkKeys } from '#common/providers/addresses/link-keys.ts'
+import { pullRequestIdentityKey, pullRequestLinkKeys } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
+import { issueKeyOf } from '#ui/providers/data/issues/merge-issue-page.ts'
 
 export interface ProviderLists {
   pullRequests: readonly ProviderPullRequestRow[]
@@ -11,9 +12,6 @@ const keysOfPullRequest = ({ providerId, pullRequest }: ProviderPullRequestRow):
   pullRequestIdentityKey(providerId, pullRequest),
   ...pullRequestLinkKeys(providerId, pullRequest.url, pullRequest.number),
 ]
-
-const keyOfIssue = ({ providerId, issue }: ProviderIssueRow): string =>
-  `${providerId}:${issueIdentity(issue.url, providerId) ?? issue.id}`
 
 /** The person's own rows come first, and stay as they are: other lists know less of how an item concerns them. */
 function mergeRows<Row>(
@@ -46,7 +44,7 @@ export function mergeRepositoryLinks(own: ProviderLists, repository: ProviderLis
     issues: mergeRows(
       own.issues,
       repository.issues,
-      (row) => [keyOfIssue(row)],
+      (row) => [issueKeyOf(row)],
       (row, { issue }) =>
         row.issue.milestone || !issue.milestone ? row : { ...row, issue: { ...row.issue, milestone: issue.milestone } },
     ),

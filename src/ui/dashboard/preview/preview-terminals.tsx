@@ -1,16 +1,12 @@
-import { useQuery } from '@tanstack/react-query'
 import { Maximize2, Minimize2, Plus, SquareTerminal, X } from 'lucide-react'
 import { useCallback, useId, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { useTaskChangesWorktrees } from '#ui/changes/data/task-worktrees.ts'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
-import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/task-terminals.ts'
+import { useTaskTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useNewTerminal } from '#ui/tasks/page/terminals/use-new-terminal.tsx'
 import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
@@ -43,13 +39,7 @@ interface PreviewTerminals {
 export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTerminalsOptions): PreviewTerminals {
   const t = useTranslation()
   const panelId = useId()
-  const { data: terminals = [] } = useQuery({
-    ...terminalsQuery(useBackendClient()),
-    select: useCallback(
-      (listed: readonly ListedTerminal[]) => [...groupTaskTerminalsByWorktree(listed, taskId).values()].flat(),
-      [taskId],
-    ),
-  })
+  const { data: terminals = [] } = useTaskTerminals(taskId)
   const worktrees = useTaskChangesWorktrees(taskId)
   const branches = new Map(worktrees.flatMap(({ worktreeId, branch }) => (branch ? [[worktreeId, branch]] : [])))
   const [isOpen, setOpen] = useState(false)

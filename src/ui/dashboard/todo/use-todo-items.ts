@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ListedRepository } from '#common/providers/read-answers.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useResumableSessions } from '#ui/foundation/helpers/discovered-sessions.ts'
 import { useIssueList } from '#ui/providers/data/issues/issue-lists.ts'
@@ -9,7 +8,7 @@ import { useAllPullRequests, useRepoIssues, useRepoPullRequests } from '#ui/prov
 import { longListsOf } from '#ui/providers/data/lists/skipped-lists.ts'
 import { useProviderAccess } from '#ui/providers/data/provider-access.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
-import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useLooseSessions } from '#ui/session/data/roster.ts'
 import { useFindsConversations } from '#ui/tasks/composer/new-task/continue-conversation.tsx'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
 import { mergeRepositoryLinks } from '../items/merge-lists.ts'
@@ -109,14 +108,11 @@ export function useTodoItems({ scope, repos, windowDays }: TodoScope) {
 
 export type TodoItems = ReturnType<typeof useTodoItems>
 
-const isLoose = ({ archived, external, scope, taskId }: SessionRecord) =>
-  !taskId && !archived && !external && scope !== 'panel'
-const listLoose = (sessions: readonly SessionRecord[]) => sessions.filter(isLoose)
 const none: readonly never[] = []
 
 /** Sessions without a task, and conversations that the agents' own programs have kept. */
 function useLooseItems(): readonly (SessionItem | ResumableSessionItem)[] {
-  const { data: sessions = none } = useAgentSessions(listLoose)
+  const { data: sessions = none } = useLooseSessions()
   const finds = useFindsConversations()
   const { data: stored } = useResumableSessions(finds)
   return useMemo(

@@ -18,6 +18,12 @@ export const useAgentSessions = <Selected = Sessions>(
   { enabled = true }: { enabled?: boolean } = {},
 ): UseQueryResult<Selected> => useQuery({ ...agentSessionsQuery(useBackendClient()), select, enabled })
 
+const listLoose = (sessions: Sessions) =>
+  sessions.filter(({ archived, external, scope, taskId }) => !taskId && !archived && !external && scope !== 'panel')
+
+/** Sessions that belong to no task. */
+export const useLooseSessions = () => useAgentSessions(listLoose)
+
 const findSession = (sessions: Sessions, sessionId: string) => sessions.find(({ id }) => id === sessionId)
 
 export const useHasAgentSession = (sessionId: string): boolean =>

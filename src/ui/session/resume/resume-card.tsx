@@ -4,7 +4,7 @@ import { use, useId, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
-import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { SessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { useAgentSessionById, useArchivedSessionsForTask } from '#ui/session/data/roster.ts'
@@ -76,8 +76,6 @@ export function ResumePlaceholderCard({ model, sentenceId }: { model: ResumeMode
   )
 }
 
-const reconnect = ({ agent }: Pick<BackendClient, 'agent'>, sessionId: string) => agent.reconnectSession(sessionId)
-
 interface ArchivedSessionCardProps {
   session: SessionRecord
   /** With what it goes on. */
@@ -94,7 +92,7 @@ export function ArchivedSessionCard({ session, controls }: ArchivedSessionCardPr
   const archived = sessions.find((stored) => stored.sessionId === sessionId)
   const resume = useSessionResumeRestorer()
   const { mutateAsync: restore } = useRestoreArchivedSession()
-  const { mutateAsync: start } = useReconnectSession(reconnect)
+  const { mutateAsync: start } = useReconnectSession()
   const isPending = useResumeState(sessionId) !== undefined
 
   const goOn = () => {

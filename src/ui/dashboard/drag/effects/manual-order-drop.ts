@@ -1,4 +1,4 @@
-import type { OrderAnchor, TaskOrderKeys } from '#common/tasks/organising.ts'
+import { anchorIdOf, type OrderAnchor, type TaskOrderKeys } from '#common/tasks/organising.ts'
 import type { DashboardSection } from '#ui/dashboard/model/grouping/sections.ts'
 import { taskRowComparator, type TaskSortMode } from '#ui/dashboard/model/task-order.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
@@ -19,8 +19,6 @@ export interface ManualOrderDrop extends TaskReorder {
   /** The tab has another order by hand, which would be lost. */
   replaces: boolean
 }
-
-export const anchorIdOf = (anchor: OrderAnchor): string => ('after' in anchor ? anchor.after : anchor.before)
 
 /** The order in which the tasks stand now: first those on screen, then the others in the same sort. */
 function shownOrder({ keys, rows, sections, sort }: ManualOrderContext): string[] {

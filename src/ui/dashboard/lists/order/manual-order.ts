@@ -1,11 +1,9 @@
 import { orderKeysBetween } from '#common/collections/order-keys.ts'
-import type { OrderAnchor } from '#common/tasks/organising.ts'
+import { anchorIdOf, type OrderAnchor } from '#common/tasks/organising.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { compareText } from '#common/text/compare-text.ts'
 
 type OrderedTask = Pick<TaskSummary, 'id' | 'manualOrder'>
-
-const anchorIdOf = (anchor: OrderAnchor) => ('after' in anchor ? anchor.after : anchor.before)
 
 /**
  * The keys that put tasks next to another one, in the order given; only those that change. Null when the tasks stand there

@@ -10,7 +10,7 @@ import type { ProviderIssueRow } from '#common/providers/rows.ts'
 
 export type PublishedIssuePage = IssuePage & { publication: NonNullable<IssuePage['publication']> }
 
-const issueKeyOf = ({ providerId, issue }: ProviderIssueRow): string =>
+export const issueKeyOf = ({ providerId, issue }: ProviderIssueRow): string =>
   `${providerId}:${issueIdentity(issue.url, providerId) ?? issue.id}`
 
 const noFailures = {

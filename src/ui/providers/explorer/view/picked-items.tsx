@@ -1,8 +1,9 @@
-import { CircleDot, GitBranch, GitPullRequest, Link } from 'lucide-react'
+import { GitBranch } from 'lucide-react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { SimpleDropdownPicker } from '#ui/components/menus/simple-dropdown-picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { linkIcons } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { shortReference } from '#ui/tasks/menus/rows/resource-label.ts'
 import { useRepositoryHostMatches } from '#ui/providers/data/repository-matches.ts'
 import { placeIdentity, placeOptions, type KnownRepositories, type PlaceOption } from '../picks/place-choice.ts'
@@ -15,7 +16,6 @@ interface PickedItemsProps {
   onRemove: (key: string) => void
 }
 
-const icons = { issue: CircleDot, pr: GitPullRequest, url: Link, artifact: Link } as const
 const none = 'none'
 
 /** What will be added, each with the worktree that it brings along. It stays whatever is searched for next. */
@@ -36,7 +36,7 @@ export function PickedItems({ picks, onChange, onRemove }: PickedItemsProps) {
     <div role="group" aria-label={t('taskDetail.addDialog.provider.picked')} className={styles.picked}>
       {picks.map((pick) => {
         const { candidate, key, link, title } = pick
-        const Icon = icons[link.kind ?? 'url']
+        const Icon = linkIcons[link.kind ?? 'url']
         return (
           <SegmentedChip key={key}>
             <ChipLabel title={title}>

@@ -1,18 +1,29 @@
 import { useMutation, useMutationState, useQuery, useQueryClient, type UseMutationResult } from '@tanstack/react-query'
-import { useEffect } from 'react'
+import { useCallback, useEffect } from 'react'
 import type { CommandRunRequest } from '#common/repositories/commands.ts'
-import type { PageTerminalStart } from '#common/terminal/calls.ts'
+import type { ListedTerminal, PageTerminalStart } from '#common/terminal/calls.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/task-terminals.ts'
 import { showTerminalStartFailure } from '../notices/terminal-start-failure.ts'
 import { markTerminalFocusIntent } from '../parking/focus-intent.ts'
 
 /** Every terminal that there is. */
 export const useTerminals = () => useQuery(terminalsQuery(useBackendClient()))
+
+/** The task's own, those of one worktree together. */
+export const useTaskTerminals = (taskId: string) =>
+  useQuery({
+    ...terminalsQuery(useBackendClient()),
+    select: useCallback(
+      (terminals: readonly ListedTerminal[]) => [...groupTaskTerminalsByWorktree(terminals, taskId).values()].flat(),
+      [taskId],
+    ),
+  })
 
 /** Opens a terminal, also when that succeeds only on another try. Its view takes the focus when it comes. */
 export function useStartTerminal(

@@ -20,6 +20,18 @@ export type AccountRow = AccountChoice<ListedAgentAccount>
 export const accountIdOf = ({ id, isCli }: Pick<ListedAgentAccount, 'id' | 'isCli'>): string | null =>
   isCli ? null : id
 
+/** In the person's own order; those that have no place in it come last. */
+export function sortAccounts(
+  accounts: readonly ListedAgentAccount[],
+  order: readonly (string | null)[],
+): ListedAgentAccount[] {
+  const placeOf = (account: ListedAgentAccount) => {
+    const index = order.indexOf(accountIdOf(account))
+    return index === -1 ? order.length : index
+  }
+  return accounts.toSorted((one, other) => placeOf(one) - placeOf(other))
+}
+
 type NamedAccount = Pick<ListedAgentAccount, 'label' | 'login'> & {
   /** The name that somebody has given it. */
   givenName?: string

@@ -131,10 +131,12 @@ export const useRestoreArchivedSession = () =>
     },
   })
 
-/** Brings the agent of a resting session back, by whichever request the caller names. */
-export const useReconnectSession = (
-  reconnect: (client: { agent: BackendClient['agent'] }, sessionId: string) => Promise<unknown>,
-) =>
+type Reconnect = (client: Pick<BackendClient, 'agent'>, sessionId: string) => Promise<unknown>
+
+const reconnectSession: Reconnect = ({ agent }, sessionId) => agent.reconnectSession(sessionId)
+
+/** Brings the agent of a resting session back. */
+export const useReconnectSession = (reconnect = reconnectSession) =>
   useSessionAction((agent, { sessionId }: OfSession) => reconnect({ agent }, sessionId), {
     before: forgetStartFailures,
     succeeded: (_answer, _variables, { queryClient }) => readSessionsAgain(queryClient),

@@ -33,7 +33,6 @@ const looks: Record<OtherAction, { icon: IconComponent; label: PlainMessageKey }
 }
 
 type AgentClient = Pick<BackendClient, 'agent'>
-const reconnect = ({ agent }: AgentClient, id: string) => agent.reconnectSession(id)
 const resumeAnyway = ({ agent }: AgentClient, id: string) => agent.resumeAnyway(id)
 
 /** The ways on for a session without an agent. The caller draws `dialog`. */
@@ -52,7 +51,7 @@ export function useDormantBar(
   const rows = useAccountRows(session)
   const continueAs = useContinueAsRequest()
   const restart = useRestartSession()
-  const resume = useReconnectSession(reconnect)
+  const resume = useReconnectSession()
   const force = useReconnectSession(resumeAnyway)
   const archive = useArchiveSession()
   const deletion = useSessionDeletion(session)

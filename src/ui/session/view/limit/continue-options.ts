@@ -3,7 +3,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { accountIdOf, accountPlainName, type AccountRow } from '../accounts/use-account-data.ts'
+import { accountIdOf, accountPlainName, sortAccounts, type AccountRow } from '../accounts/use-account-data.ts'
 import type { LimitContinueOption } from './limit-bar-model.ts'
 
 interface ContinueOptionsSource {
@@ -45,13 +45,8 @@ export function limitContinueOptions(source: ContinueOptionsSource): LimitContin
   })
   const accountsOf = ({ id, name }: AgentListEntry) => {
     const own = accounts.filter(({ baseAdapterId }) => baseAdapterId === id)
-    const order = orderOf(id)
-    const place = (account: ListedAgentAccount) => {
-      const index = order.indexOf(accountIdOf(account))
-      return index === -1 ? order.length : index
-    }
     // An agent that has no accounts of its own runs on its program's login.
-    return own.length > 0 ? own.toSorted((a, b) => place(a) - place(b)) : [programLogin(id, name)]
+    return own.length > 0 ? sortAccounts(own, orderOf(id)) : [programLogin(id, name)]
   }
 
   const strategy = session.strategy ?? 'acp'

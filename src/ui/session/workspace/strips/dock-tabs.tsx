@@ -2,14 +2,13 @@
    stored form knows no more than their ids. */
 import type {
   DockviewGroupPanel,
-  DockviewPanelApi,
   IDockviewHeaderActionsProps,
   IDockviewPanelHeaderProps,
   IDockviewPanelProps,
 } from 'dockview-react'
 import { Pin } from 'lucide-react'
-import { createContext, use, useCallback, useEffect, useState, useSyncExternalStore, type ReactElement } from 'react'
-import { DockPanelContent } from '#ui/components/dock/panel-content.tsx'
+import { createContext, use, useEffect, useState, type ReactElement } from 'react'
+import { DockPanelContent, useIsPanelVisible } from '#ui/components/dock/panel-content.tsx'
 import { FitStageScope } from '#ui/components/fit/fit-stage.tsx'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import styles from './dock-tabs.module.css'
@@ -28,20 +27,9 @@ export interface DockTabs {
 
 export const DockTabsContext = createContext<DockTabs>({ tabs: new Map() })
 
-function useIsShown(panel: DockviewPanelApi): boolean {
-  const subscribe = useCallback(
-    (listener: () => void) => {
-      const subscription = panel.onDidVisibilityChange(listener)
-      return () => subscription.dispose()
-    },
-    [panel],
-  )
-  return useSyncExternalStore(subscribe, () => panel.isVisible)
-}
-
 function DockTab({ api, tabLocation }: IDockviewPanelHeaderProps) {
   const { tabs, pinned, onClose } = use(DockTabsContext)
-  const isActive = useIsShown(api)
+  const isActive = useIsPanelVisible(api)
   const stage = usePageValue(stageOf(api.group))
   const tab = tabs.get(api.id)
   if (!tab) return null
@@ -69,7 +57,7 @@ function DockTab({ api, tabLocation }: IDockviewPanelHeaderProps) {
 }
 
 function DockPane({ api, containerApi }: IDockviewPanelProps) {
-  const isShown = useIsShown(api)
+  const isShown = useIsPanelVisible(api)
   const [wasShown, setWasShown] = useState(isShown)
   if (isShown && !wasShown) setWasShown(true)
   const tab = use(DockTabsContext).tabs.get(api.id)

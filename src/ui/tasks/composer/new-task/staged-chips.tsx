@@ -1,4 +1,4 @@
-import { CircleDot, File, Folder, GitPullRequest, Link, MessagesSquare, TriangleAlert } from 'lucide-react'
+import { File, Folder, MessagesSquare, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -11,6 +11,7 @@ import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tool
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { itemRefOf } from '#ui/tasks/launch/launch-task.ts'
+import { linkIcons } from '#ui/tasks/menus/rows/resource-icons.tsx'
 import { ComposerChipRow } from '../composer-card.tsx'
 import type { PasteRecord } from '../paste-record.ts'
 import { StagedRepoChip } from '../repo/staged-repo-chip.tsx'
@@ -131,8 +132,6 @@ export function StagedResourceChips(props: StagedResourceChipsProps) {
     </ComposerChipRow>
   )
 }
-
-const linkIcons = { issue: CircleDot, pr: GitPullRequest, url: Link, artifact: Link } as const
 
 const nameOfLink = (link: LaunchLink): string =>
   [itemRefOf(link), link.title].filter(Boolean).join(' ') || link.url.replace(/^\w+:\/\/(?:www\.)?/, '')

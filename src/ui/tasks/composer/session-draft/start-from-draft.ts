@@ -48,7 +48,7 @@ export const createStartIds = (): NonNullable<ComposerDraft['startIds']> => ({
   initialPromptId: createId(),
 })
 
-const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
+export const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
 /**
  * Starts the session that a draft asks for, and answers its id once its agent runs. The draft remembers the ids and

@@ -6,9 +6,8 @@ import type { StartedFrom } from '#common/tasks/launch.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
-import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
-import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
+import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -23,7 +22,7 @@ import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import { draftStarts, useIsDraftStarting } from './draft-starts.ts'
 import { withoutSentComments } from './sent-comments.ts'
-import { startFromDraft, type DraftPlace, type DraftStart } from './start-from-draft.ts'
+import { readDraft, startFromDraft, type DraftPlace, type DraftStart } from './start-from-draft.ts'
 
 interface StartOptions {
   ref: DraftRef
@@ -43,8 +42,6 @@ export interface StartRequest {
   place: DraftPlace | undefined
   repo: Pick<RepoRecord, 'id' | 'path'> | undefined
 }
-
-const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
 /** The next draft of the task begins with the choices of this one, but for the name of its branch. */
 function rememberSettings(ref: DraftRef): void {

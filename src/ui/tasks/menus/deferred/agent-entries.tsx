@@ -11,7 +11,7 @@ import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AgentPick } from '#ui/session/data/capabilities/adapter-capabilities.ts'
-import { accountIdOf, useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountIdOf, sortAccounts, useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import { AgentMark } from '#ui/shell/marks/agent-mark.tsx'
 
 interface AgentPickEntriesProps {
@@ -57,11 +57,7 @@ function listAccountPlaces(
   order: readonly (string | null)[],
 ): (ListedAgentAccount | undefined)[] {
   const own = accounts.filter(({ baseAdapterId }) => baseAdapterId === id)
-  const place = (account: ListedAgentAccount) => {
-    const index = order.indexOf(accountIdOf(account))
-    return index === -1 ? order.length : index
-  }
-  return own.length > 0 ? own.toSorted((one, other) => place(one) - place(other)) : [undefined]
+  return own.length > 0 ? sortAccounts(own, order) : [undefined]
 }
 
 function AccountEntryLabel({ agentName, account }: { agentName: string; account: ListedAgentAccount }) {

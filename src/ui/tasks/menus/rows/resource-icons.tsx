@@ -9,6 +9,7 @@ import {
   GitPullRequestClosed,
   GitPullRequestDraft,
   Globe,
+  Link,
   NotebookText,
   PanelsTopLeft,
   type LucideIcon,
@@ -18,6 +19,9 @@ import { pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-st
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import type { ResourceTone } from '../resource-row-model.ts'
 import styles from './rows.module.css'
+
+/** By the kind of a link that a task will get. */
+export const linkIcons = { issue: CircleDot, pr: GitPullRequest, url: Link, artifact: Link } as const
 
 export type ResourceIconKind = Exclude<ResourceTone, 'session' | 'terminal'>
 

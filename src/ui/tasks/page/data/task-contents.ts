@@ -1,14 +1,11 @@
-import { useQuery } from '@tanstack/react-query'
 import { useCallback, useMemo } from 'react'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useArchivedSessionsForTask, useSessionRosterSelect } from '#ui/session/data/roster.ts'
-import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/task-terminals.ts'
+import { useTaskTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
 import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 
 /** Everything that a task holds, as far as it was read. What was not read yet is undefined, and never taken for gone. */
@@ -37,13 +34,7 @@ export function useTaskContents(task: TaskSummary): TaskContents {
   const { id } = task
   const sessions = useArchivedTaskSessions(id, [task])
   const archived = useArchivedSessionsForTask(id)
-  const { data: terminals } = useQuery({
-    ...terminalsQuery(useBackendClient()),
-    select: useCallback(
-      (listed: readonly ListedTerminal[]) => [...groupTaskTerminalsByWorktree(listed, id).values()].flat(),
-      [id],
-    ),
-  })
+  const { data: terminals } = useTaskTerminals(id)
   const { data: resources } = useTaskResources(id)
   const archivedSessions = archived.settled ? archived.sessions : undefined
   return useMemo(

@@ -6,7 +6,7 @@ import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcri
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { HighlightedCode } from '#ui/components/code-blocks/highlighted-code.tsx'
 import { useShortPath } from '../session-record.ts'
-import { commandOf, otherInputOf, purposeOf, showHidden } from '../tools/call-input.ts'
+import { commandOf, isCommandTitle, otherInputOf, purposeOf, showHidden } from '../tools/call-input.ts'
 import { listChanges, namesFile } from '../tools/diff/file-change.ts'
 import { FileDiff } from '../tools/diff/file-diff.tsx'
 import styles from './permission-subject.module.css'
@@ -35,10 +35,8 @@ export function askedCallOf({ toolCall }: PermissionRequestEntry, call: ToolCall
 /** The sentence that the agent has for it, when that says more than what stands below it. */
 export function describeCall({ title, input, content }: AskedCall): string | undefined {
   const purpose = purposeOf(input)
-  const command = commandOf(input)
-  const isCommand = command !== undefined && title.replaceAll('`', '').trim() === command.trim()
   const isChange = content.some((entry) => entry.type === 'diff' && namesFile(title, entry.path))
-  return isCommand || isChange ? purpose : title
+  return isCommandTitle(title, input) || isChange ? purpose : title
 }
 
 /** All that the agent is going to do if it is allowed to, so that nobody has to look elsewhere before they answer. */

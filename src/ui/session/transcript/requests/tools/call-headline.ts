@@ -1,5 +1,5 @@
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
-import { commandOf, purposeOf } from './call-input.ts'
+import { commandOf, isCommandTitle, purposeOf } from './call-input.ts'
 
 export interface CallHeadline {
   title: string
@@ -13,9 +13,7 @@ export function headlineOf(
   folder?: string,
 ): CallHeadline {
   const shown = folder ? title.replaceAll(`${folder}/`, '').replaceAll(`${folder}\\`, '') : title
-  const command = commandOf(rawInput)
-  const isCommand = command !== undefined && title.replaceAll('`', '').trim() === command.trim()
-  const detail = isCommand ? purposeOf(rawInput) : command
+  const detail = isCommandTitle(title, rawInput) ? purposeOf(rawInput) : commandOf(rawInput)
   return { title: shown, ...(detail && detail !== title && { detail }) }
 }
 

@@ -10,6 +10,10 @@ export function commandOf(input: unknown): string | undefined {
 
 const quoteWord = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`)
 
+/** Some agents title a call with nothing but its command. */
+export const isCommandTitle = (title: string, input: unknown): boolean =>
+  title.replaceAll('`', '').trim() === commandOf(input)?.trim()
+
 /** Why the agent does it, in its own words. */
 export const purposeOf = (input: unknown): string | undefined => textOf(recordOf(input)?.description)
 
