@@ -12,13 +12,7 @@ export function createPageChunks(entry: string): Rolldown.CodeSplittingNameFunct
   return (moduleId, graph) => (names ??= nameFirstChunks(entry, graph)).get(moduleId) ?? null
 }
 
-/** Windows open with these, and call most of their code before they show anything. */
-const openingPages = ['start', 'frame', 'dashboard', 'task-detail', 'launcher']
-
-/**
- * Lets the browser load what surrounds every page while the start runs, and compile the code of the first pages as a whole
- * while it loads, in place of function by function while they are drawn. It keeps the outcome for the next start.
- */
+/** Lets the browser load what surrounds every page while the start runs. */
 export const openPagesEarly = (): Plugin => ({
   name: 'orvane:open-pages-early',
   apply: 'build',
@@ -37,16 +31,6 @@ export const openPagesEarly = (): Plugin => ({
       return [...scripts, ...styles]
         .filter(({ href }) => !html.includes(`"${href}"`))
         .map((link) => ({ tag: 'link', attrs: { ...link, crossorigin: true }, injectTo: 'head' }))
-    },
-  },
-  // The hint counts only at the top of a file, where other plugins write as well.
-  generateBundle: {
-    order: 'post',
-    handler(_options, bundle) {
-      for (const file of Object.values(bundle)) {
-        const isOpening = file.type === 'chunk' && file.name.split('.').some((page) => openingPages.includes(page))
-        if (isOpening) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
-      }
     },
   },
 })
