@@ -1,4 +1,5 @@
-export type PausedOperationType = 'rebase' | 'merge' | 'cherry-pick' | 'revert'
+/** By the git command that ends it. `am` applies a series of patches. */
+export type PausedOperationType = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'am'
 
 export type ConflictKind =
   | 'both-modified'

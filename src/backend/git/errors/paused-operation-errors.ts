@@ -2,36 +2,23 @@ import type { PausedOperationType } from '#common/git/status.ts'
 import { GitOperationError, textFor, type GitOperationDetails, type ReasonOf } from './git-operation-error.ts'
 import type { MessageFormatter } from './messages.ts'
 
-const abortTexts: Record<PausedOperationType, { nothingToAbort: string; withCause: string; other: string }> = {
-  'cherry-pick': {
-    nothingToAbort: 'Cannot abort as there is no cherry-pick operation in progress',
-    withCause: 'Unable to abort the cherry-pick operation: {0}',
-    other: 'Unable to abort the cherry-pick operation',
-  },
-  merge: {
-    nothingToAbort: 'Cannot abort as there is no merge operation in progress',
-    withCause: 'Unable to abort the merge operation: {0}',
-    other: 'Unable to abort the merge operation',
-  },
-  rebase: {
-    nothingToAbort: 'Cannot abort as there is no rebase operation in progress',
-    withCause: 'Unable to abort the rebase operation: {0}',
-    other: 'Unable to abort the rebase operation',
-  },
-  revert: {
-    nothingToAbort: 'Cannot abort as there is no revert operation in progress',
-    withCause: 'Unable to abort the revert operation: {0}',
-    other: 'Unable to abort the revert operation',
-  },
+/** As it stands in sentences. */
+export const pausedOperationName = (type: PausedOperationType): string => (type === 'am' ? 'patch series' : type)
+
+/** `{0}` is the operation, `{1}` the cause. */
+const abortTexts = {
+  nothingToAbort: 'Cannot abort as there is no {0} operation in progress',
+  withCause: 'Unable to abort the {0} operation: {1}',
+  other: 'Unable to abort the {0} operation',
 }
 
 export class PausedOperationAbortError extends GitOperationError<
   GitOperationDetails<'nothingToAbort'> & { operation: { type: PausedOperationType } }
 > {
   protected describe(format: MessageFormatter): string {
-    const texts = abortTexts[this.details.operation.type]
-    if (this.details.reason === 'nothingToAbort') return format(texts.nothingToAbort)
-    return this.original ? format(texts.withCause, this.original.message) : format(texts.other)
+    const name = pausedOperationName(this.details.operation.type)
+    if (this.details.reason === 'nothingToAbort') return format(abortTexts.nothingToAbort, name)
+    return this.original ? format(abortTexts.withCause, name, this.original.message) : format(abortTexts.other, name)
   }
 }
 
@@ -53,6 +40,7 @@ export class PausedOperationContinueError extends GitOperationError<
 > {
   protected describe(format: MessageFormatter): string {
     const { reason, skip, operation } = this.details
-    return format(textFor(continueTexts, reason), format(skip ? 'skip a commit of' : 'continue'), operation.type)
+    const verb = format(skip ? 'skip a commit of' : 'continue')
+    return format(textFor(continueTexts, reason), verb, pausedOperationName(operation.type))
   }
 }

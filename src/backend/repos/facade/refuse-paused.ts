@@ -1,3 +1,4 @@
+import { pausedOperationName } from '#backend/git/errors/paused-operation-errors.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 
@@ -13,5 +14,5 @@ export async function refusePaused(repo: RepositoryHandle): Promise<void> {
 /** Why nothing else may begin here; undefined when nothing is paused. */
 export async function describePaused(repo: RepositoryHandle): Promise<string | undefined> {
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  return paused && `A ${paused.type} is in progress here. Finish or abort it first.`
+  return paused && `A ${pausedOperationName(paused.type)} is in progress here. Finish or abort it first.`
 }

@@ -29,6 +29,7 @@ export const operationNameKeys = {
   merge: 'worktreePill.operation.merge',
   'cherry-pick': 'worktreePill.operation.cherryPick',
   revert: 'worktreePill.operation.revert',
+  am: 'worktreePill.operation.patches',
 } as const satisfies Record<PausedOperationType, PlainMessageKey>
 
 /** The branch that the worktree's own one is to land on; nothing where there is none, and until it is known. */

@@ -11,6 +11,7 @@ const titleKeys = {
     'dashboard.preview.worktree.opPausedConflictsCherryPick',
   ],
   revert: ['dashboard.preview.worktree.opPausedRevert', 'dashboard.preview.worktree.opPausedConflictsRevert'],
+  am: ['dashboard.preview.worktree.opPausedPatches', 'dashboard.preview.worktree.opPausedConflictsPatches'],
 } as const satisfies Record<PausedOperationType, readonly [MessageKey, MessageKey]>
 
 /** Names a rebase, merge, cherry-pick or revert that has stopped, and what it waits for. */

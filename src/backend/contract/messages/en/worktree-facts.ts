@@ -18,6 +18,10 @@ export const worktreeFacts = {
     one: 'Merge paused, {count} conflict',
     other: 'Merge paused, {count} conflicts',
   },
+  'dashboard.preview.worktree.opPausedConflictsPatches': {
+    one: 'Patch series paused, {count} conflict',
+    other: 'Patch series paused, {count} conflicts',
+  },
   'dashboard.preview.worktree.opPausedConflictsRebase': {
     one: 'Rebase paused, {count} conflict',
     other: 'Rebase paused, {count} conflicts',
@@ -27,6 +31,7 @@ export const worktreeFacts = {
     other: 'Revert paused, {count} conflicts',
   },
   'dashboard.preview.worktree.opPausedMerge': 'Merge paused',
+  'dashboard.preview.worktree.opPausedPatches': 'Patch series paused',
   'dashboard.preview.worktree.opPausedRebase': 'Rebase paused',
   'dashboard.preview.worktree.opPausedRevert': 'Revert paused',
   'dashboard.preview.worktree.switcherBehind': {

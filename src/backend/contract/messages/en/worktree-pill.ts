@@ -5,6 +5,7 @@ export const worktreePill = {
   'worktreePill.copyPath': 'Copy worktree path',
   'worktreePill.operation.cherryPick': 'cherry-pick',
   'worktreePill.operation.merge': 'merge',
+  'worktreePill.operation.patches': 'patch series',
   'worktreePill.operation.rebase': 'rebase',
   'worktreePill.operation.revert': 'revert',
   'worktreePill.operationAbort': 'Abort {operation}',

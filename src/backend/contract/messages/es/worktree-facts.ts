@@ -18,6 +18,10 @@ export const worktreeFacts: TranslationOf<typeof english> = {
     one: 'Fusión en pausa, {count} conflicto',
     other: 'Fusión en pausa, {count} conflictos',
   },
+  'dashboard.preview.worktree.opPausedConflictsPatches': {
+    one: 'Conjunto de parches en pausa, {count} conflicto',
+    other: 'Conjunto de parches en pausa, {count} conflictos',
+  },
   'dashboard.preview.worktree.opPausedConflictsRebase': {
     one: 'Rebase en pausa, {count} conflicto',
     other: 'Rebase en pausa, {count} conflictos',
@@ -27,6 +31,7 @@ export const worktreeFacts: TranslationOf<typeof english> = {
     other: 'Revert en pausa, {count} conflictos',
   },
   'dashboard.preview.worktree.opPausedMerge': 'Fusión en pausa',
+  'dashboard.preview.worktree.opPausedPatches': 'Conjunto de parches en pausa',
   'dashboard.preview.worktree.opPausedRebase': 'Rebase en pausa',
   'dashboard.preview.worktree.opPausedRevert': 'Revert en pausa',
   'dashboard.preview.worktree.switcherBehind': {

@@ -6,6 +6,7 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.copyPath': 'Copiar la ruta del worktree',
   'worktreePill.operation.cherryPick': 'cherry-pick',
   'worktreePill.operation.merge': 'merge',
+  'worktreePill.operation.patches': 'conjunto de parches',
   'worktreePill.operation.rebase': 'rebase',
   'worktreePill.operation.revert': 'revert',
   'worktreePill.operationAbort': 'Abortar el {operation}',

@@ -53,9 +53,11 @@ export async function readMarkedOperation(gitDir: string): Promise<MarkedOperati
   const markers = await scanGitDir(gitDir)
   const read = (...segments: string[]) => readDotGitFile(gitDir, segments)
   if (markers.has('rebase-merge')) return readRebase(gitDir, 'rebase-merge', ['msgnum', 'end'])
-  // `git am` uses the same folder, and no rebase command ends it.
-  if (markers.has('rebase-apply') && (await read('rebase-apply', 'applying')) === undefined)
-    return readRebase(gitDir, 'rebase-apply', ['next', 'last'])
+  if (markers.has('rebase-apply')) {
+    const rebase = await readRebase(gitDir, 'rebase-apply', ['next', 'last'])
+    const isPatchSeries = (await read('rebase-apply', 'applying')) !== undefined
+    return isPatchSeries ? { type: 'am', incoming: { name: 'HEAD' }, start: 'ORIG_HEAD', steps: rebase.steps } : rebase
+  }
 
   if (markers.has('merge')) {
     const [heads = '', message = ''] = await Promise.all([read('MERGE_HEAD'), read('MERGE_MSG')])

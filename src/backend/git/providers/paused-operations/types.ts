@@ -8,7 +8,7 @@ export interface GitPausedOperationStatus {
    * Otherwise what is brought in: a branch's name where git recorded one, else the commit.
    */
   incoming: { name: string; sha?: string }
-  /** Where a series of picks or reverts began, and an abort leads back to. */
+  /** Where a series of picks, reverts or patches began, and an abort leads back to. */
   start?: string
   /** The commit that a rebase builds on. */
   onto?: string

@@ -161,6 +161,42 @@ test('what was staged where a rebase stopped for edits is there after its abort'
   expect(readFileSync(join(path, 'a'), 'utf8')).toBe('mine, and more\n')
 })
 
+test.each([
+  { name: 'a conflict', args: ['--3way'], conflicts: 1 },
+  { name: 'a patch that does not apply', args: [], conflicts: 0 },
+])('a series of patches that stopped at $name goes on, or is aborted without a loss', async ({ args, conflicts }) => {
+  const { git, root, repository, path, folder } = await openGitPage({ a: 'base\n', b: 'base\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ b: 'topic\n' })
+  await repository.commit({ a: 'topic\n' }, 'Change a')
+  await repository.git('format-patch', '--quiet', '--output-directory', folder, 'main')
+  await repository.git('switch', '--quiet', 'main')
+  const head = await repository.commit({ a: 'main\n' })
+  const apply = () =>
+    repository
+      .git('am', '--quiet', ...args, join(folder, '0001-Change-files.patch'), join(folder, '0002-Change-a.patch'))
+      .catch(() => {})
+
+  await apply()
+  const status = await git.status(path)
+  expect([status.operation, status.conflicted.length]).toEqual(['am', conflicts])
+  await expect(root.git.branchSwitch(path, 'topic')).rejects.toThrow('A patch series is in progress')
+  writeFiles(path, { c: 'an agent goes on\n' })
+  await repository.git('add', 'c')
+  expect(await git.abortOperation(path)).toEqual({ stashed: false })
+  expect([await repository.git('rev-parse', 'HEAD'), await repository.git('status', '--porcelain')]).toEqual([
+    head,
+    'A  c',
+  ])
+
+  await repository.git('reset', '--quiet', '--hard')
+  await apply()
+  writeFiles(path, { a: 'both\n' })
+  await repository.git('add', 'a')
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect([(await git.status(path)).operation, (await git.log(path))[0]?.subject]).toEqual([undefined, 'Change a'])
+})
+
 test('an abort that git refuses leaves no stash behind', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
   await repository.addBranch('topic', { a: 'topic\n' })

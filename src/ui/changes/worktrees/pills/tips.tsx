@@ -208,7 +208,13 @@ export function DetachedTip({ sha, behind, target }: DetachedTipProps) {
   )
 }
 
-const operationIcons = { rebase: ListEnd, merge: GitMerge, 'cherry-pick': GitCommitHorizontal, revert: Undo2 }
+const operationIcons = {
+  rebase: ListEnd,
+  merge: GitMerge,
+  'cherry-pick': GitCommitHorizontal,
+  revert: Undo2,
+  am: GitCommitHorizontal,
+}
 
 interface PausedOperationTipProps {
   operation: PausedOperation
