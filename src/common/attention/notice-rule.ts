@@ -1,7 +1,7 @@
 import type { PushIcon } from '#common/remote-access/web-push.ts'
 import type { ExposedAttention } from '#common/session/attention.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { NotificationKind } from '#contract/settings/notifications.ts'
 
@@ -60,8 +60,6 @@ export function snapshotOf(record: SessionRecord): SessionSnapshot {
   return { state, isHeld: !!record.backgroundTasks?.length, failure, request }
 }
 
-const isResting = (state: SessionState) => state === 'idle' || state === 'unread'
-
 export function kindOfRequest({ kind, reason }: WaitingRequest): DescriptorKind {
   if (kind !== 'program' && kind !== 'bare') return kind
   return reason === 'permission' || reason === 'question' || reason === 'auth' ? reason : 'waiting'
@@ -82,7 +80,7 @@ function proposeForRest({ before, after, lastStopReason, isQuietLanding }: Sessi
   if (after.failure !== undefined) return after.failure === before.failure ? undefined : 'error'
   if (!isResting(after.state) || isQuietLanding || lastStopReason === 'cancelled') return undefined
   if (after.state === 'idle' && after.isHeld) return undefined
-  const wasWorking = before.state === 'running' || before.state === 'waiting'
+  const wasWorking = isBusy(before.state)
   return wasWorking || (before.state === 'idle' && after.state === 'unread' && before.isHeld) ? 'reply' : undefined
 }
 

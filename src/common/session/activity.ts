@@ -1,5 +1,5 @@
 import type { SessionRecord } from './record.ts'
-import type { SessionState } from './state.ts'
+import { isOver, type SessionState } from './state.ts'
 
 export type SessionDisplayState = SessionState | 'unconfirmed' | 'paused' | 'background'
 
@@ -8,7 +8,7 @@ const isStoredState = ({ state, lastState }: SessionRecord) => state === 'discon
 /** The agent is gone, or never came. */
 const isHardError = ({ state, process }: SessionRecord) => state === 'errored' && process === null
 const isWaiting = ({ state, pendingRequests = [], blockedOn }: SessionRecord) =>
-  state === 'waiting' || (!hasEnded(state) && (pendingRequests.length > 0 || blockedOn !== undefined))
+  state === 'waiting' || (!isOver(state) && (pendingRequests.length > 0 || blockedOn !== undefined))
 const isFailure = ({ state }: SessionRecord) => state === 'errored'
 /** Until when the work that a usage limit cut off waits, to go on by itself: as it stood, or as a prompt that is held. */
 export function limitWaitOf({ limitHeld, limitOutcome, limitWaiting }: SessionRecord): SessionRecord['limitWaiting'] {
@@ -23,7 +23,6 @@ const isErrorSetAside = (record: SessionRecord) =>
   record.limitOutcome?.kind === 'deciding' ||
   record.authRecovered === true
 const isStarting = ({ state, recoveryPhase }: SessionRecord) => state === 'spawning' || recoveryPhase !== undefined
-const hasEnded = (state: SessionState) => state === 'terminated' || state === 'disconnected'
 
 export function sessionDisplayState(record: SessionRecord): SessionDisplayState {
   const { state, lastState, unseen } = record
@@ -58,7 +57,7 @@ export function sessionWaitingKind({ pendingRequests = [], blockedOn }: SessionR
 export type AgentStateWord = 'starting' | 'running' | 'waiting' | 'idle' | 'errored' | 'stopped'
 
 export function agentStateWord(record: SessionRecord): AgentStateWord {
-  if (hasEnded(record.state)) return record.sleptAt ? 'idle' : 'stopped'
+  if (isOver(record.state)) return record.sleptAt ? 'idle' : 'stopped'
   const state = sessionDisplayState(record)
   if (state === 'spawning') return 'starting'
   if (state === 'waiting' || state === 'errored') return state

@@ -1,4 +1,4 @@
-import { isBusy, isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy, isResting } from '#common/session/state.ts'
 import { settings } from '#contract/settings/values.ts'
 import { sendThroughExtension } from './input/extension-prompts.ts'
 import { typeTerminalPrompt } from './input/typed-send.ts'

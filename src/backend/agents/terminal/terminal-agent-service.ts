@@ -1,5 +1,5 @@
+import { isBusy } from '#common/session/state.ts'
 import type { StagedTerminalPrompt } from '#common/session/terminal-prompt.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { TerminalAgents, TerminalAgentSession } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import { createBindTurns } from './binding/bind-turns.ts'

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { once } from '#common/collections/once.ts'
+import { isOver } from '#common/session/state.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { ExternalSession } from '#backend/agents/terminal/hooks/external/external-session.ts'
@@ -129,7 +130,7 @@ export function createObserving(
   events.on('state-changed', feeds.onChatChanged)
   events.on('sessions-changed', feeds.onSessionsChanged)
   events.on('state-changed', ({ id, strategy, state }) => {
-    if (strategy === 'acp' && (state === 'terminated' || state === 'disconnected')) childRuns.closeAll(id)
+    if (strategy === 'acp' && isOver(state)) childRuns.closeAll(id)
   })
 
   /** The program lists what runs under each account. */

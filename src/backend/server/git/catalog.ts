@@ -1,3 +1,4 @@
+import { isBusy } from '#common/session/state.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
@@ -85,7 +86,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   onRelease(
     listen(events, {
       'state-changed'(session) {
-        if (session.state === 'running' || session.state === 'waiting') working.add(session.id)
+        if (isBusy(session.state)) working.add(session.id)
         else if (working.delete(session.id)) {
           discovery.onTurnEnded(session)
           const root = resolveCheckoutRoots(db)(session.worktreePath)

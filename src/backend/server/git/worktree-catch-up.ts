@@ -1,3 +1,4 @@
+import { isBusy } from '#common/session/state.ts'
 import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { CatchUpWorktree } from '#backend/agents/sessions/manager/ports/session-places.ts'
@@ -10,8 +11,7 @@ export const createSessionCatchUp =
   ({ worktreeId, worktreePath, fetchIntent }) => {
     if (!worktreeId || folderIdOfWorktreeId(worktreeId) !== undefined) return undefined
     let abandoned = false
-    const isAtWork = ({ state, worktreePath: path }: SessionRecord) =>
-      (state === 'running' || state === 'waiting') && isAtOrBelow(path, worktreePath)
+    const isAtWork = ({ state, worktreePath: path }: SessionRecord) => isBusy(state) && isAtOrBelow(path, worktreePath)
     const mayMove = () => !abandoned && !listSessions().some(isAtWork)
     return {
       outcome: git

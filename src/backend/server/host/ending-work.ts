@@ -1,4 +1,5 @@
 import type { RestartCost, StoppedWork } from '#common/remote/restart-cost.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { BackendRoot } from '../backend-root.ts'
 
 /**
@@ -25,9 +26,7 @@ export async function readRestartCost({
 }: Pick<BackendRoot, 'agent' | 'terminal' | 'orbiterInstallation'>): Promise<RestartCost> {
   const outlivesUs = orbiterInstallation.survivalSupport.survivesBackend
   const terminals = await listEndingTerminals(terminal, !outlivesUs)
-  const agents = outlivesUs
-    ? []
-    : agent.listSessions().filter(({ state }) => state === 'running' || state === 'waiting')
+  const agents = outlivesUs ? [] : agent.listSessions().filter(({ state }) => isBusy(state))
   const describe = (kind: StoppedWork['kind'], label: string): StoppedWork => ({ kind, ...(label && { label }) })
   return {
     stops: [

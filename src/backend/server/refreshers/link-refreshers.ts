@@ -1,5 +1,6 @@
 import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
@@ -115,7 +116,7 @@ function followTaskActivity({ db, logger, onRelease }: ServiceContext, { events,
   onRelease(
     listen(events, {
       'state-changed'({ id, state, taskId }) {
-        if (state === 'running' || state === 'waiting') working.add(id)
+        if (isBusy(state)) working.add(id)
         else if (working.delete(id) && taskId) {
           void links.refresher.refreshNow(taskId, { reason: 'turn-ended', parts: 'branches' })
         }

@@ -1,4 +1,5 @@
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { PreparedPlace, RepoConfig, RepoConfigOf } from '#common/tasks/repo-config.ts'
 import { toPlace } from '../locks/worktree-registry.ts'
 import { TaskRequestRefusal } from '../service/task-errors.ts'
@@ -17,8 +18,7 @@ import { findMainWorktree, placeRefusal, type PlaceContext, type PlaceOptions, t
 
 /** An agent that is in the middle of a turn would go on writing, on another branch. */
 export function refuseWhileAgentWorks({ agent }: PlaceContext, { id, path }: WorktreeEntry): void {
-  if (!agent.getLiveSessionsForWorktree(id, path).some(({ state }) => state === 'running' || state === 'waiting'))
-    return
+  if (!agent.getLiveSessionsForWorktree(id, path).some(({ state }) => isBusy(state))) return
   throw placeRefusal(
     'worktree_busy',
     `An agent is working in ${path}, so its branch cannot be changed. Wait for it, or start the task in a worktree of its own.`,

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import type { SessionRecord } from '#common/session/record.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
 import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -15,7 +16,7 @@ export interface RunningWork {
   keptTerminals: number
 }
 
-const isWorking = ({ state }: SessionRecord) => state === 'running' || state === 'waiting'
+const isWorking = ({ state }: SessionRecord) => isBusy(state)
 const isAlive = ({ state, external }: SessionRecord) =>
   !external && state !== 'terminated' && state !== 'disconnected' && state !== 'errored'
 

@@ -1,6 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
+import { isBusy } from '#common/session/state.ts'
 import { hasAgentProcess } from './agent/liveness.ts'
-import { isBusy } from './stream.ts'
 import type { ChatSession } from './state.ts'
 
 export function toRecord(session: ChatSession): SessionRecord {

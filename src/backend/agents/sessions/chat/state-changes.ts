@@ -1,5 +1,5 @@
-import type { SessionState } from '#common/session/state.ts'
-import { closeStream, isBusy, isOver, isResting, publishState } from './stream.ts'
+import { isBusy, isOver, isResting, type SessionState } from '#common/session/state.ts'
+import { closeStream, publishState } from './stream.ts'
 import type { ChatSession } from './state.ts'
 import { dropWorkOfAgent, syncShellClaims } from './work/deferred-work.ts'
 

@@ -1,4 +1,3 @@
-import type { SessionState } from '#common/session/state.ts'
 import type { SessionUpdate, TurnOutcome } from '#common/session/updates.ts'
 import type { ChatSession } from './state.ts'
 
@@ -31,10 +30,6 @@ export function afterCommit(session: ChatSession): Promise<void> {
 export function publishState(session: ChatSession): void {
   runEffect(session, session.announceState)
 }
-
-export const isBusy = (state: SessionState) => state === 'running' || state === 'waiting'
-export const isResting = (state: SessionState) => state === 'idle' || state === 'unread'
-export const isOver = (state: SessionState) => state === 'terminated' || state === 'disconnected'
 
 const turnNotices: ReadonlySet<string> = new Set(['inbox_wake', 'limit_continue', 'turn_retry'])
 const turnWork: ReadonlySet<string> = new Set([

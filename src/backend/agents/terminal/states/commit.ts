@@ -1,5 +1,4 @@
-import type { SessionState } from '#common/session/state.ts'
-import { isBusy, isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
 import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-retries.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 

@@ -1,5 +1,6 @@
 import { runEndReasons as reasons } from '#common/automations/run-end-reasons.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { isBusy } from '#common/session/state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { AutomationRunVerdict } from '#backend/storage/tables/automation-runs.ts'
 import type { AbortCause, AutomationLaunchResult } from '../runs/outcomes.ts'
@@ -15,7 +16,7 @@ const abortReasons: Record<AbortCause, string> = {
   error: reasons.launchNotRecorded,
 }
 
-export const isWorking = ({ state }: SessionRecord): boolean => state === 'running' || state === 'waiting'
+export const isWorking = ({ state }: SessionRecord): boolean => isBusy(state)
 export const isStarting = ({ state }: SessionRecord): boolean => state === 'spawning' || state === 'initialized'
 
 /** Its turn goes on by itself: after a usage limit, or with the retry of a failure. */

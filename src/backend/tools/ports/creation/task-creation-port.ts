@@ -3,6 +3,7 @@ import type { WorktreeLoss } from '#common/approvals/facts.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { entityLink } from '#common/links/entity-link.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
 import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import type { TaskRelation } from '#common/tasks/task-summary.ts'
@@ -82,7 +83,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       const task = db.getTaskSummary(taskId)
       if (!task) return undefined
       const live = agent.listTaskSessions(taskId).filter(({ state }) => isActiveSession({ state }))
-      const busy = live.filter(({ state }) => state === 'spawning' || state === 'running' || state === 'waiting')
+      const busy = live.filter(({ state }) => state === 'spawning' || isBusy(state))
       return {
         id: task.id,
         name: task.name,
@@ -178,9 +179,9 @@ export function createTaskCreationPort(parts: CreationParts) {
       const origin = { kind: 'session', sessionId: callerSessionId, taskId, via: 'session_send' } as const
       const promptId = randomUUID()
       const prompt = { text: message, promptId, origin, unattended: true, composer: false }
-      const isBusy = before.state === 'running' || before.state === 'waiting'
+      const wasBusy = isBusy(before.state)
       try {
-        if (interrupt && isBusy) await agent.interruptAndSend(sessionId, prompt)
+        if (interrupt && wasBusy) await agent.interruptAndSend(sessionId, prompt)
         else await agent.sendPrompt(sessionId, { ...prompt, afterTurn: true })
       } catch (err) {
         // Told of a failure, the sender would send it once more.
@@ -192,8 +193,8 @@ export function createTaskCreationPort(parts: CreationParts) {
       }
       const waitsForUser = agent.findSessionRecord(sessionId)?.terminalPromptDelivery?.status === 'waiting_for_user'
       return {
-        promptDelivery: waitsForUser ? 'waiting_for_user' : isBusy && !interrupt ? 'queued' : 'sent',
-        ...(interrupt && isBusy && { interrupted: true }),
+        promptDelivery: waitsForUser ? 'waiting_for_user' : wasBusy && !interrupt ? 'queued' : 'sent',
+        ...(interrupt && wasBusy && { interrupted: true }),
       }
     },
     sessionRename: (sessionId: string, name: string): Promise<void> => agent.renameSession(sessionId, name),

@@ -1,15 +1,14 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
 
 /** The back end has put the agent to sleep; the next prompt wakes it. */
 export const isAsleep = ({ sleptAt }: SessionRecord): boolean => sleptAt !== undefined
 
 /** No agent runs, and none is on its way. */
-export const isDormant = ({ state }: Pick<SessionRecord, 'state'>): boolean =>
-  state === 'disconnected' || state === 'terminated'
+export const isDormant = ({ state }: Pick<SessionRecord, 'state'>): boolean => isOver(state)
 
 /** The agent has a turn to do, or waits in the middle of one. */
-export const isTurnActive = ({ state }: SessionRecord): boolean => state === 'running' || state === 'waiting'
+export const isTurnActive = ({ state }: SessionRecord): boolean => isBusy(state)
 
 export type LiveWork = 'turn' | 'background'
 

@@ -1,8 +1,9 @@
+import { isOver } from '#common/session/state.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import { releaseSenders, parkedPrompts, dropEntry } from '../queue/prompt-queue.ts'
 import { setState } from '../state-changes.ts'
 import { ChatSession } from '../state.ts'
-import { isOver, closeStream } from '../stream.ts'
+import { closeStream } from '../stream.ts'
 import { endTurn } from '../turn/turns.ts'
 import { keepUnread } from '../turn/unread-prompts.ts'
 

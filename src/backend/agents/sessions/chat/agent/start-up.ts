@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { isOver } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { blameOldProgram } from '#backend/agents/launch/old-program.ts'
@@ -12,7 +13,6 @@ import { readRecoverySnapshot, recoverySnapshotOf, restoreSession } from '../orb
 import type { AgentProcessLaunch, ChatLaunchOptions } from '../session-launch.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
-import { isOver } from '../stream.ts'
 import { within } from '../within.ts'
 import { watchAgentProcess } from './agent-exit.ts'
 import { assertLaunchCurrent, prepareAgentLaunch } from './agent-launch.ts'

@@ -1,8 +1,9 @@
+import { isOver } from '#common/session/state.ts'
 import { abandonmentOf, requestMarkOf, type RequestMark } from '#backend/agents/sessions/tracking/request-marks.ts'
 import { reviewCutOffTurn } from '../queue/prompt-dispatch.ts'
 import type { ChatLaunchOptions } from '../session-launch.ts'
 import type { ChatSession } from '../state.ts'
-import { closesTurn, emitUpdate, isOver, opensTurn } from '../stream.ts'
+import { closesTurn, emitUpdate, opensTurn } from '../stream.ts'
 import { readRecoverySnapshot, restoredTurn } from './recovery-snapshot.ts'
 
 /**

@@ -1,12 +1,13 @@
+import { isOver, isResting } from '#common/session/state.ts'
 import type { ChatSession } from '../state.ts'
 
 /** Whether the session's inbox may wake it now. */
 export function inboxWakeState(session: ChatSession): 'closed' | 'starting' | 'idle' | 'busy' {
   const { state, connection, startupDropTolerant, ready } = session
-  const isClosed = state === 'terminated' || state === 'disconnected' || state === 'errored'
+  const isClosed = isOver(state) || state === 'errored'
   if (isClosed || (connection?.signal.aborted && !startupDropTolerant)) return 'closed'
   if (!ready) return 'starting'
-  const rests = state === 'idle' || state === 'unread' || state === 'initialized'
+  const rests = isResting(state) || state === 'initialized'
   return rests && isFree(session) ? 'idle' : 'busy'
 }
 

@@ -1,7 +1,7 @@
 import type { UsageReading } from '#common/agents/usage.ts'
 import { recordOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
-import { isOver } from '../stream.ts'
+import { isOver } from '#common/session/state.ts'
 import type { ChatSession } from '../state.ts'
 import { within } from '../within.ts'
 

@@ -1,10 +1,10 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import { isBusy } from '#common/session/state.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import { enqueuePrompt, type SendPromptOptions } from '../queue/prompt-dispatch.ts'
 import { parkedPrompts } from '../queue/prompt-queue.ts'
 import type { InFlightPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
-import { isBusy } from '../stream.ts'
 import { endTurn, finalizeCancelledTurn } from './turns.ts'
 
 /** Asks the agent to end its turn. When it doesn't, the session goes on without waiting for it. */

@@ -1,7 +1,8 @@
+import { isBusy, isOver } from '#common/session/state.ts'
 import type { FailedTurn, SessionFailure } from '../session-callbacks.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
-import { emitAgentOutput, emitUpdate, isBusy, isOver, publishState, runEffect } from '../stream.ts'
+import { emitAgentOutput, emitUpdate, publishState, runEffect } from '../stream.ts'
 import { hasDetachedAgents, hasLiveDeferredWork } from '../work/deferred-work.ts'
 
 /** Where a session comes to rest when a turn has ended. */

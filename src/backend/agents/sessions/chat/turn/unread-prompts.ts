@@ -1,8 +1,8 @@
+import { isOver } from '#common/session/state.ts'
 import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import { asUnsent, holdBatch } from '../queue/prompt-queue.ts'
 import type { InFlightPrompt, QueuedPromptEntry, SteeredPrompt } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
-import { isOver } from '../stream.ts'
 
 /** Some agents forget what came into their turn when it is cancelled, or when they die, before they have looked. */
 export function mayHaveUnread(

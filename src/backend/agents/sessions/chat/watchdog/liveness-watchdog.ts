@@ -1,6 +1,5 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { SessionState } from '#common/session/state.ts'
-import { isBusy } from '../stream.ts'
+import { isBusy, type SessionState } from '#common/session/state.ts'
 import { createOpenFileChecker, type OutputChecker } from './output-liveness.ts'
 
 /** What the watchdog asks of a chat session. */

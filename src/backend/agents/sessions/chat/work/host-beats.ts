@@ -1,3 +1,4 @@
+import { isBusy, isResting } from '#common/session/state.ts'
 import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
 import type { BackgroundWorkEntry } from '#backend/agents/sessions/tracking/background-work.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
@@ -5,7 +6,7 @@ import { takeSessionUpdate } from '../agent/apply-update.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
-import { emitAgentOutput, isBusy, isResting, publishState, runEffect } from '../stream.ts'
+import { emitAgentOutput, publishState, runEffect } from '../stream.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import {
   hasLiveDeferredWork,

@@ -1,5 +1,5 @@
+import { isBusy } from '#common/session/state.ts'
 import type { ChatSession } from '../state.ts'
-import { isBusy } from '../stream.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import type { OutputChecker, OutputLiveness } from '../watchdog/output-liveness.ts'
 import { hasLiveDeferredWork, settleToolCall, syncShellClaims, syncSubagentActivity } from './deferred-work.ts'

@@ -1,3 +1,4 @@
+import { isResting } from '#common/session/state.ts'
 import {
   nativeHookRunKey,
   type NativeHookRun,
@@ -6,7 +7,7 @@ import {
 } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
-import { isResting, publishState, runEffect } from '../stream.ts'
+import { publishState, runEffect } from '../stream.ts'
 import { hasHeldWork } from './deferred-work.ts'
 import { withWorkSettled } from './work-settlement.ts'
 

@@ -1,6 +1,7 @@
+import { isBusy } from '#common/session/state.ts'
 import { setState } from '../state-changes.ts'
 import { ChatSession } from '../state.ts'
-import { isBusy, publishState } from '../stream.ts'
+import { publishState } from '../stream.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import { hasHeldWork, hasDetachedAgents } from './deferred-work.ts'
 

@@ -1,4 +1,4 @@
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { SessionClosedError, TerminalPromptRejectedError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'

@@ -1,4 +1,4 @@
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy } from '#common/session/state.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import type { SequencedUpdate, SessionHistoryPage } from '#common/session/stream.ts'
 import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts'

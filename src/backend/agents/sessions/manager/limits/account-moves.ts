@@ -1,4 +1,4 @@
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy } from '#common/session/state.ts'
 import { traceOperation } from '#backend/foundation/logging/trace-operation.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'

@@ -1,7 +1,6 @@
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
-import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import type { LimitOutcome } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isOver, type SessionState } from '#common/session/state.ts'
 import { later } from '../registry/ownership.ts'
 import { accountHoldOf } from './account-hold.ts'
 import type { LimitsRoom } from './limits-room.ts'

@@ -1,5 +1,5 @@
+import { isOver } from '#common/session/state.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import type { UsageReading } from '#common/agents/usage.ts'
 import { slotOf } from './account-hold.ts'
 import type { LimitsRoom } from './limits-room.ts'

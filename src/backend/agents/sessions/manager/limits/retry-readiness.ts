@@ -1,4 +1,4 @@
-import { isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { isResting } from '#common/session/state.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { isResumable, runsInTerminal } from '../records/resumable.ts'
 import type { OperationKind } from '../registry/session-operations.ts'

@@ -1,5 +1,5 @@
+import { isBusy } from '#common/session/state.ts'
 import type { FailedTurn } from '#backend/agents/sessions/chat/session-callbacks.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { EndedTurnRetry, PendingTurnRetry } from '#common/session/record.ts'
 import { accountHoldOf } from './account-hold.ts'

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import { isOver, isResting } from '#common/session/state.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { isOver, isResting } from '#backend/agents/sessions/chat/stream.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 import { SessionNotFoundError } from '../session-errors.ts'

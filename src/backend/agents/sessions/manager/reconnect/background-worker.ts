@@ -1,5 +1,5 @@
+import { isBusy } from '#common/session/state.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { joinReconnect } from '../registry/join-reconnect.ts'
 import { mayGoOn } from '../registry/ownership.ts'

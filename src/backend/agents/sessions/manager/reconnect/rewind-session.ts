@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { z } from 'zod'
+import { isResting } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'

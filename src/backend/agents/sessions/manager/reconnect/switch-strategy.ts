@@ -1,8 +1,7 @@
 import { locateTranscript } from '#backend/agents/adapters/locate-transcript.ts'
 import { effectiveStrategy, offeredStrategies } from '#backend/agents/adapters/strategies.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { SessionStrategy } from '#common/session/state.ts'
+import { isBusy, type SessionStrategy } from '#common/session/state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import {

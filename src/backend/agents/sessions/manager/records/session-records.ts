@@ -1,4 +1,4 @@
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy } from '#common/session/state.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { AvailableCommand } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'

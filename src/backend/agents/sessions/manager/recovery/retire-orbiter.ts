@@ -1,5 +1,5 @@
+import { isBusy } from '#common/session/state.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import { readSessionError } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'

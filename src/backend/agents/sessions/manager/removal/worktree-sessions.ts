@@ -1,4 +1,4 @@
-import { isOver } from '#backend/agents/sessions/chat/stream.ts'
+import { isOver } from '#common/session/state.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isOver } from '#common/session/state.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type {
@@ -6,7 +7,6 @@ import type {
   RestoredSession,
   SessionLaunchDescriptor,
 } from '#backend/agents/sessions/chat/session-launch.ts'
-import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import { SessionClosedError, ShuttingDownError } from '../session-errors.ts'
 import { stampAgentVersion } from './agent-version.ts'
 import type { StartingRoom } from './starting-room.ts'

@@ -1,4 +1,4 @@
-import { isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { isResting } from '#common/session/state.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { idleSleepMs, type IdleSleep } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'

@@ -1,3 +1,4 @@
+import { isBusy } from '#common/session/state.ts'
 import { capLaunchPicks } from '#backend/agents/launch/caps/org-policy.ts'
 import { mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
@@ -8,7 +9,6 @@ import {
   offers,
   type OptionValue,
 } from '#common/agents/selection/config-options.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
 import { allow } from './grace.ts'

@@ -1,4 +1,4 @@
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { isBusy } from '#common/session/state.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { StopContext } from '../registry/live-sessions.ts'

@@ -1,5 +1,5 @@
+import { isResting } from '#common/session/state.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import { persistSession } from './persist-session.ts'
 import { routeState } from './route-state.ts'
 import type { StreamRoom } from './stream-room.ts'

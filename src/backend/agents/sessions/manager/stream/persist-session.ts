@@ -1,7 +1,6 @@
-import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata, SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isOver, type SessionState } from '#common/session/state.ts'
 import type { StreamRoom } from './stream-room.ts'
 
 export interface PersistOptions {

@@ -1,5 +1,4 @@
-import { isBusy, isOver } from '#backend/agents/sessions/chat/stream.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
 import { later } from '../registry/ownership.ts'
 import type { StreamRoom } from './stream-room.ts'
 

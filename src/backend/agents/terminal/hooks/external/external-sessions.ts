@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { isBusy, type SessionState } from '#common/session/state.ts'
 import type { AgentAdapter, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { TerminalHookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import {
   conversationKey,
   type ObservedConversations,
