@@ -29,7 +29,7 @@ test('after a restart the pull requests are there, whether the hosts are down or
     pat: gitlab.addToken('glpat-ada', 'ada'),
     expectedAccountId,
   })
-  expect((await provider.listAllPullRequests()).pullRequests).toHaveLength(2)
+  await expect.poll(async () => (await provider.listAllPullRequests()).pullRequests).toHaveLength(2)
   const pullRequests = ['Hub', 'Lab'].map((title) => ({ carried: true, pullRequest: { title } }))
 
   const mend = hosts.intercept('https', 'cut')

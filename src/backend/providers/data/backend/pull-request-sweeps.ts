@@ -50,8 +50,8 @@ const cadenceFilters: Partial<Record<ProviderId, PullRequestFilter[]>> = { bitbu
 /** Years of closed pull requests are of no use to anybody; the newest tell what became of the open ones. */
 const closedPageBound = 2
 
-/** A sweep that takes longer tells once what it has so far. */
-const progressDelayMs = 2000
+/** How often a slow sweep tells what it has so far, if hosts have answered meanwhile. */
+const progressIntervalMs = 2000
 
 const idsOf = (targets: readonly ConnectionTarget[]) => [...new Set(targets.map(({ providerId }) => providerId))]
 
@@ -200,8 +200,10 @@ export function createPullRequestSweeps(
         const asked = targets.filter(({ providerId }) => admits?.(providerId) ?? true)
         const background: (() => Promise<void>)[] = []
         const answered = new Map<ConnectionTarget, TargetSweep>()
+        let reported = 0
         const reportProgress = () => {
-          if (answered.size === 0 || answered.size === asked.length || !isCurrent()) return
+          if (answered.size === reported || answered.size === asked.length || !isCurrent()) return
+          reported = answered.size
           const unread = (target: ConnectionTarget) => ({
             rows: [],
             warnings: [],
@@ -215,7 +217,7 @@ export function createPullRequestSweeps(
             ),
           )
         }
-        const timer = onProgress && setTimeout(reportProgress, progressDelayMs)
+        const timer = onProgress && setInterval(reportProgress, progressIntervalMs)
         const gatedAnswers = await readEach(asked, async (target) => {
           const own = await core.gated<TargetSweep>(
             'pull request listing',
@@ -232,7 +234,7 @@ export function createPullRequestSweeps(
           )
           answered.set(target, own)
           return own
-        }).finally(() => clearTimeout(timer))
+        }).finally(() => clearInterval(timer))
         // Past the gate, which would take an old warning for a new refusal.
         const answers = gatedAnswers.map((own, index) =>
           repoReads === 'background' ? withLastRepositoryRead(asked[index]!, own) : own,

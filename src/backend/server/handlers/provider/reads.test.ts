@@ -58,6 +58,7 @@ test('a fresh profile answers every list at once and asks nobody', async () => {
 
 test('a host that fails keeps its rows and is named, and a retry asks it alone', async () => {
   const { provider, hosts, sweep, lines } = await start()
+  await sweep()
   expect(titlesOf(await provider.listAllPullRequests())).toEqual(['Hub', 'Lab'])
   const mend = hosts.intercept('gitlab.com', 'cut')
   await sweep()
@@ -93,11 +94,11 @@ test('twenty callers cause one sweep, and a sweep that finds nothing new announc
   expect([changes, health]).toEqual([[], []])
 
   reads.dropPullRequestReadsAfterWrite()
-  const pages = await Promise.all(
-    Array.from({ length: 20 }, (_, index) => provider.listAllPullRequests({ page: index + 1 })),
-  )
+  const listPages = (length: number) =>
+    Promise.all(Array.from({ length }, (_, index) => provider.listAllPullRequests({ page: index + 1 })))
+  await Promise.all([listPages(20), reads.listAllPullRequestsComplete()])
   expect(hosts.requests.length - first).toBe(2 * perSweep)
-  expect(pages.slice(0, 4).map(({ pullRequests, hasMore }) => [pullRequests.length, hasMore])).toEqual([
+  expect((await listPages(4)).map(({ pullRequests, hasMore }) => [pullRequests.length, hasMore])).toEqual([
     [30, true],
     [30, true],
     [5, false],
@@ -199,8 +200,9 @@ test('issues of several hosts are paged through, published, and carried when a h
 })
 
 test('a merged pull request leaves the list also while another host hangs', async () => {
-  const { provider, hosts, github, pullRequest, reads, record } = await start()
+  const { provider, hosts, github, pullRequest, reads, record, sweep } = await start()
   github.addPullRequest('ada/app', { author: 'ada', title: 'Next' })
+  await sweep()
   expect(titlesOf(await provider.listAllPullRequests())).toEqual(['Hub', 'Lab', 'Next'])
   const { release } = hold(hosts, 'gitlab.com')
   pullRequest.state = 'MERGED'
@@ -210,6 +212,20 @@ test('a merged pull request leaves the list also while another host hangs', asyn
   release()
   await expect.poll(() => changes).toHaveLength(2)
   expect(titlesOf(await provider.listAllPullRequests())).toEqual(['Lab', 'Next'])
+})
+
+test('a slow host is listed once it answers, while another still hangs', async () => {
+  const { provider, hosts } = await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const [slow, hanging] = [hold(hosts, 'github.com'), hold(hosts, 'gitlab.com')]
+  onTestFinished(() => hanging.release())
+  const reading = provider.listAllPullRequests()
+  await Promise.all([slow.reached, hanging.reached])
+  vi.advanceTimersByTime(2000)
+  slow.release()
+  // A host that was given up would be warned of.
+  expect(await reading).toMatchObject({ pullRequests: [{ pullRequest: { title: 'Hub' } }], warnings: [] })
 })
 
 test('a host that hangs holds up its own issues alone', async () => {
