@@ -59,14 +59,20 @@ export async function assertSparesUntracked(
   const port = createGitExecPort(lib, repo.path)
   // Histories that can't be compared are refused by git itself, which says why.
   const exec = (...args: string[]) => port.exec(args).catch(() => '')
-  const list = async (filter: string, range: string) =>
-    splitNul(await exec('diff', '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', range, '--'))
+  const list = async (filter: string, range: string, command = ['diff']) =>
+    splitNul(await exec(...command, '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', range, '--'))
   let added = await list('A', `HEAD..${ref}`)
-  if (added.length === 0) return
   if (how === 'merge') {
     const changed = new Set(await list('d', `HEAD...${ref}`))
     added = added.filter((path) => changed.has(path))
   }
+  if (how === 'rebase') {
+    // Each of the branch's commits is replayed into the folder, also with a file that a later one no longer tracks.
+    const log = ['log', '--no-show-signature', '--format=']
+    const listOwn = async (filter: string) => new Set(await list(filter, `${ref}..HEAD`, log))
+    added.push(...(await listOwn('D')).intersection(await listOwn('d')))
+  }
+  if (added.length === 0) return
   // Git touches no file when all commits lie on top of the ref already, one after another.
   const isInPlace = async () =>
     !(await exec('rev-list', '-n1', `HEAD..${ref}`, '--')) &&

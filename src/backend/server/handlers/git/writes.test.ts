@@ -559,6 +559,23 @@ test('an ignored file is never overwritten, and only what would do so is refused
   expect(readFileSync(join(path, 'local/settings'), 'utf8')).toBe('mine')
 })
 
+test('a rebase leaves a file alone that an earlier commit of the branch had by mistake', async () => {
+  const { git, repository, path } = await openGitPage({ '.gitignore': '.env' })
+  await repository.addBranch('topic', { other: 'theirs' })
+  writeFiles(path, { '.env': 'old' })
+  await repository.git('add', '--force', '.env')
+  await repository.commit({})
+  await repository.git('rm', '--quiet', '--cached', '.env')
+  const tip = await repository.commit({})
+  writeFiles(path, { '.env': 'mine' })
+
+  await expect(git.rebase(path, 'topic')).rejects.toThrow("'.env' would be overwritten")
+  expect(readFileSync(join(path, '.env'), 'utf8')).toBe('mine')
+  expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
+  rmSync(join(path, '.env'))
+  expect(await git.rebase(path, 'topic')).toEqual({ conflicted: false })
+})
+
 test('a file whose name is not UTF-8 is not overwritten, and no discard of it looks done', async () => {
   const { git, repository, path } = await openGitPage({ 'README.md': 'base' })
   const file = Buffer.from(`${path}/caf\xe9 [1]`, 'latin1')
