@@ -56,6 +56,13 @@ export function createHttpRequests({
   const identity = { [clientIdHeader]: clientId }
   let line = new AbortController()
 
+  /** One pause for all, so that they go out again in the order in which they were made. */
+  let pause: Promise<void> | undefined
+  const pauseBeforeRetry = () =>
+    (pause ??= wait(retryPauseMs).then(() => {
+      pause = undefined
+    }))
+
   function refusal(status: number, body: string): Error {
     if (status === 401) refused()
     const answer = parseJson(body)
@@ -110,6 +117,8 @@ export function createHttpRequests({
 
   /** What changes something may have arrived when the line broke. The server does it once, however often it is asked. */
   async function sendUntilAnswered<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    // Two prompts, or two names for a task, must not change places.
+    while (pause) await pause
     const [run, sentAt] = [serverRun(), Date.now()]
     let giveUpAt = Infinity
     for (;;) {
@@ -118,7 +127,7 @@ export function createHttpRequests({
       } catch (err) {
         if (!(err instanceof ConnectionLostError) || run === undefined) throw err
         giveUpAt = Math.min(giveUpAt, Date.now() + patienceMs)
-        do await wait(retryPauseMs)
+        do await pauseBeforeRetry()
         while (serverRun() === undefined && Date.now() < giveUpAt)
         if (serverRun() !== run || Date.now() > Math.min(giveUpAt, sentAt + repeatableMs)) throw err
       }

@@ -267,6 +267,24 @@ test.each([
   expect(commits).toBe(1)
 })
 
+test('what is asked for when the line is back does not overtake what was asked for before', async () => {
+  const commits: string[] = []
+  const { openClient } = await startServedPages({
+    'git.commit'(_path: string, message: string) {
+      commits.push(message)
+      return 'c0ffee'
+    },
+  })
+  const window = await openClient()
+  await window.evaluate(() => client.app.getConnectionRole())
+  const commit = (text: string) => window.evaluate((message) => client.git.commit('/shop', message), text)
+  await window.context().setOffline(true)
+  const [first] = [commit('Add a cart'), await window.waitForEvent('requestfailed')]
+  await window.context().setOffline(false)
+  await Promise.all([first, commit('Empty the cart')])
+  expect(commits).toEqual(['Add a cart', 'Empty the cart'])
+})
+
 test('a request that goes down with its page has not failed', async () => {
   const arrived = Promise.withResolvers<void>()
   const { openClient } = await startServedPages({
