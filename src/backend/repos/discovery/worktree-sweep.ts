@@ -63,13 +63,14 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
    * the same worktree.
    */
   function findMoved(rows: readonly Worktree[], { branch, isMainWorktree }: WorktreeEntry, gitDirId?: string) {
-    const gone = rows.filter(({ path, reclaimedAt }) => path && !reclaimedAt && !existsSync(path))
+    const isGone = ({ path, reclaimedAt }: Worktree) => path !== null && !reclaimedAt && !existsSync(path)
     return (
-      gone.find((row) => row.gitDirId !== null && row.gitDirId === gitDirId) ??
-      gone.find(
+      rows.find((row) => row.gitDirId !== null && row.gitDirId === gitDirId && isGone(row)) ??
+      rows.find(
         (row) =>
           ((isMainWorktree && row.isMain) || (branch !== null && row.branch === branch)) &&
-          (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs),
+          (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs) &&
+          isGone(row),
       )
     )
   }

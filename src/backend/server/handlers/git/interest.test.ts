@@ -264,6 +264,7 @@ test('what a worktree has without a task goes along too, when it is moved by han
   const target = { adapterId: 'a', accountId: null }
   root.db.setMcpSessionServer({ ...target, cwd: worktreePath }, 'browser', false)
   await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(root.db.getWorktree(worktreeId)?.gitDirId).toBeTruthy())
 
   const elsewhere = join(folder, 'elsewhere')
   renameSync(worktreePath, elsewhere)
