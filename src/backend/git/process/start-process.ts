@@ -37,6 +37,7 @@ export interface ProcessOutcome {
 
 export const defaultMaxBuffer = 1_048_576_000
 const forceAfterMs = 2000
+const tidyUpMs = 10_000
 const quietOutputMs = 500
 
 /**
@@ -80,12 +81,21 @@ function follow(child: ChildProcess, options: ProcessOptions): Promise<ProcessOu
   }
   const kill = (signal: NodeJS.Signals) =>
     process.platform === 'win32' ? child.kill(signal) : killProcessTree(child, signal)
+  const terminate = () => {
+    kill('SIGTERM')
+    timer = setTimeout(() => {
+      kill('SIGKILL')
+      letGoOfOutput()
+    }, forceAfterMs)
+  }
   const end = (reason: ProcessOutcome['endedBy']) => {
     if (endedBy) return
     endedBy = reason
     if (hasExited(child)) return letGoOfOutput()
-    kill('SIGTERM')
-    timer = setTimeout(() => kill('SIGKILL'), forceAfterMs)
+    if (!options.mayLeaveChildren) return terminate()
+    // Hooks put the person's unstaged changes aside, and only when interrupted do they put them back.
+    kill('SIGINT')
+    timer = setTimeout(terminate, tidyUpMs)
   }
   const abort = () => end('aborted')
   const cancelLimit = startTimeLimit(options.timeout ?? 0, () => end('timeout'), options.timeoutHold)
@@ -106,6 +116,8 @@ function follow(child: ChildProcess, options: ProcessOptions): Promise<ProcessOu
   }
   child.on('error', (startError) => child.pid === undefined && settle({ startError }))
   child.once('exit', () => {
+    // Git doesn't wait for an interrupted hook, which holds the output until it is done.
+    if (endedBy && options.mayLeaveChildren) return
     clearTimeout(timer)
     if (endedBy) letGoOfOutput()
     // The turn after the timer reads what a busy event loop left in the pipes.

@@ -286,11 +286,12 @@ test('a commit that is refused says why, and loses nothing', async () => {
   expect(await repository.git('show', 'HEAD:a')).toBe('work')
 })
 
-test('cancelling stops a sleeping hook, and the commit that waits behind it', async () => {
+test('cancelling stops a sleeping hook, which puts back what it had put aside, and the commit that waits behind it', async () => {
   const { git, root, repository, path } = await openGitPage()
   writeFiles(path, { a: 'work' })
   await repository.git('add', 'a')
-  installHook(repository, 'pre-commit', 'sleep 600 & echo $! > .git/sleeper; wait')
+  const aside = "trap 'mv .git/aside README.md; exit 1' INT; mv README.md .git/aside"
+  installHook(repository, 'pre-commit', `${aside}\nsh -c 'echo $$ > .git/sleeper; exec sleep 600'`)
   const running = outcomeOf(git.commit(path, 'First'))
   const sleeper = await vi.waitUntil(
     () => existsSync(join(path, '.git/sleeper')) && Number(readFileSync(join(path, '.git/sleeper'), 'utf8')),
