@@ -16,8 +16,8 @@ import {
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { bridgeSources } from '#backend/agents/launch/bridge-bundles.ts'
+import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import type { LayerManifest, ManifestLayer } from '#backend/remote/install/layers/manifest.ts'
-import { hashFile } from '#platform/updater/download.ts'
 import { serverFiles } from '#common/remote/server-files.ts'
 import { buildIdOf } from '#server/built-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }

@@ -3,8 +3,9 @@ import { chmodSync, chownSync, globSync, mkdirSync, readdirSync, readFileSync, w
 import { dirname, join } from 'node:path'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import { findFreePort } from '#backend/remote/ssh/forward/wait-for-port.ts'
 import { temporaryFolder, writeFiles } from './folders.ts'
-import { endProcessesNaming, freePort, startProgram } from './processes.ts'
+import { endProcessesNaming, startProgram } from './processes.ts'
 import { missingProgram } from './system-programs.ts'
 
 /** Why tests with an SSH host are skipped here, or nothing. */
@@ -82,7 +83,7 @@ export async function startSshHost({
   const [home, clientHome] = [at(homeName), at('client')]
   mkdirSync(join(home, '.ssh'), { recursive: true, mode: 0o700 })
   mkdirSync(join(clientHome, '.ssh'), { recursive: true, mode: 0o700 })
-  const port = await freePort()
+  const port = await findFreePort()
 
   const matrix = `${globSync('/usr/lib{,64}{,/*}/pam_wrapper/pam_matrix.so')[0]} passdb=${at('passwords')}`
   const service = ['auth', 'account', 'session', 'password'].map((kind) => `${kind} required ${matrix}\n`).join('')

@@ -21,11 +21,12 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { ProfileRecord } from '#contract/desktop-channels/profiles.ts'
 import type { UpdateStatus } from '#contract/desktop-channels/updates.ts'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
+import { findFreePort } from '#backend/remote/ssh/forward/wait-for-port.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { endProcessesNaming, freePort, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import type { Peer } from './run.ts'
@@ -85,7 +86,7 @@ const evaluate = <Answer>(page: Page, member: string, ...args: unknown[]) =>
 
 async function updateDuringToolCall(): Promise<void> {
   using folder = temporaryFolder()
-  const port = await freePort()
+  const port = await findFreePort()
   const [before, after] = ['0.9.1', '0.9.2'] as const
   packReleases(folder.path, `http://127.0.0.1:${port}/feed.json`, [before, after])
   const maker = createServer((request, response) =>

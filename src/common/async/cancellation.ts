@@ -24,6 +24,12 @@ export function isCancellation(err: unknown): boolean {
   return err instanceof Error && (brand in err || err.name === 'CancellationError' || err.name === 'AbortError')
 }
 
+/** For the `catch` of something that can be done without. */
+export function unlessCancelled(err: unknown): undefined {
+  if (isCancellation(err)) throw err
+  return undefined
+}
+
 export function throwIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new CancellationError()
 }

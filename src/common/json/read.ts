@@ -31,6 +31,15 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** Undefined for what JSON cannot express. */
+export function toJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value)
+  } catch {
+    return undefined
+  }
+}
+
 /** Nothing in anything but a list. */
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []

@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import { browserLimits, type BrowserError, type PageOperation } from '#common/browser/operations.ts'
+import { toJson } from '#common/json/read.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 
@@ -69,13 +70,5 @@ export function checkEvaluateResult(value: unknown): { ok: true; value: unknown 
   return {
     ok: false,
     message: `The result is ${json.length} characters of JSON, over the ${evaluateResultMaxChars} limit. Return a smaller value, such as a count or a slice.`,
-  }
-}
-
-function toJson(value: unknown): string | undefined {
-  try {
-    return JSON.stringify(value)
-  } catch {
-    return undefined
   }
 }

@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import { isTransientNetworkError } from '#backend/foundation/crash-privacy/expected-errors.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
@@ -76,10 +75,4 @@ export async function downloadFile(
   } finally {
     clearTimeout(timer)
   }
-}
-
-export async function hashFile(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
 }

@@ -14,8 +14,8 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
+import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
-import { hashFile } from './download.ts'
 import { currentLinkName, versionsFolderName, type Release } from './release.ts'
 
 /** Why no other version can be put in the place of this one. */

@@ -2,10 +2,9 @@ import { once } from '#common/collections/once.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { createPosixHost, createWindowsHost } from '../install/host-system.ts'
 import type { StopOptions } from '../install/posix/running-server.ts'
-import { passwordAskpass, waitForAskpassHelper } from '../ssh/askpass/handles.ts'
+import { storedPasswordAskpass } from '../ssh/askpass/handles.ts'
 import { resolveDialAlias } from '../ssh/dial-alias.ts'
 import type { DialConfig } from '../ssh/dial-config.ts'
-import { runSsh } from '../ssh/run-ssh.ts'
 import { explainSshFailure } from '../ssh/ssh-errors.ts'
 import { SshCommandExecutor } from '../ssh/ssh-executor.ts'
 import { detectWindows } from './detect-windows.ts'
@@ -24,8 +23,7 @@ export async function openHostAccess(
   { password }: { password?: string } = {},
 ): Promise<HostAccess> {
   if (!config.sshHost) throw new Error('Not an SSH or WSL connection')
-  if (password) await waitForAskpassHelper()
-  const askpass = password ? await passwordAskpass(password, { target: config, exec: runSsh }) : undefined
+  const askpass = await storedPasswordAskpass(config, password)
   const release = once(async () => askpass?.cleanup())
   let dialConfig: DialConfig = config
   try {

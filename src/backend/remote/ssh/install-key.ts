@@ -8,10 +8,9 @@ import { detectWindows } from '../connect/detect-windows.ts'
 import { packPowerShellCommand } from '../install/windows/powershell.ts'
 import { buildWindowsKeyInstallScript } from '../install/windows/windows-scripts.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
-import { passwordAskpass, waitForAskpassHelper } from './askpass/handles.ts'
+import { storedPasswordAskpass } from './askpass/handles.ts'
 import { resolveDialAlias } from './dial-alias.ts'
 import type { DialConfig } from './dial-config.ts'
-import { runSsh } from './run-ssh.ts'
 import { explainSshFailure } from './ssh-errors.ts'
 import { SshCommandExecutor } from './ssh-executor.ts'
 
@@ -30,8 +29,7 @@ export async function installPublicKeyWithPassword({
   signal,
 }: KeyInstall): Promise<ConnectionTestResult> {
   if (!config.sshHost) return { ok: false, stderr: 'SSH connection config missing `sshHost`' }
-  await waitForAskpassHelper(signal && { signal })
-  const askpass = await passwordAskpass(password, { target: config, exec: runSsh })
+  const askpass = await storedPasswordAskpass(config, password, signal)
   try {
     const dialConfig = await resolveDialAlias(config, { signal, withPassword: true })
     const { ok, stderr } = await installPublicKey({ config: dialConfig, publicKeyPath, askpass, signal })

@@ -21,12 +21,3 @@ export function requireIdentity(value: unknown, name: string): asserts value is 
     throw new TypeError(`${name} must be a process identity`)
   }
 }
-
-/** Undefined for what JSON cannot express. */
-export function toJson(value: unknown): string | undefined {
-  try {
-    return JSON.stringify(value)
-  } catch {
-    return undefined
-  }
-}

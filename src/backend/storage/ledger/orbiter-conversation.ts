@@ -1,10 +1,11 @@
+import { toJson } from '#common/json/read.ts'
 import type { PendingPromptRow } from '#common/session/pending-prompts.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { isPositiveInteger } from '#common/json/checks.ts'
 import type { PendingPromptStore } from '../pending-prompts.ts'
 import type { SessionLogStore } from '../session-log/session-log.ts'
 import type { TableContext } from '../table-context.ts'
-import { requireSeq, requireText, toJson } from './checks.ts'
+import { requireSeq, requireText } from './checks.ts'
 import type { LedgerTransaction, OrbiterScope } from './ledger-transaction.ts'
 import {
   createRequestLedger,

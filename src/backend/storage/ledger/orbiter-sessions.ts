@@ -1,8 +1,8 @@
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
-import { isRecord, parseJson, textOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, parseJson, textOf, toJson, type JsonRecord } from '#common/json/read.ts'
 import { isPositiveInteger } from '#common/json/checks.ts'
 import type { TableContext } from '../table-context.ts'
-import { requireIdentity, requireText, requireTexts, toJson } from './checks.ts'
+import { requireIdentity, requireText, requireTexts } from './checks.ts'
 import type { LedgerTransaction, OrbiterScope } from './ledger-transaction.ts'
 
 export type OrbiterOwnerKind = 'agent' | 'terminal'

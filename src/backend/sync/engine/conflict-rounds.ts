@@ -1,4 +1,4 @@
-import { isCancellation } from '#common/async/cancellation.ts'
+import { unlessCancelled } from '#common/async/cancellation.ts'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { listUnmergedPaths, mergeBaseOf, resolveRef, type OpOptions } from './git-port.ts'
@@ -99,11 +99,6 @@ export async function runConflictRounds(options: ConflictRoundsOptions): Promise
     status = await driver.resolveAndContinue()
   }
   return { ok: true, ...withReports() }
-}
-
-const unlessCancelled = (err: unknown): undefined => {
-  if (isCancellation(err)) throw err
-  return undefined
 }
 
 async function readSides({

@@ -1,6 +1,6 @@
 import type { ConflictPreviewFile, LandedFile, LandedOnTarget, SyncDetection } from '#common/git/branch-sync.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
-import { isCancellation } from '#common/async/cancellation.ts'
+import { unlessCancelled } from '#common/async/cancellation.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import type { _GitFileChange } from '#backend/git/records/file-change.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
@@ -152,9 +152,4 @@ export async function previewConflicts(
     previews.push({ file, regions, commits: (commits ?? []).map((sha) => sha.slice(0, previewShaLength)) })
   }
   return previews
-}
-
-const unlessCancelled = (err: unknown): undefined => {
-  if (isCancellation(err)) throw err
-  return undefined
 }

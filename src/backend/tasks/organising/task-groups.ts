@@ -1,6 +1,6 @@
 import { CodedError } from '#common/server/coded-error.ts'
 import { anchorIdOf, taskGroupColors, type OrderAnchor, type TaskGroup } from '#common/tasks/organising.ts'
-import { TaskNotFoundError, TaskRequestRefusal } from '../service/task-errors.ts'
+import { requireTasks, TaskRequestRefusal } from '../service/task-errors.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
 export const maxGroupNameLength = 100
@@ -28,11 +28,6 @@ export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | '
     throw new CodedError('task_group_not_found', `Task group not found: ${id}`, { kind: 'not-found' })
   }
 
-  function requireTasks(taskIds: string[]): void {
-    const missing = db.findMissingTaskId(taskIds)
-    if (missing !== undefined) throw new TaskNotFoundError(missing)
-  }
-
   function checkName(given: string): string {
     const name = given.trim()
     if (name !== '' && name.length <= maxGroupNameLength) return name
@@ -47,7 +42,7 @@ export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | '
   return {
     listTaskGroups: () => db.listTaskGroups(),
     createTaskGroup({ name, color, taskIds = [] }) {
-      requireTasks(taskIds)
+      requireTasks(db, taskIds)
       checkColor(color)
       const group = db.createTaskGroup({ name: checkName(name), color, taskIds })
       announce('create')
@@ -65,7 +60,7 @@ export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | '
     },
     setTaskGroup(taskIds, groupId) {
       if (groupId !== null) requireGroup(groupId)
-      requireTasks(taskIds)
+      requireTasks(db, taskIds)
       db.setTaskGroup(taskIds, groupId)
       track('taskGroupsChanged', { action: groupId === null ? 'leave' : 'join', taskCount: taskIds.length })
     },

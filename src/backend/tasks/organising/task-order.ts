@@ -1,7 +1,7 @@
 import { isRecord } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { anchorIdOf, type OrderAnchor } from '#common/tasks/organising.ts'
-import { TaskNotFoundError } from '../service/task-errors.ts'
+import { requireTasks } from '../service/task-errors.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
 export class TaskOrderInputInvalidError extends CodedError {
@@ -20,23 +20,18 @@ const isAnchor = (value: unknown): value is OrderAnchor =>
 
 /** The order in which a person has put the tasks of each view. It checks what it is given itself. */
 export function createTaskOrder({ db, events }: Pick<TaskParts, 'db' | 'events'>) {
-  function requireTasks(taskIds: string[]): void {
-    const missing = db.findMissingTaskId(taskIds)
-    if (missing !== undefined) throw new TaskNotFoundError(missing)
-  }
-
   /** `adopt` is the whole order that the page showed. */
   function move(viewId: string, taskIds: unknown, part: 'task id' | 'task ids', anchor: unknown, adopt: unknown): void {
     if (!db.listDashboardViews().some(({ id }) => id === viewId)) throw new TaskOrderInputInvalidError('view id')
     if (!isIdList(taskIds)) throw new TaskOrderInputInvalidError(part)
     if (!isAnchor(anchor) || taskIds.includes(anchorIdOf(anchor))) throw new TaskOrderInputInvalidError('anchor')
     const named = [...taskIds, anchorIdOf(anchor)]
-    requireTasks(named)
+    requireTasks(db, named)
     if (adopt != null) {
       if (!isIdList(adopt) || !new Set(named).isSubsetOf(new Set(adopt))) {
         throw new TaskOrderInputInvalidError('adopted order')
       }
-      requireTasks(adopt)
+      requireTasks(db, adopt)
     }
     const keys = adopt
       ? db.adoptViewOrderAndMoveMany(viewId, taskIds, anchor, adopt as string[])

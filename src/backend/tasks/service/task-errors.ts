@@ -16,6 +16,11 @@ export function requireTask(db: Pick<AppDatabase, 'getTaskSummary'>, taskId: str
   return task
 }
 
+export function requireTasks(db: Pick<AppDatabase, 'findMissingTaskId'>, taskIds: string[]): void {
+  const missing = db.findMissingTaskId(taskIds)
+  if (missing !== undefined) throw new TaskNotFoundError(missing)
+}
+
 /** Refuses a request about tasks before anything is changed. The message says what to do instead. */
 export class TaskRequestRefusal extends CodedError {
   override name = 'TaskRequestRefusal'

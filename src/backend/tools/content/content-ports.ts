@@ -12,7 +12,7 @@ export interface ContentGround {
   approvals: Pick<ApprovalQueue, 'request'>
 }
 
-export function requireTask({ db }: Pick<ContentGround, 'db'>, taskId: string) {
+export function requireTask(db: AppDatabase, taskId: string) {
   const task = db.getTaskSummary(taskId)
   if (!task) throw unknownTask(taskId)
   return task

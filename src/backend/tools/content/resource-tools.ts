@@ -56,7 +56,7 @@ export function createResourceTools(ports: ResourcePorts): ToolFamily {
       fileIds: z.array(z.string()).min(1).max(maxItemsPerCall).describe('The files (file:…), from task_get.'),
     },
     async handler({ taskId: task, fileIds }, { callerSessionId }) {
-      const { id: taskId, status } = requireTask(ports, resolveTaskId(db, callerSessionId, task))
+      const { id: taskId, status } = requireTask(db, resolveTaskId(db, callerSessionId, task))
       const ids = [...new Set(fileIds.map((id) => parseToolId(id, 'file', 'fileIds').raw))]
       const held = content.fileFacts(taskId)
       const files = ids.map((raw) => {
@@ -158,7 +158,7 @@ export function createResourceTools(ports: ResourcePorts): ToolFamily {
       restore: z.boolean().optional().describe('true brings archived items back instead of archiving. Default false.'),
     },
     handler({ taskId: task, ids: given, restore = false }, { callerSessionId }) {
-      const { id: taskId, name: taskName, status } = requireTask(ports, resolveTaskId(db, callerSessionId, task))
+      const { id: taskId, name: taskName, status } = requireTask(db, resolveTaskId(db, callerSessionId, task))
       const args = { taskId, ids: [...new Set(given.map((id) => id.trim()))], restore }
       if (isInFamily(ports, callerSessionId, taskId)) return recordAnswer(resourceArchive(callerSessionId, args))
       return approvalToolResult(

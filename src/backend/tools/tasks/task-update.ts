@@ -3,11 +3,12 @@ import type { TaskUpdateFacts } from '#common/approvals/facts.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { evidenceStages } from '#common/tasks/completion/effective-stage.ts'
 import { wakeConditionSchema } from '#common/tasks/wake.ts'
+import { requireTask } from '../content/content-ports.ts'
 import { parseWakeCondition } from '../ports/holds/parse-wake-condition.ts'
 import { describeWake } from '../ports/stages/task-stage-port.ts'
 import { recordAnswer, recordText } from '../server/answers.ts'
 import { approvalToolResult, defineExecutor } from '../server/gated.ts'
-import { badArgument, unknownTask } from '../server/refusals.ts'
+import { badArgument } from '../server/refusals.ts'
 import { defineTool } from '../server/tool.ts'
 import { typedId } from '../text/tool-ids.ts'
 import { ToolError } from '../tool-error.ts'
@@ -31,18 +32,12 @@ const updateArgs = z.object({
 type TaskUpdate = z.infer<typeof updateArgs>
 
 export function createTaskUpdateTool({ db, approvals, creation, family, stages, taskGroups }: TaskToolPorts) {
-  function requireTask(taskId: string) {
-    const task = db.getTaskSummary(taskId)
-    if (!task) throw unknownTask(taskId)
-    return task
-  }
-
   function checkHoldAndLater({ taskId, hold, later, stage, unarchive }: Omit<TaskUpdate, 'until'>): void {
     if (hold && later) throw badArgument('Pass hold or later as true, not both. Nothing was changed.')
     if (!hold && !later) return
     const id = typedId('task', taskId)
     const [what, argument] = hold ? ['put on hold', 'hold'] : ['set aside for later', 'later']
-    if (requireTask(taskId).status === 'archived' && !unarchive) {
+    if (requireTask(db, taskId).status === 'archived' && !unarchive) {
       throw new ToolError(`${id} is archived, so it can't be ${what}. Restore it with status:"active" first.`)
     }
     if ((stage ?? stages.readStage(taskId).stage) === 'done') {
@@ -51,7 +46,7 @@ export function createTaskUpdateTool({ db, approvals, creation, family, stages, 
   }
 
   async function apply(sessionId: string, { taskId, name, group, unarchive, ...update }: TaskUpdate) {
-    const before = requireTask(taskId)
+    const before = requireTask(db, taskId)
     const isRestored = unarchive && before.status === 'archived'
     if (isRestored) await creation.taskUnarchive(sessionId, taskId)
     const changed = await stages.taskUpdate(sessionId, taskId, update)
@@ -59,7 +54,7 @@ export function createTaskUpdateTool({ db, approvals, creation, family, stages, 
       changed.name = { from: before.name, to: (await stages.taskRename(sessionId, taskId, name)).name }
     }
     const joined = group && applyGroupChoice(taskGroups, taskId, group)
-    const after = requireTask(taskId)
+    const after = requireTask(db, taskId)
     const hasChanged = Object.keys(changed).length > 0
     return {
       id: typedId('task', taskId),
@@ -77,11 +72,11 @@ export function createTaskUpdateTool({ db, approvals, creation, family, stages, 
   function factsOf({ taskId, until, group, unarchive, ...fields }: TaskUpdate): TaskUpdateFacts {
     return withoutUndefined({
       kind: 'task-update',
-      taskName: requireTask(taskId).name,
+      taskName: requireTask(db, taskId).name,
       ...fields,
       until:
         until?.on === 'task-done'
-          ? { on: until.on, task: requireTask(until.taskId).name }
+          ? { on: until.on, task: requireTask(db, until.taskId).name }
           : until && describeWake(until),
       group: group && group.kind !== 'leave' ? { name: group.name, create: group.kind === 'create' } : undefined,
       ungroup: group?.kind === 'leave' || undefined,
@@ -145,7 +140,7 @@ export function createTaskUpdateTool({ db, approvals, creation, family, stages, 
           requesterSessionId: callerSessionId,
           kind: 'task-update',
           args: update,
-          preconditions: { targetStatus: { id: taskId, status: requireTask(taskId).status } },
+          preconditions: { targetStatus: { id: taskId, status: requireTask(db, taskId).status } },
           facts: factsOf(update),
         }),
       )

@@ -5,10 +5,10 @@ import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { HostKeys } from '#common/remote/remote-bridge.ts'
 import { defaultServerDirName } from '#common/remote/server-files.ts'
 import { savedConnectionsKey } from '#common/settings/profile-seed.ts'
+import { findFreePort } from '#backend/remote/ssh/forward/wait-for-port.ts'
 import { openHost } from '#backend/remote/ssh/testing/signing-in.ts'
 import type { Page } from '#platform/page.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
-import { freePort } from '#test/kit/processes.ts'
 import { missingSshHost } from '#test/kit/ssh-host.ts'
 import type { JoinHost } from './cleanup/host-cleanup.ts'
 import { applyDisplayPatch } from './display-patch.ts'
@@ -107,7 +107,7 @@ test.skipIf(missingSshHost())('each way to fail has its own sentence, and change
   const { config } = host
   const fail = async (change: Partial<ConnectionConfig>) =>
     (await ask<{ stderr: string }>('test-ssh-connection', { ...config, ...change })).stderr
-  expect(await fail({ sshPort: await freePort() })).toContain('Connection refused')
+  expect(await fail({ sshPort: await findFreePort() })).toContain('Connection refused')
   writeFiles(host.clientHome, { known: host.hostKeys.replace(/ \S+ \S+/, ' ssh-ed25519 AAAA') })
   expect(await fail({ knownHostsPath: join(host.clientHome, 'known') })).toContain('never confirmed')
   expect(await fail({})).toContain('Permission denied')

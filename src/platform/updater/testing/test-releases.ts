@@ -4,8 +4,8 @@ import { chmodSync, createReadStream, mkdirSync, readFileSync, statSync, symlink
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
-import { hashFile } from '../download.ts'
 import { signFeed, systemName, type FeedPackage } from '../feed.ts'
 import type { Release } from '../release.ts'
 

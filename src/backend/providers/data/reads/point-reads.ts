@@ -3,7 +3,6 @@ import { normalizeDomain, parseDomain } from '#common/providers/addresses/hosts.
 import { issueLookupOf } from '#common/providers/addresses/issue-lookup.ts'
 import { linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
-import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import {
   isProjectScopedProvider,
   isSelfHostedProvider,
@@ -18,6 +17,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { LookupAnswer } from '../backend/item-lookups.ts'
 import type { ProviderBackend } from '../backend/provider-backend.ts'
 import type { CredentialScopedStore } from '../records/credential-store.ts'
+import { readFailure } from '../records/read-failures.ts'
 import { createItemStore, type Item } from './item-store.ts'
 import type { ReadCache } from './read-cache.ts'
 
@@ -101,11 +101,7 @@ export function createPointReads({
     if (!fetchFailed && requireAnswer) throw new IdentityUnavailableError(providerId)
     if (!fetchFailed) return undefined
     if (!requireAnswer && earlier()) return earlier()
-    const message = `${providerNames[providerId]} could not be read. ${warnings[0]?.message ?? 'Try again.'}`
-    throw new CodedError('provider_read_failed', message, {
-      kind: 'unavailable',
-      data: { failure: failureKindOf(warnings) ?? 'other', warnings },
-    })
+    throw readFailure(providerId, warnings)
   }
 
   const getIssue = (lookup: IssueLookup, options: PointReadOptions = {}): Promise<ProviderIssue | undefined> =>

@@ -1,9 +1,8 @@
-import { createHash, randomBytes } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { randomBytes } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import type { PlatformKey } from '#common/remote/platform-key.ts'
+import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { makeTarballUnavailableError } from '../layers/layer-errors.ts'
 import { parseLayerManifest, presentManifestLayers, type ServerLayer } from '../layers/manifest.ts'
 import type { LayerOptions } from './build-source.ts'
@@ -121,10 +120,4 @@ export function createLayerStore({ address, cacheFolder, version, download }: La
         await rm(path, { force: true })
     }
   }
-}
-
-async function hashFile(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
 }

@@ -1,6 +1,6 @@
 import { neverHeld } from '#backend/remote/remote-executor.ts'
 import { SshAuthNeededError, SshSignInEndedError } from '../ssh-errors.ts'
-import type { RunSsh } from '../run-ssh.ts'
+import { runSsh, type RunSsh } from '../run-ssh.ts'
 import {
   connectAnswerer,
   createAborts,
@@ -56,6 +56,17 @@ export async function passwordAskpass(
       return needsPerson(classifySshPrompt(request.prompt, request.hint)) ? abort(new SshAuthNeededError()) : undefined
     },
   })
+}
+
+/** The same for a command that signs in by itself, where a password is stored. */
+export async function storedPasswordAskpass(
+  target: SshTarget,
+  password: string | undefined,
+  signal?: AbortSignal,
+): Promise<AskpassHandle | undefined> {
+  if (!password) return undefined
+  await waitForAskpassHelper(signal && { signal })
+  return passwordAskpass(password, { target, exec: runSsh })
 }
 
 /** Answers what the person gave in this run. */

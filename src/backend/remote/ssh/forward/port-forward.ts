@@ -1,10 +1,10 @@
 import { endChild, hasExited } from '#backend/foundation/processes/kill.ts'
 import { once } from '#common/collections/once.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
-import { passwordAskpass, waitForAskpassHelper } from '../askpass/handles.ts'
+import { storedPasswordAskpass } from '../askpass/handles.ts'
 import { buildPortForwardArgs } from '../command-line.ts'
 import { resolveDialAlias } from '../dial-alias.ts'
-import { runSsh, startSsh } from '../run-ssh.ts'
+import { startSsh } from '../run-ssh.ts'
 import { cancelMasterForward } from './tunnel.ts'
 import { waitForTunnelPort } from './wait-for-port.ts'
 
@@ -39,8 +39,7 @@ export async function openPortForward({
   if (!config.sshHost) throw new Error('SSH port forward requires an SSH connection')
   const withPassword = controlPath === undefined && !!password
   const dialConfig = await resolveDialAlias(config, { signal, withPassword })
-  if (withPassword) await waitForAskpassHelper(signal && { signal })
-  const askpass = withPassword ? await passwordAskpass(password, { target: dialConfig, exec: runSsh }) : undefined
+  const askpass = withPassword ? await storedPasswordAskpass(dialConfig, password, signal) : undefined
 
   const forward = { localPort, remoteHost, remotePort }
   const args = buildPortForwardArgs(dialConfig, forward, { askpass, controlPath })

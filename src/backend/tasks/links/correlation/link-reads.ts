@@ -9,8 +9,8 @@ import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { TaskIssueLink, TaskPrLink } from '#common/tasks/task-summary.ts'
 import { rowsOf, type PullRequestSnapshot } from '#backend/providers/data/backend/pull-request-snapshot.ts'
 import { IdentityUnavailableError } from '#backend/providers/data/reads/point-reads.ts'
+import { rateLimitWaitOf } from '#backend/providers/data/records/read-failures.ts'
 import { matchRemotesToIntegrations } from '#backend/providers/integrations/remote-scopes/issue-scopes.ts'
-import { rateLimitWaitOf } from '../lookups/read-failures.ts'
 import type { CorrelationCache, CorrelationParts } from './correlation-cache.ts'
 
 export interface LinkReadResult<Row> {

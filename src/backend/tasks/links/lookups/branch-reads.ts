@@ -2,10 +2,10 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { BranchLookupAnswer } from '#backend/providers/data/backend/branch-lookups.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import { readFailure } from '#backend/providers/data/records/read-failures.ts'
 import type { BranchCoordinate } from '#backend/providers/integrations/git-host/hook-types.ts'
 import { batchLookupsByTarget, resolveInChunks } from './chunks.ts'
 import { createLookupHolds, type HoldHandle, type HoldOptions } from './lookup-holds.ts'
-import { readFailure } from './read-failures.ts'
 
 export interface BranchLookup {
   providerId: ProviderId

@@ -4,8 +4,8 @@ import { isSelfHostedProvider, type ProviderId } from '#common/providers/provide
 import { debounce } from '#backend/foundation/events/debounce.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import { readFailure } from '#backend/providers/data/records/read-failures.ts'
 import type { BranchLookup, BranchReadResult, BranchReads } from './branch-reads.ts'
-import { readFailure } from './read-failures.ts'
 import type { ResolveRepository } from './repository-identities.ts'
 
 /** How long a batch waits for a slow host when another one has answered. */

@@ -4,10 +4,10 @@ import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { IdentityUnavailableError } from '#backend/providers/data/reads/point-reads.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import { rateLimitWaitOf } from '#backend/providers/data/records/read-failures.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import { createCooldownTracker } from '../lookups/cooldowns.ts'
-import { rateLimitWaitOf } from '../lookups/read-failures.ts'
 import type { LinkSnapshotService } from '../snapshots/link-snapshots.ts'
 
 /** `standard` takes a read of the last minute; `full` asks the host. */

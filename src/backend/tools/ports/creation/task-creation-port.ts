@@ -11,7 +11,8 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { isActiveSession } from '#backend/repos/interest/holders.ts'
 import { createTaskForAgent, type TaskCreationRequest, type TaskTarget } from '#backend/tasks/launch/task-creation.ts'
 import type { BoundTaskPlace } from '#backend/tasks/places/task-places.ts'
-import { notAttached, unknownId, unknownTask } from '#backend/tools/server/refusals.ts'
+import { requireTask } from '#backend/tools/content/content-ports.ts'
+import { notAttached, unknownId } from '#backend/tools/server/refusals.ts'
 import { typedId } from '#backend/tools/text/tool-ids.ts'
 import { ToolError } from '#backend/tools/tool-error.ts'
 import type { CreationParts } from './creation-parts.ts'
@@ -41,12 +42,6 @@ export interface ArchiveCleanup {
 /** How agents create, archive and bring back tasks, and start and address sessions. Ids are raw, and typed in rows. */
 export function createTaskCreationPort(parts: CreationParts) {
   const { db, agent, tasks } = parts
-
-  function requireTask(taskId: string) {
-    const task = db.getTaskSummary(taskId)
-    if (!task) throw unknownTask(taskId)
-    return task
-  }
 
   const named = ({ id, label: name }: SessionRecord) => ({ id, name })
 
@@ -97,7 +92,7 @@ export function createTaskCreationPort(parts: CreationParts) {
 
     /** What a clean-up would delete, and lose. A worktree that another task works in would stay, and is left out. */
     async taskArchivePlan(taskId: string, withWorktrees: boolean) {
-      const { name: taskName } = requireTask(taskId)
+      const { name: taskName } = requireTask(db, taskId)
       const guards = withWorktrees ? await tasks.inspectTaskWorktrees(taskId) : []
       const repoNames = readRepoNames(db)
       const worktrees = guards
@@ -117,7 +112,7 @@ export function createTaskCreationPort(parts: CreationParts) {
       cleanup: boolean,
       approvedWorktrees: readonly { worktreeId: string; loss: object }[] = [],
     ) {
-      const { name, worktreeEntries } = requireTask(taskId)
+      const { name, worktreeEntries } = requireTask(db, taskId)
       const row = { id: typedId('task', taskId), name, status: 'archived' as const }
       if (!cleanup) {
         await tasks.archiveTask(taskId, undefined, { exceptSessionId: callerSessionId })
@@ -137,7 +132,7 @@ export function createTaskCreationPort(parts: CreationParts) {
     },
 
     async taskUnarchive(_callerSessionId: string, taskId: string) {
-      requireTask(taskId)
+      requireTask(db, taskId)
       const { name, status } = await tasks.unarchiveTask(taskId)
       return { id: typedId('task', taskId), name, status }
     },

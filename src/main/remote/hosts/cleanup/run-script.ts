@@ -1,6 +1,6 @@
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import { redactPassword } from '#backend/remote/command-errors.ts'
-import { passwordAskpass, waitForAskpassHelper } from '#backend/remote/ssh/askpass/handles.ts'
+import { storedPasswordAskpass } from '#backend/remote/ssh/askpass/handles.ts'
 import { buildSshCommandArgs } from '#backend/remote/ssh/command-line.ts'
 import { resolveDialAlias } from '#backend/remote/ssh/dial-alias.ts'
 import { runSsh } from '#backend/remote/ssh/run-ssh.ts'
@@ -22,8 +22,7 @@ export async function runSshScript(
   script: string,
   { timeoutMs = standardLimitMs, password, controlPath }: ScriptRunOptions = {},
 ): Promise<ScriptRunResult> {
-  if (password) await waitForAskpassHelper()
-  const askpass = password ? await passwordAskpass(password, { target: config, exec: runSsh }) : undefined
+  const askpass = await storedPasswordAskpass(config, password)
   try {
     const dialConfig = await resolveDialAlias(config, { withPassword: !!password })
     const args = buildSshCommandArgs(dialConfig, 'sh', ['-c', script], { askpass, controlPath })

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
 import type { ConnectionCredentials, ConnectionTestResult } from '#common/remote/remote-bridge.ts'
 import { redactPassword } from '#backend/remote/command-errors.ts'
-import { passwordAskpass, waitForAskpassHelper } from '#backend/remote/ssh/askpass/handles.ts'
+import { storedPasswordAskpass } from '#backend/remote/ssh/askpass/handles.ts'
 import { buildSshCommandArgs } from '#backend/remote/ssh/command-line.ts'
 import { resolveDialAlias } from '#backend/remote/ssh/dial-alias.ts'
 import { runSsh } from '#backend/remote/ssh/run-ssh.ts'
@@ -17,8 +17,7 @@ export async function testSshConnection(
   signal?: AbortSignal,
 ): Promise<ConnectionTestResult> {
   if (!config.sshHost) return { ok: false, stderr: 'SSH connection config missing `sshHost`' }
-  if (password) await waitForAskpassHelper(signal && { signal })
-  const askpass = password ? await passwordAskpass(password, { target: config, exec: runSsh }) : undefined
+  const askpass = await storedPasswordAskpass(config, password, signal)
   try {
     const dialConfig = await resolveDialAlias(config, { signal, withPassword: !!password })
     const marker = `ORVANE_PROBE_${randomBytes(6).toString('hex')}`

@@ -3,7 +3,7 @@ import type { ProviderWarning } from '#common/providers/coverage/provider-warnin
 import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { rateLimitEndOf } from '#backend/providers/data/records/warnings.ts'
+import { rateLimitEndOf } from './warnings.ts'
 
 export function readFailure(providerId: ProviderId, warnings: ProviderWarning[]): CodedError {
   const message = `${providerNames[providerId]} could not be read. ${warnings[0]?.message ?? 'Try again.'}`
