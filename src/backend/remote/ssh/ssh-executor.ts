@@ -118,11 +118,14 @@ export async function copyThroughShell(
   }
 
   function endUnlessBroken(err: NodeJS.ErrnoException) {
-    if (err.code === 'EPIPE' || err.code === 'ERR_STREAM_PREMATURE_CLOSE') return
+    if (brokenPipeCodes.has(err.code)) return
     child.kill('SIGTERM')
     throw err
   }
 }
+
+/** Which of them a write ends with depends on how far it was. */
+const brokenPipeCodes = new Set<unknown>(['EPIPE', 'ECANCELED', 'ERR_STREAM_PREMATURE_CLOSE'])
 
 const waitForExit = (child: RemoteChild) =>
   new Promise<number | null>((resolve, reject) => child.once('error', reject).once('close', resolve))

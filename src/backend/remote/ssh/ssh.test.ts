@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -10,6 +10,7 @@ import { classifySshPrompt } from './askpass/classify-prompt.ts'
 import { buildScpArgs, buildSshCommandArgs, remoteCommandLine } from './command-line.ts'
 import { parseSshConfigHosts } from './config-hosts.ts'
 import { saveWithKnownHosts } from './known-hosts.ts'
+import { copyThroughShell } from './ssh-executor.ts'
 
 const account = { user: 'me', host: 'box' }
 test.each([
@@ -125,4 +126,15 @@ test('a server folder is one that Orvane makes', () => {
 
 test('an output that was cut off within the password gives nothing of it away', () => {
   expect(redactCutPassword('tried hunter22 and hunter', 'hunter22')).toBe('tried [REDACTED] and [REDACTED]')
+})
+
+test('a copy whose last write is cancelled tells why the client has ended', async () => {
+  const lost = {
+    spawn() {
+      const child = spawn('sh', ['-c', 'cat > /dev/null; exit 255'], { stdio: ['pipe', 'ignore', 'pipe'] })
+      child.stdin.once('drain', () => child.stdin.destroy(Object.assign(new Error('write'), { code: 'ECANCELED' })))
+      return child
+    },
+  }
+  await expect(copyThroughShell(lost, 'ssh', '/dev/zero', '/dev/null')).rejects.toThrow('The connection to the host')
 })
