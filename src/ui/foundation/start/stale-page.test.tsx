@@ -11,6 +11,9 @@ test('a page whose modules are gone is not loaded anew while it has unsaved work
     look.mockRestore()
     release()
   })
+  // A phone that has no signal just now waits as well.
+  const offline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  onTestFinished(() => offline.mockRestore())
   const onHeld = vi.fn<() => void>()
   installStalePageReload({ onHeld })
   const missing = new Event('vite:preloadError', { cancelable: true })

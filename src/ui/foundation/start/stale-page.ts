@@ -23,7 +23,7 @@ export function installStalePageReload({ onHeld }: StalePageOptions): void {
   isInstalled = true
   addEventListener('vite:preloadError', (event) => {
     const sinceReloadMs = Date.now() - Number(sessionStorage.getItem(storageKey))
-    if (!isServedPage() || !navigator.onLine || sinceReloadMs < loopWindowMs) return
+    if (!isServedPage() || sinceReloadMs < loopWindowMs) return
     event.preventDefault()
     logFailure('loading the page anew', (reload ??= reloadOnceServed(onHeld)))
   })
