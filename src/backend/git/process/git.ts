@@ -98,6 +98,9 @@ export class Git {
     }
     try {
       const result = await running
+      // Nothing else would name the changes. Git has freed enough of a full disk by now.
+      const lost = gitErrorPatterns.unstoredAutostash.exec(result.stderr)?.[1]
+      if (lost) await this.run({ cwd: options.cwd, errors: 'ignore' }, 'stash', 'store', '--message', 'autostash', lost)
       if (options.errors !== 'ignore') throwUnlessExpected(command, result)
       return result
     } finally {

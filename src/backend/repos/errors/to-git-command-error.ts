@@ -63,8 +63,12 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
       'INDEX_LOCKED',
       'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
     )
-  if (gitErrorPatterns.diskFull.test(stderr))
-    return coded('COMMAND_FAILED', 'The disk is full or failing. Free some space, then try again.')
+  if (gitErrorPatterns.diskFull.test(stderr)) {
+    const text = 'The disk is full or failing. Free some space, then try again.'
+    const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]
+    const way = lost ? ` Get your uncommitted changes back from the stash with: git stash apply ${lost}` : ''
+    return coded('COMMAND_FAILED', text + way)
+  }
   // Merges, rebases and reverts make commits, too.
   if (gitErrorPatterns.noIdentity.test(stderr)) return coded('COMMAND_FAILED', identityText)
   return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
