@@ -43,7 +43,7 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
 async function keepNewCommits(
   lib: GitLibrary,
   repo: RepositoryHandle,
-  { incoming, onto }: GitPausedOperationStatus,
+  { incoming, onto, toEdit }: GitPausedOperationStatus,
 ): Promise<string | undefined> {
   if (incoming.sha === undefined || onto === undefined) return undefined
   const list = async (...revisions: string[]) => {
@@ -53,10 +53,11 @@ async function keepNewCommits(
   const authorship = (line: string) => line.slice(line.indexOf(' '))
   const rebased = new Set((await list(incoming.sha)).map(authorship))
   const made = await list('HEAD', '--not', '--branches')
-  if (made.every((line) => rebased.has(authorship(line)))) return undefined
-  const [head] = made[0]!.split(' ')
-  const branch = `during-rebase-${head!.slice(0, 10)}`
-  await repo.branches.createBranch(branch, head!, { noTracking: true })
+  const [head] = made[0]?.split(' ') ?? []
+  const isAmended = toEdit !== undefined && head !== toEdit
+  if (head === undefined || (!isAmended && made.every((line) => rebased.has(authorship(line))))) return undefined
+  const branch = `during-rebase-${head.slice(0, 10)}`
+  await repo.branches.createBranch(branch, head, { noTracking: true })
   return branch
 }
 

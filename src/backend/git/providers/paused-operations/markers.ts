@@ -85,10 +85,11 @@ async function readRebase(
   counters: [current: string, total: string],
 ): Promise<MarkedOperation> {
   const read = (name: string) => readDotGitFile(gitDir, [folder, name])
-  const [headName, sha, onto, stoppedAt, current, total] = await Promise.all([
+  const [headName, sha, onto, toEdit, stoppedAt, current, total] = await Promise.all([
     read('head-name'),
     read('orig-head'),
     read('onto'),
+    read('amend'),
     readDotGitFile(gitDir, ['REBASE_HEAD']),
     readDotGitFile(gitDir, [folder, counters[0]], { numeric: true }),
     readDotGitFile(gitDir, [folder, counters[1]], { numeric: true }),
@@ -97,6 +98,7 @@ async function readRebase(
     type: 'rebase',
     incoming: { name: headName?.startsWith('refs/') ? headName : (sha ?? 'HEAD'), sha },
     onto,
+    ...(toEdit && { toEdit }),
     ...(stoppedAt && { commit: { sha: stoppedAt } }),
     ...(current !== undefined && total !== undefined && { steps: { current, total } }),
   }

@@ -12,6 +12,8 @@ export interface GitPausedOperationStatus {
   start?: string
   /** The commit that a rebase builds on. */
   onto?: string
+  /** The last commit of a rebase that has stopped to have it edited, as it was then. */
+  toEdit?: string
   /** The commit that was being applied. */
   commit?: { sha: string; message?: string }
   steps?: { current: number; total: number }

@@ -151,14 +151,23 @@ test('what was committed during an aborted rebase stays on a branch', async () =
   expect(await repository.git('show', `${keptBranch}:b`)).toBe('an agent goes on')
 })
 
-test('what was staged where a rebase stopped for edits is there after its abort', async () => {
+test('what was staged or amended where a rebase stopped for edits is there after its abort', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n' })
   await repository.commit({ a: 'mine\n' })
-  await repository.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--quiet', '--interactive', 'HEAD~')
-  writeFiles(path, { a: 'mine, and more\n' })
-  await repository.git('add', 'a')
+  const edit = async () => {
+    await repository.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--quiet', '--interactive', 'HEAD~')
+    writeFiles(path, { a: 'mine, and more\n' })
+    await repository.git('add', 'a')
+  }
+  await edit()
   expect(await git.abortOperation(path)).toEqual({ stashed: false })
   expect(readFileSync(join(path, 'a'), 'utf8')).toBe('mine, and more\n')
+
+  await repository.git('reset', '--quiet', '--hard')
+  await edit()
+  await repository.git('commit', '--quiet', '--amend', '--no-edit')
+  const { keptBranch } = await git.abortOperation(path)
+  expect(await repository.git('show', `${keptBranch}:a`)).toBe('mine, and more')
 })
 
 test.each([
