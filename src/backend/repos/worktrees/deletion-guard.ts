@@ -8,7 +8,7 @@ import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { countUnlandedOnTarget } from '../facade/landed-count.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -39,6 +39,10 @@ export const lockReasonOf = ({ locked }: GitWorktree): string | undefined =>
 
 const headOf = (worktree: GitWorktree | undefined) => (worktree?.sha && !isZeroSha(worktree.sha) ? worktree.sha : null)
 
+/** A bare repository is known by one of its worktrees, which then has to stay as a main worktree does. */
+export const isOwnFolder = (db: AppDatabase, { path, worktree }: GuardedPlace): boolean =>
+  worktree?.isDefault === true || db.getRepos().some((repo) => locationKey(repo.path) === locationKey(path))
+
 /** Everything is read afresh: somebody is about to act on it. */
 export async function inspectDeletion(
   { lib, db }: { lib: GitLibrary; db: AppDatabase },
@@ -55,15 +59,16 @@ export async function inspectDeletion(
 /** The guard as far as it is known without running git in the worktree. */
 export function describeUninspected(
   db: AppDatabase,
-  { repoId, path, worktree }: GuardedPlace,
+  place: GuardedPlace,
   excludeTaskId?: string,
 ): WorktreeDeletionGuard {
+  const { repoId, path, worktree } = place
   const worktreeId = worktreeIdOf(repoId, path)
   return {
     repoId,
     worktreeId,
     worktreePath: path,
-    isMainWorktree: worktree?.isDefault ?? false,
+    isMainWorktree: isOwnFolder(db, place),
     lock: worktree?.locked ? describeLock(db, lockReasonOf(worktree) ?? null, excludeTaskId) : null,
     otherTasks: db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== excludeTaskId),
     branch: worktree?.branchName ?? null,

@@ -12,7 +12,7 @@ import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
-import { lockReasonOf, readWorkAtStake, type GuardedPlace } from './deletion-guard.ts'
+import { isOwnFolder, lockReasonOf, readWorkAtStake, type GuardedPlace } from './deletion-guard.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
 import { canonicalKey, worktreeIdOf } from './worktree-entry.ts'
@@ -55,7 +55,7 @@ export function createWorktreeDeletion(
   /** Before anything is stopped. What cannot be read counts as at risk. */
   async function assertDeletable(repo: RepositoryHandle, place: GuardedPlace, options: WorktreeDeleteOptions) {
     const { path, worktree } = place
-    if (worktree?.isDefault) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
+    if (isOwnFolder(db, place)) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
     if (worktree?.locked && !mayPassLock(lockReasonOf(worktree), options))
       throw new WorktreeLockedError(path, lockReasonOf(worktree))
     if (
