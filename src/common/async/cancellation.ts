@@ -25,10 +25,12 @@ export function isCancellation(err: unknown): boolean {
 }
 
 /** For the `catch` of something that can be done without. */
-export function unlessCancelled(err: unknown): undefined {
-  if (isCancellation(err)) throw err
-  return undefined
-}
+export const unlessCancelled =
+  (signal?: AbortSignal) =>
+  (err: unknown): undefined => {
+    if (isCancellation(err) || signal?.aborted) throw err
+    return undefined
+  }
 
 export function throwIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new CancellationError()

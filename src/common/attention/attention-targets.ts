@@ -89,14 +89,15 @@ function targetsOfSessions(taskId: string | null, sessions: readonly SessionReco
       if (!bucket || bucket === 'working') return []
       return [{ taskId, reason: reasonOfBucket[bucket], sessionId: session.id }]
     })
-    .sort((one, other) => urgencyOf(one.reason) - urgencyOf(other.reason))
+    .sort(compareUrgency)
   return {
     attention: targets.filter(({ reason }) => reason !== 'unread'),
     unread: targets.filter(({ reason }) => reason === 'unread'),
   }
 }
 
-export const urgencyOf = (reason: NeedsYouReason): number => needsYouReasons.indexOf(reason)
+export const compareUrgency = (one: { reason: NeedsYouReason }, other: { reason: NeedsYouReason }): number =>
+  needsYouReasons.indexOf(one.reason) - needsYouReasons.indexOf(other.reason)
 
 /** The last step that a person made through the waiting places. */
 export interface LastInboxJump {

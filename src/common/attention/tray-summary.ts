@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { WakeReason } from '#common/tasks/wake.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { placeOfTarget, urgencyOf } from './attention-targets.ts'
+import { compareUrgency, placeOfTarget } from './attention-targets.ts'
 import {
   maxNeedsYouRows,
   needsYouReasons,
@@ -40,7 +40,7 @@ export function buildTraySummary(source: TraySummarySource, t: Translator): Need
     const place = placeOfTarget(target)
     if (!firstOfPlace.has(place)) firstOfPlace.set(place, target)
   }
-  const kept = [...firstOfPlace.values()].sort((one, other) => urgencyOf(one.reason) - urgencyOf(other.reason))
+  const kept = [...firstOfPlace.values()].sort(compareUrgency)
   const workingTasks = tasks.filter(({ id }) => sessionsByTaskId.get(id)?.some(isSessionWorking))
   const working = workingTasks.length + looseSessions.filter(isSessionWorking).length
   const askOrvane = summarizeChats(askOrvaneChats)

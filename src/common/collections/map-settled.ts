@@ -47,3 +47,9 @@ async function settle<R>(operation: () => R | Promise<R>): Promise<PromiseSettle
     return { status: 'rejected', reason }
   }
 }
+
+/** For outcomes of which each is of use by itself: only when there is none, the first failure counts. */
+export function throwIfAllFailed(outcomes: readonly PromiseSettledResult<unknown>[]): void {
+  const [first] = outcomes
+  if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
+}

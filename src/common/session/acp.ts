@@ -41,3 +41,8 @@ export interface SubagentSpawned {
 }
 
 export type AcpSessionUpdate = ProtocolSessionUpdate | SubagentSpawned
+
+export type ToolUpdate = Extract<AcpSessionUpdate, { sessionUpdate: 'tool_call' | 'tool_call_update' }>
+
+export const isToolUpdate = (update: AcpSessionUpdate): update is ToolUpdate =>
+  update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update'

@@ -1,5 +1,5 @@
 import { buildAttentionModel } from '#common/attention/attention-model.ts'
-import { collectAttentionTargets, urgencyOf } from '#common/attention/attention-targets.ts'
+import { collectAttentionTargets, compareUrgency } from '#common/attention/attention-targets.ts'
 import { needsYouReasons, type NeedsYouReport, type NeedsYouRow } from '#common/attention/needs-you.ts'
 import { buildTraySummary } from '#common/attention/tray-summary.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -44,7 +44,7 @@ export function joinReports(reports: ReadonlyMap<string, NeedsYouReport>): Waiti
   const rows = [...reports]
     .sort(([one], [other]) => Number(other === localMachine) - Number(one === localMachine))
     .flatMap(([machine, report]) => report.rows.map((row) => ({ ...row, machine })))
-    .sort((one, other) => urgencyOf(one.reason) - urgencyOf(other.reason))
+    .sort(compareUrgency)
   const reasons = needsYouReasons.filter((reason) => all.some(({ askOrvane }) => askOrvane?.reasons.includes(reason)))
   return {
     count: sum(({ count }) => count),

@@ -14,12 +14,12 @@ import { continuationPrompt, type DraftSource } from '#ui/foundation/drafts/comp
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { countAttachments, createId } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { createId, isBlankDraft } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
-import { sessionDrafts, type DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
@@ -44,8 +44,6 @@ const noIdentity = { key: '', sessionId: '', initialPromptId: '' }
 let identity = noIdentity
 
 const noSuggestions: readonly never[] = []
-
-const saysNothing = ({ text, attachments }: DraftContent) => !text.trim() && countAttachments(attachments) === 0
 
 /** The chat that a new one goes on from, and the agent that it goes on with. */
 export interface ChatContinuation {
@@ -83,13 +81,13 @@ export function NewChat(props: NewChatProps) {
   const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
   const { mutateAsync: start } = useStartPanelSession(onAuthRequired)
   const isBusy = usePageValue(isStarting)
-  const isEmpty = useDraft(prompt, saysNothing) && !source
+  const isEmpty = useDraft(prompt, isBlankDraft) && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
 
   async function send(written: string): Promise<void> {
     // What was dictated a moment ago stands in the prompt, and is not drawn yet.
-    const isSilent = written === '' && saysNothing(prompt.read())
+    const isSilent = written === '' && isBlankDraft(prompt.read())
     if (isStarting.read() || (isSilent && !source) || composer.current?.isPreparing()) return
     isStarting.set(true)
     try {

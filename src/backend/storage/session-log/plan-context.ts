@@ -1,4 +1,4 @@
-import type { ToolCallUpdate } from '#common/session/acp.ts'
+import { isToolUpdate, type ToolCallUpdate } from '#common/session/acp.ts'
 import { editsPlanFile, endsToolCalls, planFileOf, planTextOf, readPlanCall } from '#common/session/plan-call.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
@@ -22,7 +22,7 @@ export function followPlan(context: PlanContext, entry: SessionUpdate): { concer
     return { concerned: true, after: { ...context, planFilePath: planFileOf(update) ?? context.planFilePath } }
   }
   if (update.sessionUpdate === 'plan_removed' || planTextOf(update)) return { concerned: true, after: context }
-  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') {
+  if (!isToolUpdate(update)) {
     return { concerned: false, after: context }
   }
   return followToolCall(context, update)

@@ -1,6 +1,6 @@
 import { structuredPatch } from 'diff'
 import { recordOf } from '#common/json/read.ts'
-import type { ToolCallContent, ToolCallLocation } from '#common/session/acp.ts'
+import { isToolUpdate, type ToolCallContent, type ToolCallLocation } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
 /**
@@ -27,7 +27,7 @@ export function storedForm(entry: SessionUpdate): SessionUpdate {
   }
   if (entry.type !== 'session_update') return entry
   const { update } = entry
-  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return entry
+  if (!isToolUpdate(update)) return entry
   const shaped = shapeContent(update.content)
   if (!shaped) return entry
   const locations = update.locations?.length ? update.locations : shaped.locations

@@ -109,13 +109,13 @@ async function readSides({
 }: ConflictRoundsOptions): Promise<Pick<ConflictRound, 'refs' | 'currentCommit'>> {
   if (!theirsRef) return {}
   const sides = await Promise.all(['HEAD', theirsRef].map((ref) => resolveRef(git, ref, { signal }))).catch(
-    unlessCancelled,
+    unlessCancelled(),
   )
   if (!sides) return {}
   const [ours = '', theirs = ''] = sides
-  const base = await mergeBaseOf(git, ours, theirs, { signal }).catch(unlessCancelled)
+  const base = await mergeBaseOf(git, ours, theirs, { signal }).catch(unlessCancelled())
   const refs = { ours, theirs, ...(base && { base }) }
   if (context.operation === 'merge') return { refs }
-  const message = await git.exec(['log', '-1', '--format=%B', theirs], { signal }).catch(unlessCancelled)
+  const message = await git.exec(['log', '-1', '--format=%B', theirs], { signal }).catch(unlessCancelled())
   return { refs, currentCommit: { sha: theirs, ...(message !== undefined && { message: message.trim() }) } }
 }

@@ -139,7 +139,7 @@ export async function previewConflicts(
   for (const file of files) {
     const content = await repository.revision
       .getRevisionContent(file, treeOid, { literalPath: true, stored: true })
-      .catch(unlessCancelled)
+      .catch(unlessCancelled())
     // Git ends its markers as the file ends its lines.
     const lines = content?.toString('utf8').split(/\r?\n/) ?? []
     const regions = lines.length > maxPreviewedLines ? [] : parseConflictRegions(lines)
@@ -147,7 +147,7 @@ export async function previewConflicts(
     const commits = mergeBase
       ? await repository.commits
           .getLogShas(`${mergeBase}..${tip}`, { pathOrUri: file, limit: maxCommitsPerFile })
-          .catch(unlessCancelled)
+          .catch(unlessCancelled())
       : []
     previews.push({ file, regions, commits: (commits ?? []).map((sha) => sha.slice(0, previewShaLength)) })
   }

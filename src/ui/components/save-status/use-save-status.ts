@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '../toasts/toast.tsx'
 import { createSaveStatusStore, saveFailureReason, type SaveStatus } from './save-status-store.ts'
@@ -41,14 +42,13 @@ function createTracker<Argument>(latest: { action: (argument: Argument) => unkno
 
 /** For a component that shows its failures itself, as long as it is there. */
 export function useReportWhenUnmounted(): (save: Promise<unknown>, label?: string) => void {
-  const isMounted = useRef(true)
-  useEffect(() => {
-    isMounted.current = true
-    return () => void (isMounted.current = false)
-  }, [])
-  return useCallback((save, label) => {
-    save.catch((err: unknown) => {
-      if (!isMounted.current) reportSaveFailure(label, saveFailureReason(err))
-    })
-  }, [])
+  const isMounted = useIsMounted()
+  return useCallback(
+    (save, label) => {
+      save.catch((err: unknown) => {
+        if (!isMounted()) reportSaveFailure(label, saveFailureReason(err))
+      })
+    },
+    [isMounted],
+  )
 }

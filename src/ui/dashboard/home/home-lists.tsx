@@ -22,7 +22,7 @@ import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
-import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
@@ -387,18 +387,13 @@ interface RowTextProps {
 function RowText({ title, about, at }: RowTextProps) {
   const t = useTranslation()
   const now = useNow()
-  const { count, unit } = relativeAge(at ?? now, now)
   return (
     <>
       <TruncationTooltip content={title}>
         <span className={styles.title}>{title}</span>
       </TruncationTooltip>
       <span className={styles.about}>{about}</span>
-      {at !== undefined && (
-        <span className={styles.age}>
-          {unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}
-        </span>
-      )}
+      {at !== undefined && <span className={styles.age}>{shortAgeText(t, at, now)}</span>}
     </>
   )
 }

@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect, useRef } from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -24,11 +24,7 @@ export function useItemStarts() {
   const revealTask = useRevealTask()
   const { startTaskFromItem, startingItemIds, dialog } = useItemActionRunner()
   // Whoever has gone elsewhere meanwhile stays there.
-  const isShown = useRef(false)
-  useEffect(() => {
-    isShown.current = true
-    return () => void (isShown.current = false)
-  }, [])
+  const isShown = useIsMounted()
 
   async function compose(item: DashboardItem, action?: ItemAction): Promise<void> {
     try {
@@ -52,7 +48,7 @@ export function useItemStarts() {
     run: (item: DashboardItem, action: ItemAction) =>
       startTaskFromItem(item, {
         request: { action, surface: 'dashboard' },
-        onStarted: ({ itemId: taskId }) => isShown.current && revealTask({ taskId }),
+        onStarted: ({ itemId: taskId }) => isShown() && revealTask({ taskId }),
         onNeedsResources: (needy) => void compose(needy, action),
         openAgentSettings: pages.has('settings-agents')
           ? () => void toPlace(router, 'settings', { to: '/settings/agents' })

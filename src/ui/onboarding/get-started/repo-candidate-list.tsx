@@ -4,7 +4,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { shortenHome } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './get-started.module.css'
 
@@ -22,7 +22,6 @@ export function RepoCandidateList({ rows, checked, home, onCheck }: RepoCandidat
   return (
     <ul aria-label={t('onboarding.guided.repos.label')} className={styles.rows}>
       {rows.map(({ path, name, kind, lastActiveAt }) => {
-        const { unit, count } = relativeAge(lastActiveAt ?? now, now)
         const Icon = kind === 'repo' ? FolderGit2 : Folder
         const parent = shortenHome(path.slice(0, -name.length).replace(/[\\/]$/, ''), home)
         return (
@@ -36,11 +35,7 @@ export function RepoCandidateList({ rows, checked, home, onCheck }: RepoCandidat
               <small title={path} className={styles.place}>
                 {kind === 'repo' ? parent : `${parent} · ${t('onboarding.guided.repos.plainFolder')}`}
               </small>
-              {lastActiveAt !== null && (
-                <small className={styles.age}>
-                  {unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}
-                </small>
-              )}
+              {lastActiveAt !== null && <small className={styles.age}>{shortAgeText(t, lastActiveAt, now)}</small>}
             </label>
           </li>
         )

@@ -4,7 +4,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { countImportAgents, groupImportWorkspaces, ImportAgentCount, LetterAvatar } from './import-rows.tsx'
 import styles from './import.module.css'
 
@@ -89,7 +89,6 @@ const WorkspaceRow = memo(
   function WorkspaceRow({ workspace, isChosen, now, onChoose }: WorkspaceRowProps) {
     const t = useTranslation()
     const { title, branch, sessions, lastActiveAt } = workspace
-    const { unit, count } = relativeAge(lastActiveAt ?? now, now)
     return (
       <li className={styles.row}>
         <label className={styles.name}>
@@ -103,9 +102,7 @@ const WorkspaceRow = memo(
           {countImportAgents(sessions).map((entry) => (
             <ImportAgentCount key={`${entry.adapterId} ${entry.resumable}`} entry={entry} />
           ))}
-          {lastActiveAt !== null && (
-            <small>{unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}</small>
-          )}
+          {lastActiveAt !== null && <small>{shortAgeText(t, lastActiveAt, now)}</small>}
         </span>
       </li>
     )

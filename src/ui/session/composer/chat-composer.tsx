@@ -9,7 +9,7 @@ import { ContinuousReadAloudToggle } from '#ui/session/status/continuous-read-al
 import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { continuousReadAloud } from '#ui/voice/read-aloud/continuous-read-aloud.ts'
 import { canSpeak } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
-import { countAttachments } from './attachments/composer-attachment.ts'
+import { isBlankDraft } from './attachments/composer-attachment.ts'
 import { usePastedTaskLinks } from './attachments/pasted-task-links.ts'
 import { useComposerShortcut } from './composer-shortcut.ts'
 import styles from './composer.module.css'
@@ -103,7 +103,7 @@ export function ChatComposer({
   useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
 
   const isRefused = !accepting || isRestoring
-  const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const isEmpty = useDraft(draft, isBlankDraft)
   const addPastedText = usePastedTaskLinks(session.taskId, draft)
   const commands = useSlashCommands(session)
   const { id, repoId, worktreePath } = suggestionPlaceOf(session)

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, type ReactNode } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { isBlankDraft } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
@@ -47,7 +47,7 @@ export function TerminalComposer({
   const { draft, prompts, session, uploader } = prompting
   const composer = useRef<PromptComposerHandle>(null)
   const { isPreparing } = usePageValue(prompts.state)
-  const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const isEmpty = useDraft(draft, isBlankDraft)
   const commands = useSlashCommands(session)
   const { id, repoId, worktreePath } = suggestionPlaceOf(session)
   const suggestions = useMemo(

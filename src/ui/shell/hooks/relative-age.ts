@@ -1,3 +1,5 @@
+import type { Translator } from '#contract/messages/translator.ts'
+
 export interface RelativeAge {
   unit: 'now' | 'minutes' | 'hours' | 'days' | 'months' | 'years'
   count: number
@@ -14,4 +16,10 @@ export function relativeAge(at: number, now: number): RelativeAge {
   // Twelve months of thirty days are not a year yet.
   if (days < 365) return { unit: 'months', count: Math.min(11, Math.floor(days / 30)) }
   return { unit: 'years', count: Math.floor(days / 365) }
+}
+
+/** As narrow as it gets: `5m`. */
+export function shortAgeText(t: Translator, at: number, now: number): string {
+  const { unit, count } = relativeAge(at, now)
+  return unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })
 }

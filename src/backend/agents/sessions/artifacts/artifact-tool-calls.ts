@@ -1,6 +1,7 @@
 import { parsePublishAction, type PublishAction } from '#common/agents/artifact-input.ts'
 import { readArtifactCall, type ArtifactResult } from '#common/agents/artifact-result.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { isToolUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
 /** What a tool call says of pages that the agent publishes. */
@@ -18,7 +19,7 @@ export function artifactToolCalls({ updates }: { updates: readonly { update: Ses
   for (const { update: entry } of updates) {
     if (entry.type !== 'session_update') continue
     const { update } = entry
-    if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') continue
+    if (!isToolUpdate(update)) continue
     const { toolCallId, rawInput, _meta } = update
     const call = calls.get(toolCallId) ?? {
       toolCallId,

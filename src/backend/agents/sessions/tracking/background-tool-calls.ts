@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
-import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { isToolUpdate, type AcpSessionUpdate } from '#common/session/acp.ts'
 
 /** Work that a tool call left running. */
 export interface BackgroundToolCall {
@@ -18,7 +18,7 @@ export type BackgroundToolCalls = Map<string, BackgroundToolCall>
 
 /** Notes a tool call that started work in the background, and where that work writes as soon as the agent says so. */
 export function trackBackgroundToolCall(records: BackgroundToolCalls, update: AcpSessionUpdate, now: number): void {
-  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  if (!isToolUpdate(update)) return
   const { toolCallId, rawOutput } = update
   const backgroundTaskId = backgroundTaskIdOf(update._meta)
   let record = records.get(toolCallId)

@@ -1,5 +1,5 @@
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
-import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { isToolUpdate, type AcpSessionUpdate } from '#common/session/acp.ts'
 
 /** Follows which plan a session shows as its current one. */
 export class PlanProposalTracker {
@@ -26,7 +26,7 @@ export class PlanProposalTracker {
     if (update.sessionUpdate === 'plan_update') {
       return update.plan.type === 'markdown' && this.#adopt(update.plan.planId)
     }
-    if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return false
+    if (!isToolUpdate(update)) return false
     const { toolCallId } = update
     if (update.kind === 'switch_mode') this.#declaredToolCallIds.add(toolCallId)
     if (!this.#declaredToolCallIds.has(toolCallId) || planTextOfToolCall(update) === null) return false

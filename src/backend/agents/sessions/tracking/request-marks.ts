@@ -1,3 +1,4 @@
+import { isToolUpdate } from '#common/session/acp.ts'
 import { planReviewMeta, readPlanReviewMark } from '#common/session/plan-review-mark.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
@@ -21,7 +22,7 @@ export function requestMarkOf(entry: SessionUpdate): RequestMark | undefined {
       return { requestId: entry.requestId, opens: null }
     case 'session_update': {
       const { update } = entry
-      if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return undefined
+      if (!isToolUpdate(update)) return undefined
       const review = readPlanReviewMark(update._meta)
       const { toolCallId } = update
       return review && { requestId: review.requestId, opens: review.outcome ? null : 'plan', toolCallId }

@@ -1,3 +1,4 @@
+import { throwIfAllFailed } from '#common/collections/map-settled.ts'
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import type { ItemProject } from '#common/providers/models/item-parts.ts'
 import type { ProviderRepositoryRecord } from '#common/providers/provider-records.ts'
@@ -70,8 +71,7 @@ export class AzureDirectory {
     force = false,
   ): Promise<ProjectList> {
     const outcomes = await Promise.allSettled(organizations.map((each) => this.#getProjectsOf(access, each, force)))
-    const [first] = outcomes
-    if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
+    throwIfAllFailed(outcomes)
     const all: ProjectList = { values: [] }
     for (const [index, outcome] of outcomes.entries()) {
       const scope = { providerId: access.token.providerId, resourceId: organizations[index]?.name }

@@ -1,3 +1,4 @@
+import { throwIfAllFailed } from '#common/collections/map-settled.ts'
 import type { ProviderPullRequestRecord, ProviderPullRequestState } from '#common/providers/provider-records.ts'
 import type { ProviderReadFailure } from '#common/providers/reads/read-metadata.ts'
 import type { PullRequestRelationship } from '#common/providers/search-criteria.ts'
@@ -52,8 +53,7 @@ export async function planPullRequestReads(
 
   const names = uniqueAzureNames(organizations)
   const outcomes = await Promise.allSettled(names.map(plan))
-  const [first] = outcomes
-  if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
+  throwIfAllFailed(outcomes)
   const byOrganization = new Map<string, PlannedRead[]>()
   for (const [index, name] of names.entries()) {
     const outcome = outcomes[index]

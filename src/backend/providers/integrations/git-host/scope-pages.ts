@@ -1,7 +1,7 @@
 import { parseJson, recordOf } from '#common/json/read.ts'
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
-import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { mapSettledWithConcurrency, throwIfAllFailed } from '#common/collections/map-settled.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { failedReadMetadata } from '#backend/providers/clients/core/read-failure.ts'
 import { isUsableCursor, noCursor, type PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
@@ -27,8 +27,7 @@ export async function readScopesPage<Item>(
   const outcomes = await mapSettledWithConcurrency(open, providerConcurrency, ({ key, readPage }) =>
     readPage(position?.cursors.get(key) || undefined),
   )
-  const [first] = outcomes
-  if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
+  throwIfAllFailed(outcomes)
 
   const values: Item[] = []
   const cursors: { key: string; cursor: string }[] = []

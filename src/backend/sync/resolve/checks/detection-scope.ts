@@ -1,4 +1,4 @@
-import { isCancellation } from '#common/async/cancellation.ts'
+import { unlessCancelled } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ConflictContext, ConflictGitPort, FileResolution, Side, SideRevisions } from '../conflicts/conflict.ts'
 import { plainDiff } from '../conflicts/side-versions.ts'
@@ -50,11 +50,7 @@ export async function buildDetectionScope(
   const nameOf = (side: Side, path: string) => `${refs[side]}:${path}`
   const names = inScope.flatMap((path) => [nameOf('ours', path), nameOf('theirs', path)])
   const texts = await readTexts(git, names, signal)
-  const readWorkingFile = (path: string) =>
-    git.readFile(path, signal).catch((err: unknown) => {
-      if (isCancellation(err) || signal?.aborted) throw err
-      return undefined
-    })
+  const readWorkingFile = (path: string) => git.readFile(path, signal).catch(unlessCancelled(signal))
   const readPath = async (path: string) => {
     const [ours, theirs] = [texts.get(nameOf('ours', path)), texts.get(nameOf('theirs', path))]
     const resolution = decided.get(path)
@@ -92,9 +88,6 @@ async function findIncomingFiles(
   signal: AbortSignal | undefined,
 ): Promise<string[] | undefined> {
   const args = [...plainDiff, '--name-only', '--no-renames', '-z', base ?? ours, theirs, '--']
-  const output = await git.exec(args, { signal }).catch((err: unknown) => {
-    if (isCancellation(err) || signal?.aborted) throw err
-    return undefined
-  })
+  const output = await git.exec(args, { signal }).catch(unlessCancelled(signal))
   return output?.split('\0').filter(Boolean)
 }

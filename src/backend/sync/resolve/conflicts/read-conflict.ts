@@ -1,4 +1,4 @@
-import { isCancellation } from '#common/async/cancellation.ts'
+import { unlessCancelled } from '#common/async/cancellation.ts'
 import { readFileAtRef } from '../model/git-reads.ts'
 import { ConflictResolutionError, type ConflictGitPort, type ConflictMarker, type FileConflict } from './conflict.ts'
 import { isMarkerLine, markerLength } from './marker-lines.ts'
@@ -41,10 +41,7 @@ async function parseMarkers(path: string, rawContent: string, reading: Reading):
   const stages = { ours: ':2', theirs: ':3', ...(markers.some((marker) => hasBase(lines, marker)) && { base: ':1' }) }
   for (const [side, ref] of Object.entries(stages) as [keyof SideTexts, string][]) {
     const { git, signal } = reading
-    const text = await readFileAtRef(git, ref, path, { fullContent: true, signal }).catch((err: unknown) => {
-      if (isCancellation(err) || signal?.aborted) throw err
-      return undefined
-    })
+    const text = await readFileAtRef(git, ref, path, { fullContent: true, signal }).catch(unlessCancelled(signal))
     if (text !== undefined) sides[side] = text
   }
   return parseConflictMarkers(rawContent, sides)

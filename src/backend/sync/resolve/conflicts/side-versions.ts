@@ -1,4 +1,4 @@
-import { isCancellation } from '#common/async/cancellation.ts'
+import { unlessCancelled } from '#common/async/cancellation.ts'
 import { readFileAtRef } from '../model/git-reads.ts'
 import type { DiffStats, ThreeWayDiff } from './build-resolution.ts'
 import type { ConflictGitPort, Side } from './conflict.ts'
@@ -22,11 +22,7 @@ export async function readSideVersions(
   path: string,
   signal: AbortSignal | undefined,
 ): Promise<SideVersions> {
-  const orNothing = (read: Promise<string>) =>
-    read.catch((err: unknown) => {
-      if (isCancellation(err) || signal?.aborted) throw err
-      return undefined
-    })
+  const orNothing = (read: Promise<string>) => read.catch(unlessCancelled(signal))
   const readSide = async (side: Side): Promise<SideVersion> => {
     const stage = stageOf[side]
     const [text, diff] = await Promise.all([

@@ -1,11 +1,10 @@
 import type { ReactNode } from 'react'
-import type { Translator } from '#contract/messages/translator.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
@@ -44,18 +43,13 @@ export const RowMeta = ({ className, children }: { className?: string | undefine
   </TruncationTooltip>
 )
 
-export function ageText(at: string, { t, now }: { t: Translator; now: number }): string {
-  const { count, unit } = relativeAge(Date.parse(at), now)
-  return unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })
-}
-
 /** Says how long ago something was, and goes on with the clock. */
 export function RowTime({ at }: { at: string }) {
   const t = useTranslation()
   const now = useNow()
   return (
     <time dateTime={at} data-row-time="" className={styles.time}>
-      {ageText(at, { t, now })}
+      {shortAgeText(t, Date.parse(at), now)}
     </time>
   )
 }

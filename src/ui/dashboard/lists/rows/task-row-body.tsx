@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
 import type { AttentionReason } from '#ui/dashboard/model/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
-import { ageText, RowFacts, RowMeta, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
+import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { RowFacts, RowMeta, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
 import type { RowContext } from './use-row-context.ts'
 
@@ -48,7 +49,7 @@ export const TaskRowBody = ({ weight, afterTitle, context, ...meta }: TaskRowBod
       {afterTitle}
     </span>
     <time dateTime={meta.row.lastActivityAt} data-row-time="" className={styles.time}>
-      {ageText(meta.row.lastActivityAt, context)}
+      {shortAgeText(context.t, Date.parse(meta.row.lastActivityAt), context.now)}
     </time>
     <TaskRowMeta {...meta} />
   </>

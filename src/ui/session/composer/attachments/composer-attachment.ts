@@ -21,6 +21,14 @@ export interface ComposerAttachment {
 export const countAttachments = (attachments: readonly ComposerAttachment[]): number =>
   attachments.filter(({ pastedLink }) => !pastedLink).length
 
+export const isBlankDraft = ({
+  text,
+  attachments,
+}: {
+  text: string
+  attachments: readonly ComposerAttachment[]
+}): boolean => text.trim() === '' && countAttachments(attachments) === 0
+
 export const isImage = ({ mimeType }: Pick<ComposerAttachment, 'mimeType'>): boolean => mimeType.startsWith('image/')
 
 export const createId = (): string => crypto.getRandomValues(new Uint8Array(16)).toHex()

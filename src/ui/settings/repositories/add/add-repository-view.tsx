@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { FolderOpen } from 'lucide-react'
-import { useEffect, useEffectEvent, useId, useReducer, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useReducer, useState } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
@@ -11,6 +11,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
@@ -145,18 +146,14 @@ function useSubmit(send: Send, show: AddRepositoryViewProps['onAdded']) {
   const t = useTranslation()
   const { app, git } = useBackendClient()
   const queryClient = useQueryClient()
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => void (isShown.current = false)
-  }, [])
+  const isShown = useIsMounted()
 
   /** Whoever has left meanwhile stays where they are. */
-  const onAdded: typeof show = (repoId) => isShown.current && show(repoId)
+  const onAdded: typeof show = (repoId) => isShown() && show(repoId)
 
   function fail(title: string, err: unknown): void {
     toast.error({ title, cause: err })
-    if (isShown.current) send({ type: 'submit-failed' })
+    if (isShown()) send({ type: 'submit-failed' })
   }
 
   async function addCard({ inspection, values, cloneParent }: CardStep): Promise<void> {

@@ -18,7 +18,7 @@ import { ItemLinkCard } from '#ui/providers/previews/item-link-card.tsx'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
-import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { evidenceText } from './branches.ts'
 import styles from './cleanup.module.css'
@@ -198,8 +198,7 @@ function TaskChip({ task, sessions }: { task: TaskSummary; sessions: readonly Se
   const showTask = useShowTask()
   const open = (sessionId?: string) => showTask({ taskId: task.id, ...(sessionId && { sessionId }) })
   const states = [...new Set(sessions.map((session) => agentStateLabel(t, session, now)))].join(', ')
-  const { count, unit } = relativeAge(Date.parse(task.updatedAt), now)
-  const when = unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })
+  const when = shortAgeText(t, Date.parse(task.updatedAt), now)
   return (
     <HoverCard>
       <HoverCardTrigger>

@@ -11,9 +11,10 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { continuationPrompt, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AddedFolder } from '#ui/providers/data/add-folder.ts'
-import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { countAttachments, isBlankDraft } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
@@ -110,7 +111,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const awaitsSignIn = useTaskSpawnFailure(taskId)?.awaitingSignIn === true || isSignInAwaited
   const start = useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded })
   const isBusy = useIsDraftStarting(ref) || start.isPending
-  const isEmpty = useDraft(prompt, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const isEmpty = useDraft(prompt, isBlankDraft)
   const hasName = !branchTarget?.value.branchName || cleanBranchName(branchTarget.value.branchName) !== ''
   const isReady = ready && (targetRepo ? hasName : place !== undefined)
 
@@ -277,11 +278,7 @@ function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], ch
   const { choose, isPending } = useFolderChoice()
   const { mutateAsync: bind } = useBindTaskFsResource({ failed: null })
   const { mutateAsync: createWorktree } = useCreateTaskWorktree({ failed: null })
-  const isMounted = useRef(false)
-  useEffect(() => {
-    isMounted.current = true
-    return () => void (isMounted.current = false)
-  }, [])
+  const isMounted = useIsMounted()
 
   async function addLocation(added: AddedFolder): Promise<string | undefined> {
     if (added.kind === 'folder') {
@@ -308,7 +305,7 @@ function useDraftPlaces(taskId: string, workdirs: readonly SessionPlaceRow[], ch
   async function add(added: AddedFolder, canRetry: boolean): Promise<void> {
     try {
       const key = await addLocation(added)
-      if (key !== undefined && isMounted.current) selectWorkdir(key)
+      if (key !== undefined && isMounted()) selectWorkdir(key)
     } catch (err) {
       const name = added.kind === 'folder' ? added.resource.name : (added.worktree?.branch ?? added.repo.name)
       const retry = { label: t('agent.retry'), effect: 'in-place', onClick: () => void add(added, canRetry) } as const

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
@@ -9,6 +9,7 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
 import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
@@ -57,14 +58,10 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   const access = useFileAccess()
   const revealTask = useRevealTask()
   const { data: task } = useTask(ref.taskId)
-  const isMounted = useRef(false)
-  useEffect(() => {
-    isMounted.current = true
-    return () => void (isMounted.current = false)
-  }, [])
+  const isMounted = useIsMounted()
 
   const land = useEffectEvent((sessionId: string, attempt: AbortSignal) => {
-    if (isMounted.current) {
+    if (isMounted()) {
       pageLog('task-launch', 'session landed', { sessionId, taskId: ref.taskId, via: 'draft-start-resolved' })
     }
     onLanded(sessionId, attempt)
@@ -109,7 +106,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
       } catch (err) {
         if (attempt.aborted) return
         draftStarts.end(ref, attempt)
-        if (!isMounted.current) reportUnseen(err as Error)
+        if (!isMounted()) reportUnseen(err as Error)
         throw err
       }
     },

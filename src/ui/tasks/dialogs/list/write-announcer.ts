@@ -1,5 +1,5 @@
-import { useEffect, useRef } from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 
 /** The messages of failed writes that name a resource. */
@@ -18,19 +18,13 @@ export interface ResourceWriteAnnouncer {
 
 /** Tells what became of a write: in the list while it is there, and elsewhere afterwards. */
 export function useResourceWriteAnnouncer(announce: (text: string) => void): ResourceWriteAnnouncer {
-  const isMounted = useRef(false)
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-    }
-  }, [])
+  const isMounted = useIsMounted()
   return {
-    isUp: () => isMounted.current,
+    isUp: isMounted,
     landed: (kind, title) => announce(translate(`taskDetail.resources.announce.${kind}`, { title })),
     failed(key, title, reason, lostText) {
       const text = translate(key, { title, reason })
-      if (isMounted.current) announce(text)
+      if (isMounted()) announce(text)
       toast.error({ title: text, ...(lostText && { message: lostText, copyPayload: lostText, holdsWork: true }) })
     },
   }

@@ -1,6 +1,6 @@
 import { readRetryMeta, readTurnFailed } from '#common/agents/retry-notice.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { isToolUpdate, type AcpSessionUpdate } from '#common/session/acp.ts'
 import { lowerAgentPermissionsToOrgCap } from '../options/organisation-cap.ts'
 import { applyCurrentMode, applyConfigState } from '../options/reported-options.ts'
 import { ChatSession } from '../state.ts'
@@ -114,7 +114,7 @@ function traceQuestions({ questionTracer, logger }: ChatSession, update: AcpSess
 const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
 
 function followToolCalls(session: ChatSession, update: AcpSessionUpdate): void {
-  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  if (!isToolUpdate(update)) return
   const { toolCallsInFlight } = session
   if (finished.has(update.status)) toolCallsInFlight.delete(update.toolCallId)
   else if (update.sessionUpdate === 'tool_call') toolCallsInFlight.set(update.toolCallId, update.title)

@@ -1,7 +1,7 @@
 import { trackBackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
 import { ownMetaKey, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { AcpSessionUpdate, ToolCallStatus } from '#common/session/acp.ts'
+import { isToolUpdate, type AcpSessionUpdate, type ToolCallStatus } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
 
@@ -27,7 +27,7 @@ const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
 /** Follows what an update of the agent tells of work beside the turn. */
 export function noteDeferredWork(session: ChatSession, update: AcpSessionUpdate, at: number): void {
   noteSignOfLife(session, update, at)
-  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  if (!isToolUpdate(update)) return
   const { backgroundWork, tracker, logger } = session
   const { toolCallId } = update
   const wasKnown = backgroundWork.has(toolCallId)

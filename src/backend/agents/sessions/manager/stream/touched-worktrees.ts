@@ -1,3 +1,4 @@
+import { isToolUpdate } from '#common/session/acp.ts'
 import { createTouchedWorktreePublisher } from '#backend/agents/sessions/chat/places/touched-worktrees.ts'
 import { createWorktreePathLookup } from '#backend/agents/sessions/chat/places/worktree-paths.ts'
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
@@ -64,7 +65,7 @@ export function createTouchedWorktrees({
 function pathsOf(update: SessionUpdate): string[] {
   if (update.type !== 'session_update') return []
   const { update: call } = update
-  if (call.sessionUpdate !== 'tool_call' && call.sessionUpdate !== 'tool_call_update') return []
+  if (!isToolUpdate(call)) return []
   const changed = call.content?.flatMap((part) => (part.type === 'diff' ? [part.path] : [])) ?? []
   return [...(call.locations?.map(({ path }) => path) ?? []), ...changed]
 }

@@ -1,7 +1,7 @@
 import { ownMetaKey, readSubagentThreadLink, type ToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { isText } from '#common/json/checks.ts'
 import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import type { AcpSessionUpdate, ToolCallUpdate } from '#common/session/acp.ts'
+import { isToolUpdate, type AcpSessionUpdate, type ToolCallUpdate, type ToolUpdate } from '#common/session/acp.ts'
 import type {
   AnnouncedChild,
   SubagentEnd,
@@ -9,8 +9,6 @@ import type {
 } from '#backend/agents/sessions/acp/session-announcement.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { childNamedByOutput, childOfMarks, endOfState, isSpawningCall } from './child-marks.ts'
-
-type ToolUpdate = Extract<AcpSessionUpdate, { sessionUpdate: 'tool_call' | 'tool_call_update' }>
 
 /** The agent's id of the conversation that the chat holds; undefined while it has none. */
 interface LinkContext {
@@ -24,9 +22,6 @@ const finalStatuses = new Set<unknown>(['completed', 'failed', 'cancelled'])
 const sessionKey = (id: string) => `session:${id}`
 const markedKey = (id: string) => `marked:${id}`
 const agentKey = (id: string) => `agent:${id}`
-
-const isToolUpdate = (update: AcpSessionUpdate): update is ToolUpdate =>
-  update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update'
 
 /**
  * Gives every agent that a chat's agent starts a card: a tool call of the parent that stands for the child, and under

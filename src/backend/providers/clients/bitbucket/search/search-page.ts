@@ -1,5 +1,5 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { mapSettledWithConcurrency, throwIfAllFailed } from '#common/collections/map-settled.ts'
 import type { ProviderReference } from '#common/providers/models/item-parts.ts'
 import type { ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
 import type { CollectionScope, ProviderReadFailure } from '#common/providers/reads/read-metadata.ts'
@@ -58,8 +58,7 @@ export async function searchBitbucketServerPullRequestsPage(
     }),
   )
   throwIfCancelled(server.signal)
-  const [first] = outcomes
-  if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
+  throwIfAllFailed(outcomes)
 
   const next: SearchPosition = { ...structuredClone(position), page: position.page + 1, retrying: [] }
   const failures = position.failed.map(({ facet, kind }): ProviderReadFailure => ({
