@@ -39,7 +39,7 @@ test('a new branch for a task is named as it was typed', async () => {
   await expect.poll(() => createTaskWorktree.mock.calls).toMatchObject([['t', { branchName: 'fix-the-cart' }]])
 })
 
-test('a folder that is taken away from a new task is gone once the dialog is saved', async () => {
+test('a folder that is taken away from a new task is gone once the dialog is left in a hurry', async () => {
   const folders = [{ resourceId: 'f', path: '/plans', name: 'plans' }]
   const onRemoveStaged = vi.fn<CollectTarget['onRemoveStaged']>()
   const collect: Partial<CollectTarget> = {
@@ -65,6 +65,8 @@ test('a folder that is taken away from a new task is gone once the dialog is sav
     },
   })
   await page.getByRole('button', { name: 'Remove plans' }).click()
-  await page.getByRole('button', { name: 'Save' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
   expect(onRemoveStaged.mock.calls).toEqual([[['folder:f']]])
 })

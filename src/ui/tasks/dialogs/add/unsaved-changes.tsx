@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import {
   Dialog,
@@ -21,6 +22,7 @@ interface UnsavedChangesConfirmProps {
 
 export function UnsavedChangesConfirm({ changes, open, onKeep, onDiscard, onSave }: UnsavedChangesConfirmProps) {
   const t = useTranslation()
+  const saveButton = useRef<HTMLButtonElement>(null)
   const { adds, removes } = changes
   const parts = [
     ...(adds > 0 ? [t('taskDetail.resources.changes.toAdd', { count: adds })] : []),
@@ -29,14 +31,21 @@ export function UnsavedChangesConfirm({ changes, open, onKeep, onDiscard, onSave
   const summary = new Intl.ListFormat(t.locale, { type: 'conjunction' }).format(parts)
   return (
     <Dialog open={open} onOpenChange={(next) => !next && onKeep()}>
-      <DialogContent role="alertdialog">
+      <DialogContent
+        role="alertdialog"
+        onOpenAutoFocus={(event) => {
+          // The dialog below would keep `autoFocus` from it, and the first button discards everything.
+          event.preventDefault()
+          saveButton.current?.focus()
+        }}
+      >
         <DialogHeader>
           <DialogTitle>{t('taskDetail.resources.changes.confirmTitle')}</DialogTitle>
           <DialogDescription>{t('taskDetail.resources.changes.confirmBody', { changes: summary })}</DialogDescription>
         </DialogHeader>
         <DialogFooter>
           <Button onClick={onDiscard}>{t('taskDetail.resources.changes.discard')}</Button>
-          <Button variant="primary" autoFocus onClick={onSave}>
+          <Button ref={saveButton} variant="primary" onClick={onSave}>
             {t('taskDetail.resources.changes.save')}
           </Button>
         </DialogFooter>
