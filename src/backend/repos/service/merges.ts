@@ -8,6 +8,7 @@ import { branchRevision } from '../facade/branch-revision.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
+import { givingBackChanges } from '../facade/unbegun-rebase.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -55,7 +56,8 @@ export function createMergeOperations({
         await assertStashable(lib, repo)
         const revision = await branchRevision(repo, upstream)
         await assertSparesUntracked(lib, repo, revision, 'rebase')
-        return toOutcome(await repo.operations.rebase(revision, {}, await running()))
+        const env = await running()
+        return toOutcome(await givingBackChanges(lib, repo, () => repo.operations.rebase(revision, {}, env)))
       }),
     ),
 

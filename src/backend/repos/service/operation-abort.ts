@@ -6,6 +6,7 @@ import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
 import { assertStashable } from '../facade/local-changes.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
+import { isUnbegun } from '../facade/unbegun-rebase.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 
@@ -20,6 +21,10 @@ export interface AbortOutcome {
  */
 export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
+  if (operation && isUnbegun(operation)) {
+    await repo.pausedOps.abortPausedOperation({ quit: true })
+    return { stashed: true }
+  }
   const edits = operation && (await stashEdits(lib, repo, operation))
   let keptBranch: string | undefined
   try {

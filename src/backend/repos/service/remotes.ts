@@ -5,6 +5,7 @@ import { MergeError } from '#backend/git/errors/commit-errors.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { givingBackChanges } from '../facade/unbegun-rebase.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
@@ -83,7 +84,9 @@ export function createRemoteOperations({
         await assertSparesUntracked(lib, repo, ref, merges ? 'merge' : 'rebase')
       }
       const pull = () =>
-        remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) => repo.operations.pull({}, run))
+        remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
+          givingBackChanges(lib, repo, () => repo.operations.pull({}, run)),
+        )
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())
     }),
