@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { MessagesSquare } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
@@ -24,7 +23,7 @@ import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
-import { parseLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { parseLaunchOverrides, startOptionsOf } from '#ui/session/data/launch-choice.ts'
 import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { launchChoiceOverrides, type LaunchChoice } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
@@ -99,7 +98,7 @@ export function NewChat(props: NewChatProps) {
 
   async function startChat(text: string): Promise<void> {
     const selection = readSelection()
-    const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = selection
+    const { adapterIdOverride: adapterId, accountId } = selection
     if (!agent || adapterId === null || !isStartable(agent)) return
     const { text: before, attachments: given } = prompt.read()
     const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
@@ -115,12 +114,10 @@ export function NewChat(props: NewChatProps) {
 
     // Somebody may still be dictating: those words are not sent.
     const sent = { text: before, attachments: uploaded.updated }
-    const overrides = toSelectionOverrides(selection)
     const request = {
       adapterId,
       accountId,
-      ...(overrides && { overrides }),
-      ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+      ...startOptionsOf(selection),
       initialPrompt: text,
       attachments: uploaded.attachments,
       sessionId,

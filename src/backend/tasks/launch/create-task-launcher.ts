@@ -12,6 +12,7 @@ import { findHome, type SessionHome } from '../places/task-places.ts'
 import { bindFsResource } from '../service/task-bindings.ts'
 import { insertTask } from '../service/task-edits.ts'
 import { requireTask, TaskRequestRefusal } from '../service/task-errors.ts'
+import { prepareTaskFolder } from '../service/task-folders.ts'
 import { toTaskSummary } from '../service/task-summary.ts'
 import { holdForStart } from './hold-task.ts'
 import { readIssuesForLaunch } from './issue-notes.ts'
@@ -139,9 +140,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     const clock = startClock()
     const issueReads = readIssuesForLaunch(parts, links)
 
-    await tasks
-      .ensureTaskFolder(taskId)
-      .catch((err: unknown) => logger.error('ensureTaskFolder failed', { taskId, err }))
+    await prepareTaskFolder(parts, taskId)
     attachLaunchLinks(parts, taskId, links, provenance)
     for (const resourceId of fileResourceIds) bindFsResource(parts, taskId, resourceId, provenance)
     const uploads = await adoptStagedUploads(parts, taskId, carried, [...stagedFiles, ...draftAttachments])

@@ -9,7 +9,7 @@ import { recordWorktreeInRegistry, toPlace } from '../locks/worktree-registry.ts
 import { cutTitle, placeholderTaskName } from '../naming/prompt-name.ts'
 import { claimBoundWorktree } from '../service/task-bindings.ts'
 import { insertTask } from '../service/task-edits.ts'
-import { ensureTaskFolder } from '../service/task-folders.ts'
+import { prepareTaskFolder } from '../service/task-folders.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
 /** A folder in which the person worked with another agent tool. */
@@ -83,9 +83,7 @@ export function createImportedTasks(parts: ImportParts) {
           else db.bindTaskFsResource(id, folderId)
           return { taskId: id, kept: keepChats({ taskId: id, ...at, worktreePath }) }
         })
-        await ensureTaskFolder(parts, taskId).catch((err: unknown) =>
-          logger.error('ensureTaskFolder failed', { taskId, err }),
-        )
+        await prepareTaskFolder(parts, taskId)
         if (repo?.trusted && worktree) await claimBoundWorktree(parts, taskId, repo, worktree)
         return kept
       })

@@ -13,6 +13,7 @@ import { generateBranchName } from '../places/branch-names.ts'
 import { listTaskPlaces, type BoundTaskPlace } from '../places/task-places.ts'
 import { insertTask } from '../service/task-edits.ts'
 import { TaskRequestRefusal } from '../service/task-errors.ts'
+import { prepareTaskFolder } from '../service/task-folders.ts'
 import { readIssuesForLaunch } from './issue-notes.ts'
 import { attachLaunchLinks, resolveLink, storeIssueReads } from './launch-links.ts'
 import type { LaunchParts } from './launch-parts.ts'
@@ -60,7 +61,7 @@ export async function createTaskForAgent(
   callerSessionId: string,
   request: TaskCreationRequest,
 ): Promise<CreatedTask> {
-  const { db, catalog, logger, naming, taskContext, tasks } = parts
+  const { db, catalog, naming, taskContext, tasks } = parts
   const { prompt, targets = [], files = [] } = request
   const provenance: Provenance = { addedBy: 'agent', sessionId: callerSessionId }
   const links = (request.links ?? []).map(resolveLink)
@@ -88,7 +89,7 @@ export async function createTaskForAgent(
   })
 
   using _held = tasks.holdTask(taskId)
-  await tasks.ensureTaskFolder(taskId).catch((err: unknown) => logger.error('ensureTaskFolder failed', { taskId, err }))
+  await prepareTaskFolder(parts, taskId)
   attachLaunchLinks(parts, taskId, links, provenance)
   const present = configs.filter(({ strategy }) => strategy !== 'new-branch')
   const [places, issueReads] = await Promise.all([

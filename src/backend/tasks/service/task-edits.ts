@@ -4,7 +4,7 @@ import { requireRepo } from '#backend/repos/catalog/registry.ts'
 import type { NewTask } from '#backend/storage/tables/tasks.ts'
 import { claimBoundWorktree, findWorktree } from './task-bindings.ts'
 import { requireTask, TaskNotFoundError, TaskRequestRefusal } from './task-errors.ts'
-import { ensureTaskFolder } from './task-folders.ts'
+import { prepareTaskFolder } from './task-folders.ts'
 import type { TaskParts } from './task-parts.ts'
 import type { TaskService } from './task-service.ts'
 import { toTaskSummary } from './task-summary.ts'
@@ -36,7 +36,7 @@ export function insertTask(parts: Pick<TaskParts, 'db' | 'events' | 'taskContext
 }
 
 export function createTaskEdits(parts: EditParts): Pick<TaskService, 'createTask' | 'updateTask'> {
-  const { db, events, logger, track, taskContext } = parts
+  const { db, events, track, taskContext } = parts
 
   /** True when the prompt changed. */
   function mirrorPrompt(taskId: string, prompt: string): boolean {
@@ -62,9 +62,7 @@ export function createTaskEdits(parts: EditParts): Pick<TaskService, 'createTask
       return db.deferTaskRowChanges(async () => {
         const task = insertTask(parts, { id, name, prompt, projectId, worktrees: bindings })
         const { id: taskId } = task
-        await ensureTaskFolder(parts, taskId).catch((err: unknown) =>
-          logger.error('ensureTaskFolder failed', { taskId, err }),
-        )
+        await prepareTaskFolder(parts, taskId)
         for (const { repo, entry } of found) if (entry) await claimBoundWorktree(parts, taskId, repo, entry)
         return toTaskSummary(db.getTaskSummary(taskId) ?? task)
       })

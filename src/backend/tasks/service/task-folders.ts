@@ -44,6 +44,13 @@ export async function ensureTaskFolder(
   return made
 }
 
+/** For a new task, which can do without its folder until somebody asks for that. */
+export async function prepareTaskFolder(parts: Parameters<typeof ensureTaskFolder>[0], taskId: string): Promise<void> {
+  await ensureTaskFolder(parts, taskId).catch((err: unknown) =>
+    parts.logger.error('ensureTaskFolder failed', { taskId, err }),
+  )
+}
+
 /** The folder goes with its task, so one that holds somebody's files is never taken over. */
 async function claimFolder(path: string): Promise<string> {
   if ((await unlessMissing(readdir(path)))?.length) throw new Error(`${path} is in use`)

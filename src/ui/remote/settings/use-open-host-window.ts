@@ -1,14 +1,11 @@
 import { useMutationState } from '@tanstack/react-query'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
-import { toast } from '#ui/components/toasts/toast.tsx'
-import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenTargetWindow, type ConnectRequest } from '#ui/remote/data/actions.ts'
-import { isGivenUp, describeConnectFailure } from '#ui/remote/data/connect-failures.ts'
 import { connectWindowKey } from '#ui/remote/data/remote-keys.ts'
+import { reportConnectFailure } from '#ui/remote/data/report-connect-failure.ts'
 
 /** Opens a window on a host, and says why that failed. `password` was typed for it before. */
 export function useOpenHostWindow(config: ConnectionConfig, password?: string) {
-  const t = useTranslation()
   const { mutateAsync } = useOpenTargetWindow()
   // Also by another view of the page.
   const opening = useMutationState({
@@ -25,11 +22,7 @@ export function useOpenHostWindow(config: ConnectionConfig, password?: string) {
         ...(password && { credentials: { password } }),
         ...(route && { postConnectRoute: route }),
       }
-      mutateAsync(request).catch((err: unknown) => {
-        if (isGivenUp(err)) return
-        const { headline, detail } = describeConnectFailure(config, err, t)
-        toast.error({ title: headline, message: detail, cause: err })
-      })
+      mutateAsync(request).catch(reportConnectFailure(config))
     },
   }
 }

@@ -5,9 +5,9 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useConnectSavedHere, useConnectSavedWindow, useOpenTargetHere, useOpenTargetWindow } from '../data/actions.ts'
-import { describeConnectFailure, isGivenUp } from '../data/connect-failures.ts'
 import { useSavedConnections, useSwitchTargets } from '../data/reads.ts'
 import { getRemoteBridge } from '../data/remote-member.ts'
+import { reportConnectFailure } from '../data/report-connect-failure.ts'
 import { useWindowConnection, useWindowConnectionState } from '../data/window-values.ts'
 import { buildSwitchRows, switchAction, type FleetWindow, type SwitchRow } from './switch-rows.ts'
 
@@ -46,18 +46,12 @@ export function useRemoteSwitch(enabled = true): RemoteSwitch {
     })
   }, [saved, switchTargets, currentId, isHostWindow])
 
-  /** A failure of this window's own connect is shown by the indicator. The list of hosts may be closed by then. */
-  const reportFailure = (config: SwitchRow['config']) => (err: unknown) => {
-    if (isGivenUp(err)) return
-    const { headline, detail } = describeConnectFailure(config, err, t)
-    toast.error({ title: headline, message: detail, cause: err })
-  }
-
   function switchTo({ config, openWindowId }: SwitchRow, { newWindow = false } = {}): void {
     const action = switchAction(openWindowId, isHostWindow)
     // The rows of a local window are the saved connections themselves.
     const request = { config: config as ConnectionConfig }
-    const onError = reportFailure(config)
+    // The indicator shows a failure of this window's own connect.
+    const onError = reportConnectFailure(config)
     if (action.kind === 'show-window') {
       logFailure('showing a window', Promise.resolve(getHostBridge()?.window?.focusWindow?.(action.windowId)))
     } else if (action.kind === 'connect') {

@@ -1,8 +1,8 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
-import type { AgentPreset } from '#common/agents/selection/launch-options.ts'
+import { toSelectionOverrides, type AgentPreset, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
-import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { LaunchOverrides, StartSessionRequest } from '#common/session/start-request.ts'
 import { agentPickKey } from './capabilities/adapter-capabilities.ts'
 
 type OptionValues = NonNullable<LaunchOverrides['configOverrides']>
@@ -22,6 +22,18 @@ export interface SessionLaunchOverrides {
   /** Something else was picked since. */
   presetEdited?: true
   mcpServers?: NonNullable<LaunchOverrides['mcpServers']>
+}
+
+/** What a request to start an agent says of these picks. */
+export function startOptionsOf(
+  picks: LaunchOptions & Pick<SessionLaunchOverrides, 'presetId' | 'presetEdited'>,
+): Pick<StartSessionRequest, 'overrides' | 'preset'> {
+  const { presetId, presetEdited } = picks
+  const overrides = toSelectionOverrides(picks)
+  return {
+    ...(overrides && { overrides }),
+    ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+  }
 }
 
 export interface StoredLaunchChoice extends SessionLaunchOverrides {

@@ -1,6 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -10,7 +9,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
-import { overridesFromSelection, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
+import { overridesFromSelection, startOptionsOf, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { signInAttemptOfRefusal, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
@@ -78,8 +77,6 @@ function toStartRequest(
 ): StartSessionRequest {
   const { adapterId, accountId, strategy, boundary, firstPrompt, sourceSessionId } = request
   const copied: CopiedOverrides = request.overrides ?? overridesFromSelection({ adapterId, accountId }, choice)
-  const overrides = toSelectionOverrides(copied)
-  const { presetId, presetEdited } = copied
   const known = workdirs.find(({ worktreeId }) => worktreeId === request.worktreeId)
   const { worktreeId, worktreePath, repoId } = known ?? request
   return {
@@ -88,8 +85,7 @@ function toStartRequest(
     adapterId,
     accountId,
     ...(strategy && { strategy }),
-    ...(overrides && { overrides }),
-    ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+    ...startOptionsOf(copied),
     ...(firstPrompt !== undefined && { initialPrompt: firstPrompt }),
     worktreeId,
     worktreePath,

@@ -1,10 +1,8 @@
 import type { Polarity } from '#common/themes/files/listed-theme.ts'
-import { toast } from '#ui/components/toasts/toast.tsx'
-import { useSetSetting } from '#ui/foundation/settings/app-settings.ts'
-import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { chooseTheme } from '../apply/theme-choice.ts'
 import { useSystemDark, useThemeSettings } from '../apply/theme-provider.tsx'
 import { polarities, type Appearance, type ThemeCatalog, type ThemeValues } from './tile-states.ts'
+import { useStoreThemeValue } from './use-store-theme-value.ts'
 
 export type ChooseThemes = (choice: Partial<Record<Polarity, string>> & { appearance?: Appearance }) => void
 
@@ -12,9 +10,8 @@ const slotKeys = { dark: 'themeDark', light: 'themeLight' } as const
 
 /** The appearance settings, and the way to change them. */
 export function useThemeValues(catalog: ThemeCatalog): [ThemeValues, ChooseThemes] {
-  const t = useTranslation()
   const stored = useThemeSettings() ?? {}
-  const { mutateAsync } = useSetSetting()
+  const store = useStoreThemeValue()
   const onSystem = (isDark: boolean) =>
     chooseTheme(
       stored,
@@ -27,10 +24,6 @@ export function useThemeValues(catalog: ThemeCatalog): [ThemeValues, ChooseTheme
   const inMode = appearance !== 'system' && stored.themeMode !== appearance ? { [appearance]: whenDark.id } : undefined
   const slotOf = (slot: Polarity) => inMode?.[slot] ?? stored[slotKeys[slot]] ?? slot
 
-  const store = (key: string, value: string) =>
-    void mutateAsync({ key, value: JSON.stringify(value) }).catch((cause: unknown) =>
-      toast.error({ id: 'theme-not-saved', title: t('settings.theme.saveFailed'), cause }),
-    )
   const choose: ChooseThemes = (choice) => {
     for (const slot of polarities) {
       const id = choice[slot] ?? inMode?.[slot]

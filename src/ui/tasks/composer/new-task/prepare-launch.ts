@@ -1,9 +1,8 @@
-import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { startOptionsOf, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import type { PreparedLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { settlePlace, type PlaceReads } from '../repo/settle-place.ts'
 import { ownedByPlace } from '../staged/start-staged.ts'
@@ -34,9 +33,8 @@ function nameOf({ text, staged }: Pick<ComposedTask, 'text' | 'staged'>): string
 /** Makes a launch of what stands in a composer. */
 export async function prepareLaunch(task: ComposedTask, reads: PlaceReads): Promise<ComposedLaunch> {
   const { agent, attachments, seed, staged, startedFrom, strategy, text } = task
-  const { adapterIdOverride: adapterId, accountId, presetId, presetEdited } = agent
+  const { adapterIdOverride: adapterId, accountId } = agent
   const { files, folders, links, pendingClones, sourceSession, stagedUploads } = staged
-  const overrides = toSelectionOverrides(agent)
   // Links whose places are known have nothing to be read for.
   const open = ownedByPlace(staged.pasteRecords, staged.repos).filter(({ state }) => state === 'reading')
   return {
@@ -47,10 +45,7 @@ export async function prepareLaunch(task: ComposedTask, reads: PlaceReads): Prom
         attachments,
         adapterId,
         accountId,
-        ...(overrides && { overrides }),
-        ...(presetId && {
-          preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) },
-        }),
+        ...startOptionsOf(agent),
         ...(strategy && { strategy }),
         ...(links.length > 0 && { links: [...links] }),
         ...(files.length > 0 && { fileResourceIds: files.map(({ resourceId }) => resourceId) }),

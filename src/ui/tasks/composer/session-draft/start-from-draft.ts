@@ -1,4 +1,3 @@
-import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
@@ -12,7 +11,7 @@ import { keyOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { startOptionsOf, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import type { SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
 
 /** Where a session can work, as far as a start needs it. */
@@ -99,8 +98,7 @@ function toRequest(
   { sessionId, initialPromptId }: NonNullable<ComposerDraft['startIds']>,
 ): StartSessionRequest {
   const { source, taskContext } = readDraft(ref)
-  const { accountId, adapterIdOverride: adapterId, presetId, presetEdited } = agent
-  const overrides = toSelectionOverrides(agent)
+  const { accountId, adapterIdOverride: adapterId } = agent
   const isPrompted = text !== '' || attachments.length > 0
   return {
     taskId: ref.taskId,
@@ -108,8 +106,7 @@ function toRequest(
     adapterId,
     accountId,
     ...(strategy && { strategy }),
-    ...(overrides && { overrides }),
-    ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+    ...startOptionsOf(agent),
     ...(isPrompted && { initialPrompt: text, initialPromptId, attachments: [...attachments] }),
     ...(reviewItemIds.length > 0 && { reviewItemIds: [...reviewItemIds] }),
     ...(taskContext === false && { taskContext }),
