@@ -72,6 +72,12 @@ test.each(['rebase', 'merge'] as const)('a %s is prepared, looked at, applied, p
   expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
 })
 
+test('a branch is updated also where a file counts as changed for its line ends', async () => {
+  const { path, sync } = await openTopic({ windows: 'a\r\n' })
+  writeFiles(path, { '.git/info/attributes': 'windows text' })
+  expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
+})
+
 test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and nothing changes', async (type) => {
   const files = { base: 'topic\n', 'é ü.txt': 'topic\r\n' }
   const { repository, path, sync, tips, leftovers, record } = await openTopic(files, {
