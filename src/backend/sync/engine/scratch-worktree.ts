@@ -1,8 +1,8 @@
-import { lstat, realpath, rm, utimes } from 'node:fs/promises'
+import { lstat, realpath, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
-import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { settleFiles } from '#backend/repos/facade/settle-files.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { scratchWorktreesFolder } from '#backend/repos/library/git-library.ts'
 import { branchFileName } from '#backend/repos/network/sync-lock.ts'
@@ -64,17 +64,6 @@ export async function createScratchWorktree(
     throw err
   }
   return { path, tip }
-}
-
-/**
- * Some files count as changed right after their checkout, for example those with line ends that their attributes don't allow,
- * and git would refuse to rebase. It looks only into files that are as new as its index, by the second.
- */
-async function settleFiles(scratch: SyncGitPort, options: OpOptions): Promise<void> {
-  if (!(await scratch.exec(['diff-files', '--name-only', '--ignore-submodules'], options))) return
-  const index = await scratch.exec(['rev-parse', '--path-format=absolute', '--git-path', 'index'], options)
-  await sleep(1000 - (Date.now() % 1000), options)
-  await utimes(index.trim(), new Date(), new Date())
 }
 
 /** Without its own `.git` file, git would take the scratch folder for a part of the person's repository. */

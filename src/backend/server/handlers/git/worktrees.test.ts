@@ -43,6 +43,15 @@ test('a worktree is made, recorded and announced, also behind a link', async () 
   ])
 })
 
+test('a new worktree has no changes where the line ends of a file are not as they should be', async () => {
+  const { git, path, repoId, folder, repository } = await openGitPage({ windows: 'a\r\n' })
+  writeFiles(path, { '.git/info/attributes': 'windows text' })
+  const at = join(folder, 'topic')
+  await git.createWorktree(path, repoId, { path: at, branch: 'topic' })
+  expect(await repository.git('-C', at, 'status', '--porcelain')).toBe('')
+  await git.deleteWorktree(path, repoId, at)
+})
+
 test('a worktree at the place of a deleted one inherits neither its base nor who made it', async () => {
   const { git, root, path, repoId, repository, at, row } = await openWithWorktree()
   await root.discovery.sweep(repoId)
