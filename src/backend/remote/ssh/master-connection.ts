@@ -35,7 +35,7 @@ const answerLimitMs = 10_000
 const [errorCap, keptErrorLength] = [16_384, 8192]
 
 /** The client of Windows has no sockets to share. */
-export const hasMasterSupport = (platform: NodeJS.Platform = process.platform): boolean => platform !== 'win32'
+export const hasMasterSupport = (): boolean => process.platform !== 'win32'
 
 export async function startMasterConnection(
   config: DialConfig,

@@ -17,7 +17,7 @@ export interface SearchThread {
   dispose(): void
 }
 
-export function createSearchThread(limitMs = searchLimitMs): SearchThread {
+export function createSearchThread(): SearchThread {
   const queue = createKeyedQueue()
   let running: { worker: Worker; idle: NodeJS.Timeout } | undefined
   let current: (PromiseWithResolvers<DiffSearchMatch[]> & { id: number }) | undefined
@@ -52,7 +52,7 @@ export function createSearchThread(limitMs = searchLimitMs): SearchThread {
     running.worker.postMessage({ ...job, id: current.id } satisfies DiffSearchJob, [])
 
     const tooSlow = () => stop(new GitCommandError('SEARCH_TOO_SLOW', 'This pattern is too slow to search the changes'))
-    const timers = [setTimeout(tooSlow, limitMs)]
+    const timers = [setTimeout(tooSlow, searchLimitMs)]
     const abandon = () => timers.push(setTimeout(() => stop(new CancellationError()), abandonedLimitMs))
     signal.addEventListener('abort', abandon)
     try {

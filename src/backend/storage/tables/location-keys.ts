@@ -17,8 +17,8 @@ export const nameKey = (name: string, platform = process.platform): string =>
   platform === 'linux' ? name : name.normalize('NFC').toLowerCase()
 
 /** Whether the place of one key is that of another or lies in it, by whole path segments. */
-export function holdsLocation(folderKey: string, key: string, platform = process.platform): boolean {
-  const { sep } = pathRules(platform)
+export function holdsLocation(folderKey: string, key: string): boolean {
+  const { sep } = pathRules(process.platform)
   return key === folderKey || key.startsWith(folderKey.endsWith(sep) ? folderKey : folderKey + sep)
 }
 

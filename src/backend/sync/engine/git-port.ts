@@ -63,8 +63,8 @@ export async function listUnmergedPaths(port: SyncGitPort, { signal }: OpOptions
   return [...new Set(entries.map((entry) => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
-export async function countCommits(port: SyncGitPort, args: readonly string[], { signal }: OpOptions = {}) {
-  return Number(await port.exec(['rev-list', '--count', ...args, '--'], { signal }))
+export async function countCommits(port: SyncGitPort, args: readonly string[]) {
+  return Number(await port.exec(['rev-list', '--count', ...args, '--']))
 }
 
 export interface RefGuard extends OpOptions {
@@ -160,8 +160,8 @@ function findSwapped(added: readonly string[], deleted: readonly string[]): stri
 }
 
 /** The worktree that has the branch checked out. */
-export async function findCheckoutOf(port: SyncGitPort, branch: string, options?: OpOptions) {
-  const worktrees = await port.listWorktrees(options)
+export async function findCheckoutOf(port: SyncGitPort, branch: string) {
+  const worktrees = await port.listWorktrees()
   return worktrees.find(({ branchName, prunable }) => branchName === branch && !prunable)?.path
 }
 

@@ -13,13 +13,13 @@ export const tabRecord = ({ tabId, url, title, loading, current }: BrowserTab) =
 })
 
 /** The value stands on a line of its own, since a record would leave out a null. */
-export const valueText = ({ tab, value }: { tab: BrowserTab; value: unknown }, status: string, extra = {}): string =>
-  `${recordText({ status, tab: tabRecord(tab), ...extra })}\n${JSON.stringify(value ?? null)}`
+export const valueText = ({ tab, value }: { tab: BrowserTab; value: unknown }, status: string): string =>
+  `${recordText({ status, tab: tabRecord(tab) })}\n${JSON.stringify(value ?? null)}`
 
-export function browserAnswer(result: BrowserResult, status: string, extra: object = {}): ToolAnswer {
+export function browserAnswer(result: BrowserResult, status: string): ToolAnswer {
   switch (result.kind) {
     case 'tab':
-      return recordAnswer({ status, tab: tabRecord(result.tab), ...extra })
+      return recordAnswer({ status, tab: tabRecord(result.tab) })
     case 'tabs':
       throw new ToolError('The browser answered with a tab list this call did not ask for.')
     case 'snapshot': {
@@ -29,21 +29,20 @@ export function browserAnswer(result: BrowserResult, status: string, extra: obje
         truncated: truncated || undefined,
         consoleErrors: consoleErrors.length > 0 ? consoleErrors : undefined,
         screenshot: screenshot && { width: screenshot.width, height: screenshot.height },
-        ...extra,
       })
       const answer = textAnswer([snapshotFirstLine, record, ...(tree ? [tree] : [])].join('\n'))
       if (screenshot) answer.content.push({ type: 'image', data: screenshot.data, mimeType: screenshot.mimeType })
       return answer
     }
     case 'value':
-      return textAnswer(valueText(result, status, extra))
+      return textAnswer(valueText(result, status))
     case 'viewport': {
       const { width, height, deviceScaleFactor, emulated } = result.viewport
       const emulation = emulated && { emulated: true, ...(emulated.mobile && { mobile: true }) }
       const viewport = { width, height, deviceScaleFactor, ...emulation }
-      return recordAnswer({ status, tab: tabRecord(result.tab), viewport, ...extra })
+      return recordAnswer({ status, tab: tabRecord(result.tab), viewport })
     }
     case 'closed':
-      return recordAnswer({ tabId: result.tabId, status: 'closed', ...extra })
+      return recordAnswer({ tabId: result.tabId, status: 'closed' })
   }
 }

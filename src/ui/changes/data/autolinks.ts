@@ -9,7 +9,6 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { createRequestBatcher, type RequestBatcher } from '#ui/foundation/client/request-batcher.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useAuthState } from '#ui/shell/gate/auth-state.ts'
-import type { ReadOptions } from './git-reads.ts'
 
 export interface AutolinkInput {
   kind: 'branch' | 'message'
@@ -117,13 +116,12 @@ const linkingConnections = (providers: readonly ProviderSummary[]) =>
     .map(({ id, connections }) => [id, connections.map(({ tokenId }) => tokenId).sort()])
 
 /** The issues that branch names or messages speak of. */
-export function useIssueAutolinks(input: AutolinkInput, { enabled = true }: ReadOptions = {}) {
+export function useIssueAutolinks(input: AutolinkInput) {
   const client = useBackendClient()
   const { data: auth } = useAuthState()
   const { data: providers = [] } = useProvidersQuery()
   const connections = linkingConnections(providers)
-  const isWanted =
-    enabled && auth !== undefined && hasAccess(auth) && connections.length > 0 && input.texts.some(holdsIssueKey)
+  const isWanted = auth !== undefined && hasAccess(auth) && connections.length > 0 && input.texts.some(holdsIssueKey)
   const asked: AutolinkInput = isWanted ? input : { kind: input.kind, texts: [] }
   return useQuery({
     queryKey: queryKeys.providerAutolinks(connections, asked),

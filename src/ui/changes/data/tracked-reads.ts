@@ -49,12 +49,12 @@ export function useTrackedLevels(repoPath: string, folders: readonly string[]): 
   )
 }
 
-export function useTrackedSummary(repoPath: string | undefined, { enabled = true }: ReadOptions = {}) {
+export function useTrackedSummary(repoPath: string | undefined) {
   const { git } = useBackendClient()
   return useQuery({
     queryKey: queryKeys.gitTrackedSummary(repoPath ?? ''),
     queryFn: () => git.trackedSummary(repoPath ?? ''),
-    enabled: enabled && Boolean(repoPath),
+    enabled: Boolean(repoPath),
     ...untilChanged,
   })
 }
@@ -68,18 +68,16 @@ export interface FilterState {
 }
 
 /**
- * The tracked files whose paths hold the text, a moment after the last key. `state` is absent without a filter. `extraMatches`
- * are those that the caller found among files that git doesn't track.
+ * The tracked files whose paths hold the text, a moment after the last key. `state` is absent without a filter.
  */
 export function useTrackedFilter(
   repoPath: string | undefined,
   typed: string,
-  { enabled = true, extraMatches = 0 }: ReadOptions & { extraMatches?: number } = {},
 ): { answer?: TrackedPaths; state?: FilterState; error: Error | null; retry: () => void } {
   const { git } = useBackendClient()
   const wanted = normalizeTrackedFilter(typed)
   const filter = normalizeTrackedFilter(useDebouncedValue(typed, filterPauseMs))
-  const isRunning = enabled && Boolean(repoPath) && wanted !== '' && filter !== ''
+  const isRunning = Boolean(repoPath) && wanted !== '' && filter !== ''
   const { data, isFetching, isPlaceholderData, error, refetch } = useQuery({
     queryKey: queryKeys.gitTrackedFilter(repoPath ?? '', filter),
     queryFn: () => git.filterTrackedFiles(repoPath ?? '', filter, maxFilterMatches),
@@ -88,7 +86,7 @@ export function useTrackedFilter(
     ...untilChanged,
   })
   const retry = () => void refetch()
-  if (!enabled || wanted === '') return { error: null, retry }
+  if (wanted === '') return { error: null, retry }
   const answer = isRunning ? data : undefined
   const isPending = wanted !== filter || isFetching || isPlaceholderData || (!answer && !error)
   return {
@@ -98,7 +96,7 @@ export function useTrackedFilter(
     state: {
       phase: isPending ? 'pending' : error ? 'failed' : 'answered',
       shown: answer?.paths.length ?? 0,
-      total: (answer?.total ?? 0) + extraMatches,
+      total: answer?.total ?? 0,
       truncated: answer?.truncated ?? false,
     },
   }

@@ -7,16 +7,16 @@ export interface VisibilityClock {
   visibleMs: number
 }
 
-export function createVisibilityClock(page: Document = document): () => VisibilityClock {
+export function createVisibilityClock(): () => VisibilityClock {
   let since = Date.now()
   let lastHiddenMs = 0
-  page.addEventListener('visibilitychange', () => {
-    if (!page.hidden) lastHiddenMs = Date.now() - since
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) lastHiddenMs = Date.now() - since
     since = Date.now()
   })
   return () => {
     const spanMs = Date.now() - since
-    return page.hidden
+    return document.hidden
       ? { hidden: true, hiddenMs: spanMs, visibleMs: 0 }
       : { hidden: false, hiddenMs: lastHiddenMs, visibleMs: spanMs }
   }

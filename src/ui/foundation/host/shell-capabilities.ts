@@ -30,7 +30,8 @@ export function useShellCapabilities(): ShellCapabilities {
 }
 
 /** Each desktop's own name for showing a file in its folder. */
-export function revealLabelKey(platform: string = navigator.platform): PlainMessageKey {
+export function revealLabelKey(): PlainMessageKey {
+  const { platform } = navigator
   if (/^mac/i.test(platform)) return 'hostOpen.reveal.mac'
   return /^win/i.test(platform) ? 'hostOpen.reveal.windows' : 'hostOpen.reveal.linux'
 }

@@ -5,7 +5,7 @@ import { pendingNavigationPlace } from '#common/remote-access/service-worker.ts'
 const pendingForMs = 30_000
 
 /** Where the notice leads that the person has just pressed. It is given once. */
-export async function takePendingNavigation(now = Date.now()): Promise<string | undefined> {
+export async function takePendingNavigation(): Promise<string | undefined> {
   const { database: name, store, key } = pendingNavigationPlace
   const database = await openDatabase(name, store)
   try {
@@ -14,7 +14,7 @@ export async function takePendingNavigation(now = Date.now()): Promise<string | 
     const entry: unknown = await answerOf(objects.get(key))
     if (entry === undefined) return undefined
     await answerOf(objects.delete(key))
-    const isFresh = isRecord(entry) && typeof entry.at === 'number' && Math.abs(now - entry.at) <= pendingForMs
+    const isFresh = isRecord(entry) && typeof entry.at === 'number' && Math.abs(Date.now() - entry.at) <= pendingForMs
     return isFresh && typeof entry.url === 'string' ? entry.url : undefined
   } finally {
     database.close()

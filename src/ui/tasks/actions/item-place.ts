@@ -6,7 +6,7 @@ import type { DashboardItem } from '#ui/dashboard/model/items.ts'
 import type { Paste } from '#ui/tasks/composer/paste-record.ts'
 import { classifyPastedRepo, type LaunchRepoState } from '#ui/tasks/launch/links/pasted-repo.ts'
 import type { MissingPlaceReason } from './item-action.ts'
-import { buildPrRepoConfig, type PrPlaceChoice } from './pr-repo-config.ts'
+import { buildPrRepoConfig } from './pr-repo-config.ts'
 
 /** Where the repository of an issue or pull request is. */
 export type ItemRepository =
@@ -37,13 +37,9 @@ export function resolveItemRepository(item: DashboardItem, state: LaunchRepoStat
 }
 
 /** On the branch of a pull request; for an issue on a new one. */
-export const placeOfItem = (
-  item: DashboardItem,
-  repo: { id: string; path: string },
-  choice: PrPlaceChoice = { strategy: 'pr-branch' },
-): RepoConfig =>
+export const placeOfItem = (item: DashboardItem, repo: { id: string; path: string }): RepoConfig =>
   item.kind === 'pr'
-    ? buildPrRepoConfig(item.pr.pullRequest, item.pr.providerId, choice, repo)
+    ? buildPrRepoConfig(item.pr.pullRequest, item.pr.providerId, { strategy: 'pr-branch' }, repo)
     : { repoId: repo.id, repoPath: repo.path, strategy: 'new-branch' }
 
 const longestName = 80

@@ -34,12 +34,11 @@ interface NoteOfTask {
 }
 
 /** A note's revisions, newest or not, without their text. An edit of the note makes them stale with the note itself. */
-export const useTaskNoteHistory = ({ taskId, noteId }: NoteOfTask, enabled = true) => {
+export const useTaskNoteHistory = ({ taskId, noteId }: NoteOfTask) => {
   const { app } = useBackendClient()
   return useQuery({
     queryKey: queryKeys.taskNoteHistory(taskId, noteId),
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTaskNoteHistory(taskId, noteId),
-    enabled,
   })
 }
 

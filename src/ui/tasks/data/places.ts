@@ -25,8 +25,7 @@ export const fsResourcesQuery = ({ app }: AppClient) =>
     staleTime: Infinity,
   })
 
-export const useFsResources = ({ enabled = true }: { enabled?: boolean } = {}) =>
-  useQuery({ ...fsResourcesQuery(useBackendClient()), enabled })
+export const useFsResources = () => useQuery(fsResourcesQuery(useBackendClient()))
 
 /** A repository's worktrees, its own folder among them. */
 export const repoWorktreesQuery = (

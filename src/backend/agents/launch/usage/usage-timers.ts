@@ -27,9 +27,9 @@ function setTimer(
 }
 
 /** Polls while somebody subscribes, counted from the last fetch, whatever started that. */
-export function schedulePoll(state: UsageState, entry: UsageEntry, from = Date.now()): void {
+export function schedulePoll(state: UsageState, entry: UsageEntry): void {
   const isWanted = !state.isDisposed && hasSubscribers(entry)
-  setTimer(entry, 'poll', isWanted ? from + usageTimes.pollIntervalMs : undefined, () => {
+  setTimer(entry, 'poll', isWanted ? Date.now() + usageTimes.pollIntervalMs : undefined, () => {
     schedulePoll(state, entry)
     void state.refresh(entry)
   })

@@ -82,7 +82,7 @@ function graphQLRefusalStatus(error: Error): number | undefined {
 const resetHeaders = ['x-ratelimit-reset', 'ratelimit-reset', 'x-ratelimit-requests-reset']
 
 /** The end of a rate limit in seconds since the epoch. Hosts give a wait, a date, or an epoch in either unit. */
-export function readRateLimitReset(error: unknown, now = Date.now()): number | null {
+export function readRateLimitReset(error: unknown): number | null {
   for (const name of ['retry-after', ...resetHeaders]) {
     const value = headerOf(error, name)
     if (!value) continue
@@ -91,7 +91,7 @@ export function readRateLimitReset(error: unknown, now = Date.now()): number | n
       ? Date.parse(value)
       : number > 1e11
         ? number
-        : number * 1000 + (number < 1e9 ? now : 0)
+        : number * 1000 + (number < 1e9 ? Date.now() : 0)
     if (Number.isFinite(ms)) return Math.ceil(ms / 1000)
   }
   return null

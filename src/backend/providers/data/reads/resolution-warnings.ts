@@ -3,11 +3,10 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { RepositoryResolution } from '#common/providers/read-answers.ts'
 import { distinctWarnings } from '../records/warnings.ts'
 
+const maxAgeMs = 3_600_000
+
 /** The refusals that were met while remotes were resolved to repositories. */
-export function createResolutionWarnings(
-  announce: (warnings: ProviderWarning[]) => void,
-  { maxAgeMs = 3_600_000 } = {},
-) {
+export function createResolutionWarnings(announce: (warnings: ProviderWarning[]) => void) {
   const entries = new Map<string, { refusal: ProviderWarning; recordedAt: number }>()
   let announced = '[]'
   let timer: NodeJS.Timeout | undefined

@@ -38,8 +38,8 @@ export function parseWslDistroList(text: string): WslDistroEntry[] {
     })
 }
 
-export async function listWslDistros(program: string = wslProgram()): Promise<WslDistroEntry[]> {
-  const { stdout, exitCode } = await runExecFile(program, ['--list', '--verbose'], 10_000, {
+export async function listWslDistros(): Promise<WslDistroEntry[]> {
+  const { stdout, exitCode } = await runExecFile(wslProgram(), ['--list', '--verbose'], 10_000, {
     decodeOutput: decodeWslOutput,
   })
   return exitCode === 0 ? parseWslDistroList(stdout) : []

@@ -1,4 +1,4 @@
-import { pageVisibility, type PageVisibility } from '#ui/foundation/cache/page-visibility.ts'
+import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
@@ -16,10 +16,7 @@ type WatchClient = Pick<BackendClient, 'app' | 'events'>
 /** A lease ends after this, until the back end has said how long it lasts. */
 const assumedLeaseMs = 60_000
 
-export function createFileWatchRegistry(
-  { app, events }: WatchClient,
-  visibility: PageVisibility = pageVisibility,
-): FileWatchRegistry {
+export function createFileWatchRegistry({ app, events }: WatchClient): FileWatchRegistry {
   const leaseId = crypto.randomUUID()
   const holders = new Map<string, Set<() => void>>()
   /** Whose changes are announced. */
@@ -44,7 +41,7 @@ export function createFileWatchRegistry(
   const schedule = () => void (timer ??= setTimeout(() => logFailure('watching the files that are shown', declare())))
   /** The lease of a page that nobody sees runs out. */
   function renew() {
-    if (holders.size > 0 && visibility.isVisible()) schedule()
+    if (holders.size > 0 && pageVisibility.isVisible()) schedule()
   }
   /** Nobody knows what has changed meanwhile. */
   function declareAgain() {
@@ -52,7 +49,7 @@ export function createFileWatchRegistry(
     renew()
   }
 
-  visibility.onVisible(declareAgain)
+  pageVisibility.onVisible(declareAgain)
   events.onReconnect?.(declareAgain)
 
   return {

@@ -7,10 +7,8 @@ const noHome: CommentHome = { kind: 'no-conversation' }
 export function worktreeCommentHome(
   taskId: string | null,
   { resourceId, worktreeId, path: root }: Pick<ChangesWorktree, 'resourceId' | 'worktreeId' | 'path'>,
-  originSessionId?: string,
 ): CommentHome {
   if (taskId === null) return noHome
   const bound = { resourceId, worktreeId, repoPath: root, branch: '', repoLabel: '' }
-  const origin = originSessionId === undefined ? undefined : { sessionId: originSessionId, taskId, worktreeId }
-  return commentHome({ container: { kind: 'worktree', root, relPath: '' }, path: root }, taskId, origin, [bound])
+  return commentHome({ container: { kind: 'worktree', root, relPath: '' }, path: root }, taskId, undefined, [bound])
 }

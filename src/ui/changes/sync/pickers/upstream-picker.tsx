@@ -27,12 +27,12 @@ const markKeys = {
   'not-found': 'upstream.mark.notFound',
 } as const satisfies Record<UpstreamRow['marks'][number], string>
 
-export function useRemoteNames(repoPath: string, enabled = true): readonly string[] | undefined {
+export function useRemoteNames(repoPath: string): readonly string[] | undefined {
   const { git } = useBackendClient()
   return useQuery({
     queryKey: queryKeys.gitRemotes(repoPath),
     queryFn: () => git.listRemotes(repoPath),
-    enabled: enabled && repoPath !== '',
+    enabled: repoPath !== '',
   }).data?.map(({ name }) => name)
 }
 

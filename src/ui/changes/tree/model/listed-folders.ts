@@ -120,14 +120,13 @@ export type FlatEntry<Row, Folder> =
 export function placeFoldersInList<Row extends { path: string }, Folder extends { path: string }>(
   rows: readonly Row[],
   folders: readonly Folder[],
-  compare: (one: string, other: string) => number = comparePaths,
 ): FlatEntry<Row, Folder>[] {
-  const waiting = folders.toSorted((one, other) => compare(one.path, other.path))
+  const waiting = folders.toSorted((one, other) => comparePaths(one.path, other.path))
   const list: FlatEntry<Row, Folder>[] = []
   let next = 0
   const place = (folder: Folder) => list.push({ kind: 'folder', path: folder.path, folder })
   for (const row of rows) {
-    while (next < waiting.length && compare(waiting[next]!.path, row.path) < 0) place(waiting[next++]!)
+    while (next < waiting.length && comparePaths(waiting[next]!.path, row.path) < 0) place(waiting[next++]!)
     list.push({ kind: 'file', path: row.path, row })
   }
   waiting.slice(next).forEach(place)

@@ -19,15 +19,13 @@ export class WorkBudgetExceeded extends Error {
 /** A node is built several times over, up to its element on the page. */
 const unitsPerNode = 20
 
-export interface WorkLimits {
-  units?: number
-  /** Deeper trees would overflow the stack of whoever walks them. */
-  depth?: number
-}
+/** Lets a text of several hundred kilobytes through, and stops any other within a second or two. */
+const mostUnits = 3_000_000
+/** Deeper trees would overflow the stack of whoever walks them. */
+const maxDepth = 100
 
-/** The usual limits let a text of several hundred kilobytes through, and stop any other within a second or two. */
-export function createWorkBudget({ units: limit = 3_000_000, depth: maxDepth = 100 }: WorkLimits = {}): WorkBudget {
-  let left = limit
+export function createWorkBudget(): WorkBudget {
+  let left = mostUnits
   const spend = (units: number) => {
     left -= units
     if (left < 0) throw new WorkBudgetExceeded('The text takes too much work')

@@ -14,11 +14,10 @@ export interface SessionToDelete {
 interface SessionDeletionDialogProps {
   session: SessionToDelete | null
   onClose: () => void
-  onDeleted?: (sessionId: string) => void
 }
 
 /** Deletes a session once the person has confirmed it. */
-export function SessionDeletionDialog({ session, onClose, onDeleted }: SessionDeletionDialogProps) {
+export function SessionDeletionDialog({ session, onClose }: SessionDeletionDialogProps) {
   const t = useTranslation()
   const { isPending, mutate } = useDeleteSession()
   // It fades out with the words that it had.
@@ -29,7 +28,7 @@ export function SessionDeletionDialog({ session, onClose, onDeleted }: SessionDe
     if (!session) return
     const { id: sessionId, cwd } = session
     const variables = { sessionId, ...(cwd !== undefined && { cwd }) }
-    mutate(variables, { onSuccess: () => onDeleted?.(sessionId), onSettled: onClose })
+    mutate(variables, { onSettled: onClose })
   }
   return (
     <ConfirmDialog

@@ -29,7 +29,6 @@ export interface SessionDialogTargets {
   renameTarget: SessionRecord | null
   copyTarget: SessionRecord | null
   closeDelete: () => void
-  onDeleted?: ((sessionId: string) => void) | undefined
   closeRename: () => void
   closeCopy: () => void
 }
@@ -41,7 +40,7 @@ interface SessionDialogState extends SessionDialogTargets {
 }
 
 /** For the page that draws `SessionDialogs`, and whose menus open them. */
-export function useSessionDialogs(onDeleted?: (sessionId: string) => void): SessionDialogState {
+export function useSessionDialogs(): SessionDialogState {
   const [deleteTarget, requestDelete] = useState<SessionToDelete | null>(null)
   const [renameTarget, requestRename] = useState<SessionRecord | null>(null)
   const [copyTarget, requestCopy] = useState<SessionRecord | null>(null)
@@ -53,7 +52,6 @@ export function useSessionDialogs(onDeleted?: (sessionId: string) => void): Sess
     requestRename,
     requestCopy,
     closeDelete: () => requestDelete(null),
-    onDeleted,
     closeRename: () => requestRename(null),
     closeCopy: () => requestCopy(null),
   }
@@ -61,10 +59,10 @@ export function useSessionDialogs(onDeleted?: (sessionId: string) => void): Sess
 
 /** What a page asks about one of its sessions. */
 export function SessionDialogs({ dialogs }: { dialogs: SessionDialogTargets }) {
-  const { deleteTarget, renameTarget, copyTarget, closeDelete, onDeleted, closeRename, closeCopy } = dialogs
+  const { deleteTarget, renameTarget, copyTarget, closeDelete, closeRename, closeCopy } = dialogs
   return (
     <>
-      <SessionDeletionDialog session={deleteTarget} onClose={closeDelete} {...(onDeleted && { onDeleted })} />
+      <SessionDeletionDialog session={deleteTarget} onClose={closeDelete} />
       {renameTarget && <RenameSessionDialog key={renameTarget.id} session={renameTarget} onClose={closeRename} />}
       {copyTarget && <CopySessionDialog key={copyTarget.id} session={copyTarget} onClose={closeCopy} />}
     </>

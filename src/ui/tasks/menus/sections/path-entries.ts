@@ -77,11 +77,10 @@ export const folderMenuEntries = (
   t: Translator,
   { onDisk, path }: Pick<FolderResource, 'onDisk' | 'path'>,
   { opensOutside }: FolderCallbacks,
-  { copyShortcut = false }: Pick<FileMenuOptions, 'copyShortcut'> = {},
 ): PathEntries => ({
   openExt: entriesOf(onDisk && opensOutside && openInEntry(t, path)),
   save: [],
-  copy: [copyPathEntry(t, path, copyShortcut)],
+  copy: [copyPathEntry(t, path)],
 })
 
 export const openInEntry = (t: Translator, path: string): MenuEntry => ({
