@@ -8,7 +8,7 @@ import { branchRevision } from '../facade/branch-revision.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
-import { givingBackChanges } from '../facade/unbegun-rebase.ts'
+import { givingBackChanges } from '../facade/refused-operation.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -46,7 +46,8 @@ export function createMergeOperations({
         const revision = await branchRevision(repo, branch)
         await assertMergeSparesChanges(lib, repo, revision)
         await assertSparesUntracked(lib, repo, revision, 'merge')
-        return toOutcome(await repo.operations.merge(revision, {}, await running()))
+        const env = await running()
+        return toOutcome(await givingBackChanges(lib, repo, () => repo.operations.merge(revision, {}, env)))
       }),
     ),
 

@@ -6,7 +6,7 @@ import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
 import { assertStashable } from '../facade/local-changes.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
-import { isUnbegun } from '../facade/unbegun-rebase.ts'
+import { isUnbegun } from '../facade/refused-operation.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 

@@ -569,31 +569,32 @@ test('an ignored file is never overwritten, and only what would do so is refused
   expect(readFileSync(join(path, 'local/settings'), 'utf8')).toBe('mine')
 })
 
-test('a rebase that git refuses for the line ends of a file gives all changes back', async () => {
+test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends gives all changes back', async (how) => {
   const { git, repository, path } = await openGitPage({ windows: 'a\r\n', edited: 'base', deleted: '' })
-  await repository.addBranch('topic', { other: 'theirs' })
+  await repository.git('config', 'merge.autoStash', 'true')
+  await repository.addBranch('topic', { windows: 'theirs\r\n' })
   const tip = await repository.commit({ own: 'mine' })
   writeFiles(path, { '.git/info/attributes': 'windows text' })
   const status = () => repository.git('status', '--porcelain')
-  const rebaseWithChanges = async () => {
+  const runWithChanges = async () => {
     await repository.git('reset', '--quiet', '--hard', tip)
     rmSync(join(path, 'deleted'))
     writeFiles(path, { windows: 'a\r\nb\r\n', edited: 'staged', added: 'new' })
     await repository.git('add', 'edited', 'added')
     writeFiles(path, { edited: 'mine' })
-    return [await status(), await outcomeOf(git.rebase(path, 'topic'))]
+    return [await status(), await outcomeOf(git[how](path, 'topic'))]
   }
 
   // Git doesn't look into the file when a second ends right after its checkout.
   const [before] = await vi.waitUntil(async () => {
-    const outcome = await rebaseWithChanges()
+    const outcome = await runWithChanges()
     return outcome[1] !== 'ok' && outcome
   }, 60_000)
   expect(await status()).toBe(before)
   expect(['windows', 'edited'].map((file) => readFileSync(join(path, file), 'utf8'))).toEqual(['a\nb\n', 'mine'])
   expect([await git.getOperationStatus(path), await repository.git('stash', 'list')]).toEqual([null, ''])
 
-  // As such a rebase in a shell leaves it.
+  // As a rebase in a shell leaves it then.
   writeFiles(path, { '.git/rebase-merge/autostash': await repository.git('stash', 'create') })
   expect(await git.abortOperation(path)).toEqual({ stashed: true })
   expect([await git.getOperationStatus(path), await repository.git('show', 'stash@{0}:edited')]).toEqual([null, 'mine'])

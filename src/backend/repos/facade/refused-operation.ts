@@ -1,4 +1,5 @@
-import { readDotGitFile } from '#backend/git/providers/paused-operations/markers.ts'
+import { failureOutput } from '#backend/git/errors/failure-output.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -11,28 +12,26 @@ import { runGit } from './run-git.ts'
 export const isUnbegun = ({ type, incoming, onto }: GitPausedOperationStatus): boolean =>
   type === 'rebase' && incoming.sha === undefined && onto === undefined
 
-/** What a rebase that never began had put aside is in the files and in the index again. */
+/** What git had put aside for a merge or rebase that it then refused is in the files and in the index again. */
 export async function givingBackChanges<Result>(
   lib: GitLibrary,
   repo: RepositoryHandle,
-  rebase: () => Promise<Result>,
+  work: () => Promise<Result>,
 ): Promise<Result> {
   try {
-    return await rebase()
+    return await work()
   } catch (err) {
-    const paused = await repo.pausedOps.getPausedOperationStatus({ force: true }).catch(() => undefined)
-    if (paused && isUnbegun(paused)) await giveBack(lib, repo)
+    // Whatever fails here, the changes are in the stash.
+    await giveBack(lib, repo, failureOutput(err).stderr).catch(degradeTo(undefined, 'givingBackChanges'))
     throw err
   }
 }
 
-async function giveBack(lib: GitLibrary, repo: RepositoryHandle): Promise<void> {
-  const { uri } = await lib.provider.config.getGitDir(repo.path)
-  const read = (folder: string) => readDotGitFile(uri, [folder, 'autostash'])
-  const changes = (await read('rebase-merge')) ?? (await read('rebase-apply'))
-  // That puts the changes into the stash, where they stay if they can't be given back.
-  await repo.pausedOps.abortPausedOperation({ quit: true })
-  if (!changes) return
+async function giveBack(lib: GitLibrary, repo: RepositoryHandle, stderr: string): Promise<void> {
+  const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
+  if (paused && isUnbegun(paused)) await repo.pausedOps.abortPausedOperation({ quit: true })
+  else if (paused || !/^Your changes are safe in the stash/m.test(stderr)) return
+  const changes = (await runGit(lib, repo.path, ['rev-parse', '--verify', 'refs/stash'])).stdout.trim()
   // A stash is not applied over files that count as changed.
   const readTree = (...args: string[]) =>
     runGit(lib, repo.path, ['-c', 'submodule.recurse=false', 'read-tree', ...args])
