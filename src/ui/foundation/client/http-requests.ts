@@ -1,4 +1,3 @@
-import { wait } from '#common/async/wait.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { readErrorAnswer } from '#common/server/coded-error.ts'
 import { clientIdHeader, repeatableMs, requestIdHeader } from '#common/server/http.ts'
@@ -56,12 +55,20 @@ export function createHttpRequests({
   const identity = { [clientIdHeader]: clientId }
   let line = new AbortController()
 
-  /** One pause for all, so that they go out again in the order in which they were made. */
-  let pause: Promise<void> | undefined
-  const pauseBeforeRetry = () =>
-    (pause ??= wait(retryPauseMs).then(() => {
-      pause = undefined
-    }))
+  let requestCount = 0
+  /** By their numbers, the requests that wait to be sent again. */
+  const waiting = new Map<number, () => void>()
+
+  /** One pause for all: they go out again in the order in which they were made. */
+  function pauseBeforeRetry(number: number): Promise<void> {
+    if (waiting.size === 0) setTimeout(sendWaiting, retryPauseMs)
+    return new Promise((resolve) => waiting.set(number, resolve))
+  }
+  function sendWaiting(): void {
+    const turns = [...waiting].sort(([number], [other]) => number - other)
+    waiting.clear()
+    for (const [, goOn] of turns) goOn()
+  }
 
   function refusal(status: number, body: string): Error {
     if (status === 401) refused()
@@ -117,8 +124,9 @@ export function createHttpRequests({
 
   /** What changes something may have arrived when the line broke. The server does it once, however often it is asked. */
   async function sendUntilAnswered<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    const number = ++requestCount
     // Two prompts, or two names for a task, must not change places.
-    while (pause) await pause
+    while (waiting.size > 0) await pauseBeforeRetry(number)
     const [run, sentAt] = [serverRun(), Date.now()]
     let giveUpAt = Infinity
     for (;;) {
@@ -127,7 +135,7 @@ export function createHttpRequests({
       } catch (err) {
         if (!(err instanceof ConnectionLostError) || run === undefined) throw err
         giveUpAt = Math.min(giveUpAt, Date.now() + patienceMs)
-        do await pauseBeforeRetry()
+        do await pauseBeforeRetry(number)
         while (serverRun() === undefined && Date.now() < giveUpAt)
         if (serverRun() !== run || Date.now() > Math.min(giveUpAt, sentAt + repeatableMs)) throw err
       }

@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser, type Page, type Route } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { TerminalAction } from '#common/terminal/actions.ts'
@@ -267,7 +267,7 @@ test.each([
   expect(commits).toBe(1)
 })
 
-test('what is asked for when the line is back does not overtake what was asked for before', async () => {
+test('what a broken line held up arrives in the order in which it was asked for', async () => {
   const commits: string[] = []
   const { openClient } = await startServedPages({
     'git.commit'(_path: string, message: string) {
@@ -278,11 +278,16 @@ test('what is asked for when the line is back does not overtake what was asked f
   const window = await openClient()
   await window.evaluate(() => client.app.getConnectionRole())
   const commit = (text: string) => window.evaluate((message) => client.git.commit('/shop', message), text)
-  await window.context().setOffline(true)
-  const [first] = [commit('Add a cart'), await window.waitForEvent('requestfailed')]
-  await window.context().setOffline(false)
-  await Promise.all([first, commit('Empty the cart')])
-  expect(commits).toEqual(['Add a cart', 'Empty the cart'])
+  const held: Route[] = []
+  await window.route(/commit/, (route) => void held.push(route), { times: 2 })
+  const answers: Promise<unknown>[] = []
+  for (const text of ['First', 'Second']) {
+    answers.push(commit(text))
+    await expect.poll(() => held.length).toBe(answers.length)
+  }
+  for (const route of held.reverse()) await route.abort()
+  await Promise.all([...answers, commit('Third')])
+  expect(commits).toEqual(['First', 'Second', 'Third'])
 })
 
 test('a request that goes down with its page has not failed', async () => {

@@ -298,6 +298,17 @@ test.each([
   await sent.put('p', undefined)
 })
 
+test('of several prompts that an earlier page could not send, the first is the first to come back', async () => {
+  const sessionId = crypto.randomUUID()
+  const sent = createDraftsTable<SentPrompt>('sentPrompts')
+  const left = { sessionId, attachments: [], reviewItemIds: [], state: 'unconfirmed', epoch: null } as const
+  await sent.put('q', { ...left, promptId: 'q', text: 'Then test it', sentAt: 2, isRestored: false })
+  await sent.put('r', { ...left, promptId: 'r', text: 'Build it', sentAt: 1, isRestored: false })
+  const chat = await renderChat({ sessionId })
+  await expect.poll(() => textOf(chat)).toBe('Build it')
+  await expect.element(page.getByRole('list', { name: 'Waiting prompts' })).toHaveTextContent('Then test it')
+})
+
 test('an earlier prompt is written anew in the composer’s place', async () => {
   const answer = Promise.withResolvers<void>()
   const rewindSession = vi.fn<(...request: unknown[]) => Promise<void>>()

@@ -105,11 +105,13 @@ export class SentPrompts {
     return confirmed
   }
 
-  /** What an earlier page was sending when it ended, or could not give back. */
+  /** What an earlier page was sending when it ended, or could not give back, in the order in which it was sent. */
   async readLeftBehind(sessionId: string): Promise<SentPrompt[]> {
     try {
       const stored = await this.#table.getAll()
-      return stored.filter((prompt) => prompt.sessionId === sessionId && !this.find(prompt.promptId))
+      return stored
+        .filter((prompt) => prompt.sessionId === sessionId && !this.find(prompt.promptId))
+        .sort((prompt, other) => prompt.sentAt - other.sentAt)
     } catch (err) {
       pageLog('drafts', 'reading sent prompts failed', { sessionId, err }, 'warn')
       return []
