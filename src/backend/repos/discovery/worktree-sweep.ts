@@ -58,7 +58,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
 
   /**
-   * A worktree that is moved has another path, and so another id. Where the file system doesn't know it again: a
+   * A worktree that is moved has another path, and so another id. Where the file system can't tell which one it is: a
    * repository has one main worktree, and a branch is checked out only once, so such a row whose folder has just gone is
    * the same worktree.
    */
@@ -69,6 +69,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       rows.find(
         (row) =>
           ((isMainWorktree && row.isMain) || (branch !== null && row.branch === branch)) &&
+          !(row.gitDirId && gitDirId && isOtherWorktree(row.gitDirId, gitDirId)) &&
           (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs) &&
           isGone(row),
       )

@@ -163,6 +163,18 @@ test('a task and its comments go along with a worktree that another shell moves'
   }
 })
 
+test('a branch that gets another worktree right after its first one was removed takes nothing of that along', async () => {
+  const { root, repoId, repository, folder, worktreePath, worktreeId } = await openWithTask()
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(root.db.getWorktree(worktreeId)?.gitDirId).toBeTruthy())
+  await repository.git('worktree', 'remove', '--force', '--force', worktreePath)
+  const another = join(folder, 'another')
+  await repository.git('worktree', 'add', '--quiet', another, 'topic')
+  await root.discovery.sweep(repoId)
+  const { id } = await vi.waitUntil(() => root.db.listWorktrees(repoId).find(({ path }) => path === another))
+  expect([root.db.boundTaskIds(id), root.db.getWorktree(id)?.createdBy]).toEqual([[], null])
+})
+
 async function startScriptedSession(
   { db, agent }: Pick<BackendRoot, 'db' | 'agent'>,
   place: { taskId?: string; repoId: string; worktreeId: string; worktreePath: string },
