@@ -3,6 +3,7 @@ import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { sparingHiddenEdits } from './hidden-edits.ts'
 import { runGit } from './run-git.ts'
 
 /**
@@ -35,7 +36,7 @@ async function giveBack(lib: GitLibrary, repo: RepositoryHandle, stderr: string)
   // A stash is not applied over files that count as changed.
   const readTree = (...args: string[]) =>
     runGit(lib, repo.path, ['-c', 'submodule.recurse=false', 'read-tree', ...args])
-  await readTree('--reset', '-u', changes)
+  await sparingHiddenEdits(lib, repo, () => readTree('--reset', '-u', changes))
   await readTree('-m', `${changes}^2`)
   await repo.stash.deleteStash('stash@{0}', changes)
 }

@@ -570,7 +570,12 @@ test('an ignored file is never overwritten, and only what would do so is refused
 })
 
 test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends gives all changes back', async (how) => {
-  const { git, repository, path } = await openGitPage({ windows: 'a\r\n', edited: 'base', deleted: '' })
+  const { git, repository, path } = await openGitPage({
+    windows: 'a\r\n',
+    edited: 'base',
+    hidden: 'base',
+    deleted: '',
+  })
   await repository.git('config', 'merge.autoStash', 'true')
   await repository.addBranch('topic', { windows: 'theirs\r\n' })
   const tip = await repository.commit({ own: 'mine' })
@@ -581,7 +586,9 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
     rmSync(join(path, 'deleted'))
     writeFiles(path, { windows: 'a\r\nb\r\n', edited: 'staged', added: 'new' })
     await repository.git('add', 'edited', 'added')
-    writeFiles(path, { edited: 'mine' })
+    writeFiles(path, { edited: 'mine', hidden: 'mine' })
+    // A merge that git refuses takes such an edit away itself.
+    await repository.git(...(how === 'merge' ? ['add'] : ['update-index', '--assume-unchanged']), 'hidden')
     return [await status(), await outcomeOf(git[how](path, 'topic'))]
   }
 
@@ -591,7 +598,8 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
     return outcome[1] !== 'ok' && outcome
   }, 60_000)
   expect(await status()).toBe(before)
-  expect(['windows', 'edited'].map((file) => readFileSync(join(path, file), 'utf8'))).toEqual(['a\nb\n', 'mine'])
+  const files = ['windows', 'edited', 'hidden'].map((file) => readFileSync(join(path, file), 'utf8'))
+  expect(files).toEqual(['a\nb\n', 'mine', 'mine'])
   expect([await git.getOperationStatus(path), await repository.git('stash', 'list')]).toEqual([null, ''])
 
   // As a rebase in a shell leaves it then.
