@@ -186,8 +186,9 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
       const trimmed = name.trim()
       if (trimmed && trimmed !== title) await updateTask({ taskId: id, name: trimmed })
     },
-    onRenameEnd({ refocus }) {
-      setRenamedId(undefined)
+    onRenameEnd({ id }, { refocus }) {
+      // While it was being saved, the person may have begun to rename another one.
+      setRenamedId((current) => (current === id ? undefined : current))
       if (refocus) setTimeout(() => list.current?.restoreFocus())
     },
   })
@@ -471,7 +472,7 @@ function useStableHandlers(handlers: RowHandlers): RowHandlers {
       onStar: (row) => latest.current.onStar(row),
       onRestore: (row) => latest.current.onRestore(row),
       onRename: (row, name) => latest.current.onRename(row, name),
-      onRenameEnd: (options) => latest.current.onRenameEnd(options),
+      onRenameEnd: (row, options) => latest.current.onRenameEnd(row, options),
     }),
     [latest],
   )

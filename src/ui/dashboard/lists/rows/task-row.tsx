@@ -41,10 +41,9 @@ export interface RowHandlers {
   onStar: (row: DashboardTaskRow) => void
   /** Brings an archived task back. */
   onRestore: (row: DashboardTaskRow) => void
-  /** Gets the name as it was when the person gave up. */
   /** Rejects when it fails, once the person was told. */
   onRename: (row: DashboardTaskRow, name: string) => Promise<unknown>
-  onRenameEnd: (options: { refocus: boolean }) => void
+  onRenameEnd: (row: DashboardTaskRow, options: { refocus: boolean }) => void
 }
 
 export interface TaskRowProps {
@@ -134,7 +133,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           before={title}
           label={t('taskDetail.header.name')}
           save={(name) => handlers.onRename(row, name)}
-          onEnd={handlers.onRenameEnd}
+          onEnd={(options) => handlers.onRenameEnd(row, options)}
         />
       ) : (
         <a

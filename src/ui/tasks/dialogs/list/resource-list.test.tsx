@@ -64,20 +64,20 @@ test("the task's prompt is not selected with the other rows, since nothing can b
   await vi.waitFor(() => expect(selectedNames()).toEqual(['one']))
 })
 
-test('a description that could not be saved stands in the notice that says why', async () => {
-  await page.viewport(1000, 700)
-  const file = {
+const fileOf = (name: string) =>
+  ({
     kind: 'file',
-    id: 'log',
-    name: 'log',
-    path: '/log',
+    id: name,
+    name,
+    path: `/${name}`,
     onDisk: true,
     bindingState: 'live',
     description: null,
-  }
-  await openList([file as unknown as TaskResourceRecord], undefined, () =>
-    Promise.reject(new Error('The disk is full')),
-  )
+  }) as unknown as TaskResourceRecord
+
+test('a description that could not be saved stands in the notice that says why', async () => {
+  await page.viewport(1000, 700)
+  await openList([fileOf('log')], undefined, () => Promise.reject(new Error('The disk is full')))
   const row = page.getByRole('row', { name: 'log' })
   await expect.element(row).toBeVisible()
   ;(row.element() as HTMLElement).focus()
@@ -86,4 +86,21 @@ test('a description that could not be saved stands in the notice that says why',
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Unable to describe log: The disk is full')).toBeVisible()
   await expect.element(page.getByText('What the shop said last night')).toBeVisible()
+})
+
+test('a description that is saved late leaves the field open in which the person writes by then', async () => {
+  await page.viewport(1000, 700)
+  const saved = Promise.withResolvers<void>()
+  await openList([fileOf('log'), fileOf('plan')], undefined, () => saved.promise as never)
+  for (const name of ['log', 'plan']) {
+    const row = page.getByRole('row', { name })
+    await expect.element(row).toBeVisible()
+    ;(row.element() as HTMLElement).focus()
+    await userEvent.keyboard('{F2}')
+    await page.getByRole('textbox').fill(`About the ${name}`)
+    if (name === 'log') await userEvent.keyboard('{Enter}')
+  }
+  saved.resolve()
+  await userEvent.keyboard(' of today')
+  await expect.element(page.getByRole('textbox')).toHaveValue('About the plan of today')
 })

@@ -229,7 +229,8 @@ export function ResourceList(props: ResourceListProps) {
                   onOpen={openerOf(resource)}
                   onEdit={() => edit(id)}
                   onEditEnd={(refocus) => {
-                    edit(undefined)
+                    // While it was being saved, the person may have begun another one.
+                    edit((current) => (current === id ? undefined : current))
                     if (refocus) focusRow(id)
                   }}
                   onSelectedChange={() => toggle(id)}
