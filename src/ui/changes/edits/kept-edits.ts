@@ -14,6 +14,8 @@ export interface KeptEdit {
   baseHash: string
   /** It goes on in the next view that shows the file, without a question. */
   isCarried?: boolean
+  /** By a page that is gone, as this one would leave it to the next: nobody is asked about it when the page closes. */
+  isLeft?: true
   caret?: { line: number; character: number }
 }
 
@@ -25,8 +27,8 @@ export interface KeptEdits {
   list: () => readonly KeptEdit[]
   find: (path: string) => KeptEdit | undefined
   keep: (edit: KeptEdit) => void
-  /** Answers what it was. */
-  take: (path: string) => KeptEdit | undefined
+  /** Answers what it was. `text` names one of several. */
+  take: (path: string, text?: string) => KeptEdit | undefined
   /** No view could go on with it, so it waits until somebody asks for it. */
   setAside: (path: string) => void
   /** The file has another path now. */
@@ -47,7 +49,7 @@ export function createKeptEdits(save: () => void): KeptEdits {
   const find = (path: string) => edits.findLast((edit) => edit.path === path)
   function set(next: readonly KeptEdit[]) {
     edits = next
-    holdPage(edits.length > 0)
+    holdPage(edits.some(({ isLeft }) => !isLeft))
     changes.call()
     save()
   }
@@ -62,8 +64,8 @@ export function createKeptEdits(save: () => void): KeptEdits {
       setAside(edit.path)
       set([...edits.filter(({ path, text }) => path !== edit.path || text !== edit.text), edit])
     },
-    take(path) {
-      const edit = find(path)
+    take(path, text) {
+      const edit = text === undefined ? find(path) : edits.find((each) => each.path === path && each.text === text)
       if (edit) set(edits.filter((each) => each !== edit))
       return edit
     },
@@ -98,19 +100,39 @@ function readAll(): LeftEdits | undefined {
   return unsaved.length > 0 ? unsaved : undefined
 }
 
-/** No view may show the file, so the person hears of it. */
+/** No view may ever show the file, so the person hears of it, and can let go of it here. */
 function takeOver(left: LeftEdits): void {
   for (const [worktreePath, edits] of left) {
+    const kept = keptEditsOf(worktreePath)
     for (const edit of edits) {
-      keptEditsOf(worktreePath).keep({ ...edit, isCarried: false })
+      const { path, text } = edit
+      kept.keep({ ...edit, isCarried: false, isLeft: true })
       toast.warning({
         title: translate('fileViewer.draftKept'),
-        message: edit.path,
+        message: path,
         showCopy: true,
-        copyPayload: edit.text,
+        copyPayload: text,
+        actions: [
+          {
+            label: translate('fileViewer.draftDiscard'),
+            effect: 'in-place',
+            onClick: () => discardKeptEdit(kept, path, text),
+          },
+        ],
       })
     }
   }
+}
+
+/** The person lets go of what they typed, and can take it back. */
+export function discardKeptEdit(kept: KeptEdits, path: string, text?: string): void {
+  const edit = kept.take(path, text)
+  if (!edit) return
+  toast.info({
+    title: translate('fileViewer.draftDiscarded'),
+    message: path,
+    actions: [{ label: translate('common.undo'), effect: 'in-place', onClick: () => kept.keep(edit) }],
+  })
 }
 
 movedWorktrees.add(({ former, now }) => {

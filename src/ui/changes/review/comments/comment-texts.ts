@@ -10,6 +10,8 @@ export interface WrittenText {
   text: string
   /** What the field began with. Another window may have changed the comment since. */
   initial: string
+  /** By a page that is gone, as this one would leave it to the next: nobody is asked about it when the page closes. */
+  isLeft?: true
 }
 
 /** Outside of the views: what stands between lines of code goes away with them, and comes back with its text. */
@@ -18,7 +20,7 @@ const holdPage = createUnsavedHold()
 
 function put(next: ReadonlyMap<TextKey, WrittenText>): void {
   texts.set(next)
-  holdPage(next.values().some((each) => each.text.trim() !== ''))
+  holdPage(next.values().some(({ text, isLeft }) => !isLeft && text.trim() !== ''))
 }
 
 let awaitingFocus: TextKey | undefined
@@ -37,9 +39,11 @@ export const commentTexts = {
   subscribe: texts.subscribe,
   /** Without the fields in which nothing stands. */
   list: (): [TextKey, WrittenText][] => [...texts.read()].filter(([, { text }]) => text.trim() !== ''),
-  /** What stands there already comes first. */
+  /** Takes over what another page has left. What stands there already comes first. */
   join: (key: TextKey, { text, initial }: WrittenText): void =>
-    put(new Map(texts.read()).set(key, { text: mergeTexts(commentTexts.read(key) ?? '', text), initial })),
+    put(
+      new Map(texts.read()).set(key, { text: mergeTexts(commentTexts.read(key) ?? '', text), initial, isLeft: true }),
+    ),
   set(key: TextKey, text: string | undefined): void {
     const next = new Map(texts.read())
     if (text === undefined) next.delete(key)
