@@ -4,11 +4,9 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useShellCapabilities } from '#ui/foundation/host/shell-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
-import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
-import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import { fileMenuEntries, folderMenuEntries } from '#ui/tasks/menus/sections/path-entries.ts'
+import { useOutsideFileActions } from '#ui/tasks/resources/actions/use-outside-file-actions.ts'
 import styles from './palette.module.css'
 
 /** The id of the highlighted row. Only the rows' menus follow it: the rows themselves needn't be drawn again. */
@@ -45,20 +43,11 @@ interface OpenableMenuProps extends Omit<PathRowMenuProps, 'rowId'> {
 
 function OpenableMenu({ path, kind, isOpen, setOpen }: OpenableMenuProps) {
   const t = useTranslation()
-  const { openFileWithDefaultApp: openWithDefaultApp, revealInFileManager: canReveal } = useOutsideApps() ?? {}
+  const outside = useOutsideFileActions()
   const { editor: opensOutside } = useShellCapabilities()
-  const { mutate: reveal } = useRevealInFileManager()
   const place = { path, onDisk: true }
   const { openExt, copy } =
-    kind === 'folder'
-      ? folderMenuEntries(t, place, { opensOutside })
-      : fileMenuEntries(t, place, {
-          ...(openWithDefaultApp && {
-            onOpenWithDefaultApp: () =>
-              void openWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err)),
-          }),
-          ...(canReveal && { onReveal: () => reveal(path) }),
-        })
+    kind === 'folder' ? folderMenuEntries(t, place, { opensOutside }) : fileMenuEntries(t, place, outside)
   return (
     <SectionedDropdownMenu
       align="end"

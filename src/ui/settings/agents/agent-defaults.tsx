@@ -1,13 +1,10 @@
-import { useId } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
-import { sessionStrategies, startingAgents } from '#contract/settings/choices.ts'
+import { startingAgents } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
-import { ButtonRow, SettingField, SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
+import { ButtonRow, SettingSaveStatus } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
-import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { hasSeveralModes } from '#ui/foundation/settings/settings-entries.ts'
 import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
@@ -19,6 +16,7 @@ import {
 } from '#ui/session/workspace/launch/starting-agent.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { SettingChoice } from '../frame/setting-controls.tsx'
+import { SettingSelect } from '../frame/setting-select.tsx'
 import { useSettingsSections } from '../frame/use-settings-sections.ts'
 import styles from './agents.module.css'
 
@@ -116,33 +114,18 @@ const eachItsOwn = 'own'
 
 function DefaultModeControl() {
   const t = useTranslation()
-  const id = useId()
-  const { key } = settings['agents.default-mode']
-  const { value } = useSettingWithLocal(key)
-  const { mutate: store } = useSetSetting()
-  const { mutate: clear } = useClearSetting()
   return (
-    <SettingAnchor settingId="agents.default-mode">
-      <SettingField
-        label={t('settings.agents.mode.rowLabel')}
-        htmlFor={id}
-        help={t('settings.agents.mode.allAgentsCaption')}
-        settingKey={key}
-      >
-        <Select
-          value={sessionStrategies.find((each) => each === value) ?? eachItsOwn}
-          onValueChange={(next) => (next === eachItsOwn ? clear(key) : store({ key, value: JSON.stringify(next) }))}
-        >
-          <SelectTrigger id={id}>
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            <SelectItem value={eachItsOwn}>{t('settings.agents.mode.eachItsOwn')}</SelectItem>
-            <SelectItem value="acp">{t('settings.agents.mode.chatTitle')}</SelectItem>
-            <SelectItem value="terminal">{t('settings.agents.mode.terminalTitle')}</SelectItem>
-          </SelectContent>
-        </Select>
-      </SettingField>
-    </SettingAnchor>
+    <SettingSelect
+      settingId="agents.default-mode"
+      settingKey={settings['agents.default-mode'].key}
+      label={t('settings.agents.mode.rowLabel')}
+      help={t('settings.agents.mode.allAgentsCaption')}
+      unset={eachItsOwn}
+      options={[
+        { value: eachItsOwn, label: t('settings.agents.mode.eachItsOwn') },
+        { value: 'acp', label: t('settings.agents.mode.chatTitle') },
+        { value: 'terminal', label: t('settings.agents.mode.terminalTitle') },
+      ]}
+    />
   )
 }

@@ -1,20 +1,18 @@
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { useQuery } from '@tanstack/react-query'
-import { useId } from 'react'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { agentUpdatesQuery, useAgentUpdateRunner } from '#ui/agents/updates/use-agent-updates.ts'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { ButtonRow, SettingField } from '#ui/components/settings/setting-field.tsx'
+import { ButtonRow } from '#ui/components/settings/setting-field.tsx'
 import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useClearSetting, useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { hasSeveralModes } from '#ui/foundation/settings/settings-entries.ts'
 import { SettingAnchor } from '../frame/setting-anchor.tsx'
 import { BooleanSettingGroup } from '../frame/setting-controls.tsx'
+import { SettingSelect } from '../frame/setting-select.tsx'
 import { Subpage } from '../frame/subpage.tsx'
 import { AgentAccounts } from './accounts/agent-accounts.tsx'
 import { ProgramOutput } from './program-output.tsx'
@@ -56,34 +54,19 @@ const asAll = 'as-all'
 
 function ModeControl({ adapterId }: { adapterId: string }) {
   const t = useTranslation()
-  const id = useId()
-  const key = agentSettingKey(adapterId, 'strategy')
-  const { value } = useSettingWithLocal(key)
-  const { mutate: store } = useSetSetting()
-  const { mutate: clear } = useClearSetting()
   return (
-    <SettingAnchor settingId={`agents.${adapterId}.mode`}>
-      <SettingField
-        label={t('settings.agents.mode.rowLabel')}
-        htmlFor={id}
-        help={t('settings.agents.mode.help')}
-        settingKey={key}
-      >
-        <Select
-          value={value === 'acp' || value === 'terminal' ? value : asAll}
-          onValueChange={(next) => (next === asAll ? clear(key) : store({ key, value: JSON.stringify(next) }))}
-        >
-          <SelectTrigger id={id}>
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            <SelectItem value={asAll}>{t('settings.agents.mode.asAll')}</SelectItem>
-            <SelectItem value="acp">{t('settings.agents.mode.chatTitle')}</SelectItem>
-            <SelectItem value="terminal">{t('settings.agents.mode.terminalTitle')}</SelectItem>
-          </SelectContent>
-        </Select>
-      </SettingField>
-    </SettingAnchor>
+    <SettingSelect
+      settingId={`agents.${adapterId}.mode`}
+      settingKey={agentSettingKey(adapterId, 'strategy')}
+      label={t('settings.agents.mode.rowLabel')}
+      help={t('settings.agents.mode.help')}
+      unset={asAll}
+      options={[
+        { value: asAll, label: t('settings.agents.mode.asAll') },
+        { value: 'acp', label: t('settings.agents.mode.chatTitle') },
+        { value: 'terminal', label: t('settings.agents.mode.terminalTitle') },
+      ]}
+    />
   )
 }
 

@@ -6,12 +6,11 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
-import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import { fileMenuEntries } from '#ui/tasks/menus/sections/path-entries.ts'
+import { useOutsideFileActions } from '#ui/tasks/resources/actions/use-outside-file-actions.ts'
 import type { FileDocument } from '../file-document.ts'
 import { saveFileCopy } from '../save-file-copy.ts'
 
@@ -19,18 +18,13 @@ import { saveFileCopy } from '../save-file-copy.ts'
 export function useFileActions(path: string, { deleted, location }: FileDocument): readonly MenuSection[] {
   const t = useTranslation()
   const client = useBackendClient()
-  const { openFileWithDefaultApp: openWithDefaultApp, revealInFileManager: canReveal } = useOutsideApps() ?? {}
-  const { mutate: reveal } = useRevealInFileManager()
+  const outside = useOutsideFileActions()
   const isFile = !deleted && location?.kind === 'file'
   const { openExt, save, copy } = fileMenuEntries(
     t,
     { path, onDisk: !deleted },
     {
-      ...(openWithDefaultApp && {
-        onOpenWithDefaultApp: () =>
-          void openWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err)),
-      }),
-      ...(canReveal && { onReveal: () => reveal(path) }),
+      ...outside,
       ...(isFile && {
         onSave: () => void saveFileCopy(client, path).catch((err: Error) => reportTaskFailure('files.saveFailed', err)),
       }),

@@ -1,12 +1,10 @@
-import type { FileResource } from '#common/tasks/task-resources.ts'
 import { saveFileCopy } from '#ui/changes/files/save-file-copy.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
-import { useRevealInFileManager } from '#ui/shell/hosts/host-operations.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
 import type { ResourceMenuHandlers } from '#ui/tasks/resources/actions/resource-menu-sections.ts'
+import { useOutsideFileActions } from '#ui/tasks/resources/actions/use-outside-file-actions.ts'
 import { saveNoteAsFile } from '#ui/tasks/resources/notes/save-note-as-file.ts'
 
 type FileActions = Pick<ResourceMenuHandlers, 'onOpenWithDefaultApp' | 'onReveal' | 'onSaveFile' | 'onSaveNote'>
@@ -17,15 +15,9 @@ const tellSaveFailed = (err: Error) => reportTaskFailure('files.saveFailed', err
 export function useTaskFileActions(): FileActions {
   const t = useTranslation()
   const client = useBackendClient()
-  const { openFileWithDefaultApp: openWithDefaultApp, revealInFileManager: canReveal } = useOutsideApps() ?? {}
-  const { mutate: reveal } = useRevealInFileManager()
+  const outside = useOutsideFileActions()
   return {
-    ...(openWithDefaultApp && {
-      onOpenWithDefaultApp({ path }: FileResource) {
-        openWithDefaultApp(path).catch((err: Error) => reportTaskFailure('fileLink.openFailed', err))
-      },
-    }),
-    ...(canReveal && { onReveal: ({ path }: FileResource) => reveal(path) }),
+    ...outside,
     onSaveFile({ path, name }) {
       saveFileCopy(client, path, { name }).catch(tellSaveFailed)
     },
