@@ -1,3 +1,4 @@
+import { pausedOperationName } from '#backend/git/errors/paused-operation-errors.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -127,7 +128,7 @@ async function stashEdits(
     (await runGit(lib, repo.path, args, { env: { ...backupAuthor, ...temporary.env }, stdin })).stdout.trim()
   const update = (paths: readonly string[]) =>
     run(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], paths.map((path) => `${path}\0`).join(''))
-  const message = `Changes made during the ${type}`
+  const message = `Changes made during the ${pausedOperationName(type)}`
   const save = async (...parents: string[]) =>
     run(['commit-tree', await run(['write-tree']), ...parents.flatMap((parent) => ['-p', parent]), '-m', message])
 

@@ -200,6 +200,13 @@ test.each([
 
   await repository.git('reset', '--quiet', '--hard')
   await apply()
+  writeFiles(path, { b: 'an agent goes on\n' })
+  await repository.git('add', 'b')
+  expect(await git.abortOperation(path)).toEqual({ stashed: true })
+  expect(await repository.git('stash', 'list', '--format=%gs')).toBe('Changes made during the patch series')
+
+  await repository.git('reset', '--quiet', '--hard')
+  await apply()
   writeFiles(path, { a: 'both\n' })
   await repository.git('add', 'a')
   expect(await git.continueOperation(path)).toEqual({ conflicted: false })
