@@ -111,6 +111,17 @@ describe('while the agent writes', () => {
     expect(transcript.distanceToEnd()).toBeGreaterThan(100)
   })
 
+  test('who goes up with the keyboard stays there while a row below them grows', async () => {
+    const { transcript } = await open({ isSettled: false })
+    focus(document.querySelector<HTMLElement>('[data-conversation-row="row-56"] button')!)
+    const top = transcript.topOf('row-56')!
+    const longer = { ...reply('many more words '.repeat(400)), id: 'row-57' }
+    // The browser has not told of the move yet.
+    await transcript.show({ transcript: viewOf(messages.map((row) => (row.id === longer.id ? longer : row))) })
+    await frames(5)
+    expect(transcript.topOf('row-56')).toBeCloseTo(top, 0)
+  })
+
   test('the button leads back to the end, and the view follows again', async () => {
     const { transcript, write } = await open()
     await turnWheel(-900)

@@ -3,7 +3,7 @@ import type { LegendListRef, LegendListState } from '@legendapp/list/react'
 /** A transcript's scroll element, and what the list knows of its rows: only those around the visible ones are drawn. */
 export interface ScrollView {
   element: HTMLElement
-  list: Pick<LegendListRef, 'getState' | 'scrollToEnd' | 'scrollToIndex' | 'cancelScroll'>
+  list: Pick<LegendListRef, 'getState' | 'scrollToEnd' | 'scrollToIndex' | 'cancelScroll' | 'anchorVisibleContent'>
 }
 
 /** Where a row stands: how far its top lies below the top of what is visible. It is negative for a row cut off there. */

@@ -112,6 +112,9 @@ export function createTranscriptScroller(
     }
     isReaderScroll = false
   }
+  // The keyboard has moved the view, but the list hears of it later: rows that change until then would move it back.
+  const holdFocusedPlace = () => void list.anchorVisibleContent()
+  element.addEventListener('focusin', holdFocusedPlace)
   element.addEventListener('scroll', scrolled, { passive: true })
   element.addEventListener('scrollend', scrollEnded, { capture: true })
   const countFrame = () => {
@@ -209,6 +212,7 @@ export function createTranscriptScroller(
       stopIntent()
       stopInput()
       stopGrowth()
+      element.removeEventListener('focusin', holdFocusedPlace)
       element.removeEventListener('scroll', scrolled)
       element.removeEventListener('scrollend', scrollEnded, { capture: true })
     },
