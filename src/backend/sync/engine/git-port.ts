@@ -1,13 +1,14 @@
 import { posix } from 'node:path'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { isFullSha } from '#common/git/revisions.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
-import { shortSha, SyncError } from './sync-error.ts'
+import { shortSha, SyncError, UnwrittenFilesError } from './sync-error.ts'
 
 export interface OpOptions {
   signal?: AbortSignal
@@ -145,8 +146,25 @@ export async function refreshCheckout(
     const [changed] = splitNul(await port.exec([...listEdited, ...paths], { signal }))
     if (changed !== undefined) throw new Error(`The local changes of '${changed}' would be overwritten`)
   }
-  await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
+  try {
+    await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
+  } catch (err) {
+    const [reason] = unwrittenFile.exec(errorMessage(err)) ?? []
+    if (!reason) throw err
+    // Git had found nothing in the way, and leaves behind what it has written until then. The index is as it was.
+    for (const paths of pathspecBatches(added)) await port.exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
+    const names = ['--no-renames', '--name-only', '-z', fromSha]
+    const changed = new Set(splitNul(await port.exec(['diff-tree', '-r', ...names, toSha])))
+    // Git leaves a file alone whose new version is staged already, and it may have later edits.
+    const staged = new Set(splitNul(await port.exec(['diff-index', '--cached', ...names])))
+    const written = changed.difference(staged).difference(new Set(added))
+    await port.exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin: [...written].join('\0') })
+    throw new UnwrittenFilesError(reason, err)
+  }
 }
+
+/** What git says when it fails in the midst of writing files. */
+const unwrittenFile = /unable to (?:write|create|unlink) .*|\S+: smudge filter .*/
 
 /** Files that come where a folder goes, or go where one comes, and the files of that folder. */
 function findSwapped(added: readonly string[], deleted: readonly string[]): string[] {

@@ -1,5 +1,5 @@
 import { CodedError } from '#common/server/coded-error.ts'
-import { hasGitErrorCode, type GitCommandError } from '#backend/repos/errors/git-command-error.ts'
+import { GitCommandError, hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
 
 export type SyncErrorCode =
   | 'INVALID_OPTIONS'
@@ -21,6 +21,16 @@ export class SyncError extends CodedError {
   }
 }
 
+/** The worktree is as it was. */
+export class UnwrittenFilesError extends GitCommandError {
+  override name = 'UnwrittenFilesError'
+
+  constructor(reason: string, cause: unknown) {
+    const message = `Git could not write all files, so they were left as they were: ${reason}. Is the disk full?`
+    super('COMMAND_FAILED', message, { cause })
+  }
+}
+
 /** A refusal whose text says what to do next. */
 export const syncRefusal = (message: string, cause?: unknown): CodedError =>
   new CodedError('sync-refused', message, { kind: 'conflict', cause })
@@ -37,7 +47,7 @@ export function toActionableSyncError(
   tool: 'sync_apply' | 'sync_rollback',
 ): ActionableSyncError | GitCommandError {
   // An untracked file is in the way, and may be one that is ignored: nothing could be committed then.
-  if (hasGitErrorCode(error.cause, 'LOCAL_CHANGES')) return error.cause
+  if (hasGitErrorCode(error.cause, 'LOCAL_CHANGES') || error.cause instanceof UnwrittenFilesError) return error.cause
   const instructions: Partial<Record<SyncErrorCode, string>> = {
     CHECKOUT_REFRESH_BLOCKED: `'${branch}' has uncommitted changes in its worktree. Commit or stash them, then retry ${tool}.`,
     BRANCH_HAS_NEW_COMMITS: `'${branch}' has moved since the sync was prepared, so ${tool} would discard that work. Run sync_abort and re-sync.`,

@@ -162,6 +162,26 @@ test('nothing is applied over what changed after the preparation', async () => {
   })
 })
 
+test('an update whose files can’t all be written leaves the branch and its files as they were', async () => {
+  const { repository, path, sync, head } = await openTopic(undefined, { a: '', base: 'theirs', 'new/file': '' })
+  writeFiles(path, { a: '' })
+  await repository.git('add', 'a')
+  writeFiles(path, { a: 'mine', 'topic.txt': 'mine' })
+  const state = async () => [await head(), await repository.git('status', '--porcelain')]
+  const before = await state()
+  await sync.run(path, { type: 'merge', target: 'main' })
+
+  // As a disk that has room for the first files only.
+  await repository.git('config', 'filter.disk.smudge', 'test ! -e full && cat')
+  await repository.git('config', 'filter.disk.required', 'true')
+  writeFiles(path, { full: '', '.git/info/exclude': 'full', '.git/info/attributes': 'new/file filter=disk' })
+  await expect(sync.apply(path)).rejects.toThrow('Git could not write all files')
+  expect(await state()).toEqual(before)
+  rmSync(join(path, 'full'))
+  await sync.apply(path)
+  expect(await sync.status(path)).toMatchObject({ applied: true })
+})
+
 test('the remote may be replaced after several rebases, but not once the person went back', async () => {
   const { repository, path, sync } = await openTopic()
   const update = async () => {
