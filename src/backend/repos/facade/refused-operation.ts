@@ -30,9 +30,12 @@ export async function givingBackChanges<Result>(
 
 async function giveBack(lib: GitLibrary, repo: RepositoryHandle, stderr: string): Promise<void> {
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  if (paused && isUnbegun(paused)) await repo.pausedOps.abortPausedOperation({ quit: true })
+  if (paused?.autostash && isUnbegun(paused)) await repo.pausedOps.abortPausedOperation({ quit: true })
   else if (paused || !/^Your changes are safe in the stash/m.test(stderr)) return
-  const changes = (await runGit(lib, repo.path, ['rev-parse', '--verify', 'refs/stash'])).stdout.trim()
+  const { stdout } = await runGit(lib, repo.path, ['rev-parse', 'refs/stash', 'refs/stash^', 'HEAD'])
+  const [changes, base, head] = stdout.split('\n') as [string, string, string]
+  // Git had merged after all, and failed later, as at a submodule. The files of the stash would take that back.
+  if (base !== head) return
   // A stash is not applied over files that count as changed.
   const readTree = (...args: string[]) =>
     runGit(lib, repo.path, ['-c', 'submodule.recurse=false', 'read-tree', ...args])

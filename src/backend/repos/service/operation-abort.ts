@@ -24,7 +24,7 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (operation && isUnbegun(operation)) {
     await repo.pausedOps.abortPausedOperation({ quit: true })
-    return { stashed: true }
+    return { stashed: operation.autostash !== undefined }
   }
   const edits = operation && (await stashEdits(lib, repo, operation))
   let keptBranch: string | undefined

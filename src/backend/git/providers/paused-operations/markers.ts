@@ -85,11 +85,12 @@ async function readRebase(
   counters: [current: string, total: string],
 ): Promise<MarkedOperation> {
   const read = (name: string) => readDotGitFile(gitDir, [folder, name])
-  const [headName, sha, onto, toEdit, stoppedAt, current, total] = await Promise.all([
+  const [headName, sha, onto, toEdit, autostash, stoppedAt, current, total] = await Promise.all([
     read('head-name'),
     read('orig-head'),
     read('onto'),
     read('amend'),
+    read('autostash'),
     readDotGitFile(gitDir, ['REBASE_HEAD']),
     readDotGitFile(gitDir, [folder, counters[0]], { numeric: true }),
     readDotGitFile(gitDir, [folder, counters[1]], { numeric: true }),
@@ -99,6 +100,7 @@ async function readRebase(
     incoming: { name: headName?.startsWith('refs/') ? headName : (sha ?? 'HEAD'), sha },
     onto,
     ...(toEdit && { toEdit }),
+    ...(autostash && { autostash }),
     ...(stoppedAt && { commit: { sha: stoppedAt } }),
     ...(current !== undefined && total !== undefined && { steps: { current, total } }),
   }

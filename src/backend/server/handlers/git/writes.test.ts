@@ -615,6 +615,27 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
   expect([await git.getOperationStatus(path), await repository.git('show', 'stash@{0}:edited')]).toEqual([null, 'mine'])
 })
 
+test('a pull that fails only after it has merged takes nothing of that back', async () => {
+  const { git, repository, path } = await openGitPage({
+    a: 'base',
+    '.gitmodules': '[submodule "s"]\npath = s\nurl = ./s',
+  })
+  await repository.addRemote()
+  mkdirSync(join(path, 's'))
+  await repository.git('update-index', '--add', '--cacheinfo', `160000,${await repository.git('rev-parse', 'HEAD')},s`)
+  const theirs = await repository.commit({ a: 'theirs' })
+  await repository.git('push', '--quiet')
+  await repository.git('reset', '--quiet', '--hard', 'HEAD~')
+  const settings = { 'submodule.s.url': '/nowhere', 'submodule.recurse': 'true', 'merge.autoStash': 'true' }
+  for (const setting of Object.entries(settings)) await repository.git('config', ...setting)
+  writeFiles(path, { a: 'mine' })
+
+  await expect(git.pull(path)).rejects.toThrow()
+  expect(await repository.git('rev-parse', 'HEAD')).toBe(theirs)
+  expect(readFileSync(join(path, 'a'), 'utf8')).toContain('theirs')
+  expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
+})
+
 test('a rebase leaves a file alone that an earlier commit of the branch had by mistake', async () => {
   const { git, repository, path } = await openGitPage({ '.gitignore': '.env' })
   await repository.addBranch('topic', { other: 'theirs' })
