@@ -16,6 +16,9 @@ test('what was typed into a file stays when the person types into it anew before
 
 test('what an earlier page has left of a worktree that is gone can be let go, and never holds a page', async () => {
   const table = createDraftsTable<{ key: string; work: unknown }>('unfinished')
+  const stored = async () => JSON.stringify(await table.getAll())
+  // What other tests have left would be offered as well.
+  for (const { key } of await table.getAll()) await table.put(key, undefined)
   const edit = { path: 'cart.ts', text: 'Half an edit', baseHash: '' }
   const texts = [['draft:gone', { text: 'Half a comment', initial: '' }]]
   await table.put('edits:gone', { key: 'edits:gone', work: [['/gone', [edit]]] })
@@ -31,6 +34,6 @@ test('what an earlier page has left of a worktree that is gone can be let go, an
   await page.getByRole('button', { name: 'Discard edit' }).click()
   await expect.element(page.getByText('Your edit is discarded')).toBeVisible()
   expect(kept.list()).toEqual([])
-  const keys = async () => (await table.getAll()).map(({ key }) => key.split(':')[0])
-  await expect.poll(keys).toEqual(['comments'])
+  await expect.poll(stored).not.toContain('Half an edit')
+  expect(await stored()).toContain('Half a comment')
 })

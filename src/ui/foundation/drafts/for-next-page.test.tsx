@@ -4,7 +4,9 @@ import { keepForNextPage } from './for-next-page.ts'
 
 test('what a page that is gone has left goes to the next page, and a living page keeps its own', async () => {
   const table = createDraftsTable<{ key: string; work: string }>('unfinished')
-  const stored = async () => (await table.getAll()).map(({ work }) => work).toSorted()
+  // Other tests leave work of other kinds.
+  const stored = async () =>
+    (await table.getAll()).flatMap(({ key, work }) => (key.startsWith('test:') ? work : [])).toSorted()
   keepForNextPage(
     'test',
     () => 'of a living page',
