@@ -2,8 +2,8 @@ import { mkdir } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { fileRefusal, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 import { toFileError } from './file-errors.ts'
-import { expandHome } from './path-facts.ts'
 
 const maxNameLength = 255
 

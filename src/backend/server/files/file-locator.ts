@@ -4,9 +4,9 @@ import type { FileContainer, FileLocation } from '#contract/requests/directories
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
-import { expandHome } from './path-facts.ts'
 
 /** Tells in which of the known repositories, worktrees and folders a path lies. */
 export interface FileLocator {

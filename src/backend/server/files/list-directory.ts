@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { entryKinds, type DirectoryEntry, type DirectoryListing } from '#contract/requests/directories.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
-import { expandHome } from './path-facts.ts'
+import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 
 /** More than anybody looks through. */
 const maxEntries = 5000

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { isAbsolute, normalize, resolve } from 'node:path'
 import type { PathFacts } from '#contract/requests/directories.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
+import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 
 /** Looks at several paths at once; relative ones begin in the folder. */
 export const statPaths = (paths: readonly string[], folder: string): Promise<PathFacts[]> =>
@@ -15,8 +15,6 @@ async function factsOf(path: string, folder: string): Promise<PathFacts> {
   const kind = found.isFile() ? 'file' : found.isDirectory() ? 'folder' : 'other'
   return { path, resolvedPath, exists: true, kind }
 }
-
-export const expandHome = (path: string): string => path.replace(/^~(?=$|[\\/])/, () => homedir())
 
 /** The path of a file to read, as a person may write it. */
 export function resolveFilePath(given: string): string {

@@ -9,6 +9,7 @@ import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
@@ -34,8 +35,6 @@ interface ContinueAsAccountItemsProps {
   title?: string
   onPick: (row: AccountRow) => void
   onPickCurrent?: () => void
-  /** The account has to be signed in before it can be picked. */
-  onSignIn: (row: AccountRow) => void
 }
 
 /** The accounts with which a session can go on. */
@@ -61,10 +60,7 @@ export function ContinueAsAccountItems(props: ContinueAsAccountItemsProps) {
   )
 }
 
-interface ContinueAsAccountRowProps extends Pick<
-  ContinueAsAccountItemsProps,
-  'session' | 'onPick' | 'onPickCurrent' | 'onSignIn'
-> {
+interface ContinueAsAccountRowProps extends Pick<ContinueAsAccountItemsProps, 'session' | 'onPick' | 'onPickCurrent'> {
   row: AccountRow
   Item: MenuParts['Item']
   /** Another row has a colour, so all make room for it. */
@@ -73,17 +69,24 @@ interface ContinueAsAccountRowProps extends Pick<
 }
 
 function ContinueAsAccountRow(props: ContinueAsAccountRowProps) {
-  const { session, row, Item, hasLead, usage, onPick, onPickCurrent, onSignIn } = props
+  const { session, row, Item, hasLead, usage, onPick, onPickCurrent } = props
   const t = useTranslation()
   const { account, accountId, state } = row
-  const { adapterId } = session
+  const { adapterId, adapterName } = session
   const isCurrent = state === 'current'
+  const openAttempt = useOpenAttemptDialog()
   return (
     <AuthAwareAccountItem
       {...{ adapterId, accountId, Item }}
       disabled={state === 'ineligible'}
       onSelect={() => (isCurrent ? onPickCurrent?.() : onPick(row))}
-      onSignIn={() => onSignIn(row)}
+      onSignIn={() =>
+        openAttempt?.({
+          prompt: { adapterId, adapterName, authMethods: [] },
+          accountId,
+          onSignedIn: () => onPick(row),
+        })
+      }
     >
       {(tag) => (
         <>

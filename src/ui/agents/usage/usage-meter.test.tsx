@@ -20,6 +20,7 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
+import { OpenAttemptContext, type OpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import '#ui/shell/theme/base.css'
 import { ContinueAsAccountItems } from '../accounts/account-items.tsx'
 import { AccountUsageMeter } from './usage-meter.tsx'
@@ -66,25 +67,26 @@ test('a meter follows what the back end announces, and a signed-out account lead
   })
   const queryClient = createPageQueryClient()
   startEventBridge({ client, queryClient, slots: [usageEvents], visibility: pageVisibility })
-  const [onPick, onSignIn] = [vi.fn<(row: unknown) => void>(), vi.fn<(row: unknown) => void>()]
+  const [onPick, openSignIn] = [vi.fn<(row: unknown) => void>(), vi.fn<OpenAttemptDialog>()]
   const screen = await render(
     <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>
         <TooltipProvider>
           <AccountUsageMeter adapterId="one" accountId={null} accountName="robin@example.com" />
-          <DropdownMenu>
-            <DropdownMenuTrigger>Accounts</DropdownMenuTrigger>
-            <DropdownMenuContent>
-              <ContinueAsAccountItems
-                session={{ id: 's', adapterId: 'one', adapterName: 'Agent One' }}
-                rows={[row('robin', 'current', '#3a7'), row('ada', 'no-login'), row('grace', 'available')]}
-                parts={{ Item: DropdownMenuItem, Label: DropdownMenuLabel }}
-                title="Continue as"
-                onPick={onPick}
-                onSignIn={onSignIn}
-              />
-            </DropdownMenuContent>
-          </DropdownMenu>
+          <OpenAttemptContext value={openSignIn}>
+            <DropdownMenu>
+              <DropdownMenuTrigger>Accounts</DropdownMenuTrigger>
+              <DropdownMenuContent>
+                <ContinueAsAccountItems
+                  session={{ id: 's', adapterId: 'one', adapterName: 'Agent One' }}
+                  rows={[row('robin', 'current', '#3a7'), row('ada', 'no-login'), row('grace', 'available')]}
+                  parts={{ Item: DropdownMenuItem, Label: DropdownMenuLabel }}
+                  title="Continue as"
+                  onPick={onPick}
+                />
+              </DropdownMenuContent>
+            </DropdownMenu>
+          </OpenAttemptContext>
         </TooltipProvider>
       </BackendClientProvider>
     </QueryClientProvider>,
@@ -99,7 +101,7 @@ test('a meter follows what the back end announces, and a signed-out account lead
 
   await page.getByRole('button', { name: 'Accounts' }).click()
   await page.getByRole('menuitem', { name: /ada/ }).click()
-  expect(onSignIn).toHaveBeenCalledTimes(1)
+  expect(openSignIn.mock.lastCall?.[0]).toMatchObject({ prompt: { adapterName: 'Agent One' }, accountId: 'ada' })
   await page.getByRole('menuitem', { name: /grace/ }).click()
   expect(onPick).toHaveBeenCalledTimes(1)
   await screen.unmount()

@@ -2,9 +2,15 @@ import { useQueryClient } from '@tanstack/react-query'
 import { messageText } from '#ui/session/transcript/rows/messages/message-text.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { shownRows } from '#ui/session/transcript/stream/shown-rows.ts'
-import type { AssistantEntry } from '#ui/session/transcript/stream/entries.ts'
+import type { AssistantEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useReadAloudEngine } from '#ui/voice/read-aloud/use-read-aloud-engine.ts'
 import type { SpokenReply } from './read-aloud-engine.ts'
+
+/** Nothing for a row that is none of the agent's own words. */
+export function spokenReplyOf(row: TranscriptEntry): SpokenReply[] {
+  const markdown = row.type === 'assistant' && row.parentToolCallId === undefined ? messageText(row) : null
+  return markdown === null ? [] : [{ messageId: row.id, markdown }]
+}
 
 /** Reads a reply and those after it; null where nothing speaks. */
 export function useReadFromMessage(sessionId: string): ((message: AssistantEntry) => void) | null {
@@ -15,10 +21,7 @@ export function useReadFromMessage(sessionId: string): ((message: AssistantEntry
     const stream = cachedStream({ queryClient, sessionId })
     const rows = stream ? shownRows(stream) : []
     const later = rows.slice(rows.findIndex(({ id }) => id === message.id) + 1)
-    const queue = [message, ...later].flatMap((row): SpokenReply[] => {
-      const markdown = row.type === 'assistant' && row.parentToolCallId === undefined ? messageText(row) : null
-      return markdown === null ? [] : [{ messageId: row.id, markdown }]
-    })
+    const queue = [message, ...later].flatMap(spokenReplyOf)
     engine.read({ anchor: { sessionId, messageId: message.id }, queue })
   }
 }

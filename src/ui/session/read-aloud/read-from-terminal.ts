@@ -1,12 +1,12 @@
 import { wait } from '#common/async/wait.ts'
 import type { Terminal } from '@xterm/xterm'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { messageText } from '#ui/session/transcript/rows/messages/message-text.ts'
 import { foldHistoryPage } from '#ui/session/transcript/stream/history/fold-history.ts'
 import { historyBudget } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { shownRows } from '#ui/session/transcript/stream/shown-rows.ts'
 import { locateTextInRendered } from './locate-text.ts'
 import type { ReadAloudEngine, SpokenReply } from './read-aloud-engine.ts'
+import { spokenReplyOf } from './read-from-message.ts'
 
 /** Rows above the pointer that are looked at: a paragraph in a narrow terminal. */
 const maxRows = 20
@@ -81,10 +81,7 @@ export async function readAloudFromTerminal(
 async function readReplies(agent: ReadAloudContext['agent'], sessionId: string) {
   const page = await agent.getSessionHistory(sessionId, undefined, historyBudget)
   const { state } = foldHistoryPage(undefined, page, sessionId)
-  const replies = shownRows(state).flatMap((row): SpokenReply[] => {
-    const markdown = row.type === 'assistant' && row.parentToolCallId === undefined ? messageText(row) : null
-    return markdown === null ? [] : [{ messageId: row.id, markdown }]
-  })
+  const replies = shownRows(state).flatMap(spokenReplyOf)
   return { replies, isGrowing: state.openTurnPromptIds.size > 0 }
 }
 

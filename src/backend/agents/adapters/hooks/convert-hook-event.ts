@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { parsePermissionSuggestions } from '#common/agents/permission-suggestions.ts'
-import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { readBackgroundCensus } from './background-census.ts'
 import type {
@@ -113,12 +113,10 @@ function requestOf({ delivery, hookInput: input, toolName = 'unknown' }: NativeH
   }
 }
 
-const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
-
 function readQuestions(toolInput: unknown): HookQuestion[] {
-  return recordsIn(recordOf(toolInput)?.questions).flatMap((asked) => {
+  return recordsOf(recordOf(toolInput)?.questions).flatMap((asked) => {
     const [question, header] = [textOf(asked.question), textOf(asked.header)]
-    const options = recordsIn(asked.options).flatMap((option) => {
+    const options = recordsOf(asked.options).flatMap((option) => {
       const label = textOf(option.label)
       return label ? { label, description: textOf(option.description) ?? '' } : []
     })

@@ -1,5 +1,5 @@
 import { isText } from '#common/json/checks.ts'
-import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { isRecord, recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { readData, tokenCatalogPath, tokenPath } from '../frame/cloud-integrations.ts'
 import type { IntegrationAccount } from '../frame/context.ts'
@@ -16,13 +16,11 @@ export type CloudTokenListResult = { kind: 'ok'; connections: ListedProviderToke
 
 const freshListMs = 30_000
 
-const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
-
 export function parseCloudProviderTokenList(data: unknown): ListedProviderToken[] {
-  return recordsIn(data).flatMap(({ tokenId, provider, domain, secondaries }) => {
+  return recordsOf(data).flatMap(({ tokenId, provider, domain, secondaries }) => {
     if (!isText(tokenId) || !isText(provider)) return []
     const first = { tokenId, provider, domain: textOf(domain) ?? '', primary: true }
-    const others = recordsIn(secondaries).flatMap((other) =>
+    const others = recordsOf(secondaries).flatMap((other) =>
       isText(other.tokenId)
         ? {
             tokenId: other.tokenId,

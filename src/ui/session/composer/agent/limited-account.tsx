@@ -5,7 +5,6 @@ import type { MenuItemProps, MenuLabelProps } from '#ui/components/menus/menu-pa
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { PopoverClose } from '#ui/components/primitives/popover/popover.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { accountPlainName, useAccountRows, type AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
 import { isAccountUsedUp } from '#ui/session/view/limit/limit-facts.ts'
 import styles from './agent.module.css'
@@ -22,7 +21,6 @@ interface LimitedAccountProps {
 export function LimitedAccount({ session, onPick }: LimitedAccountProps): ReactNode {
   const t = useTranslation()
   const rows = useAccountRows(session)
-  const openAttempt = useOpenAttemptDialog()
   const { accountId, adapterId, adapterName, limitOutcome } = session
   if (!isAccountUsedUp(session) || !rows) return null
   const options = rows.map((row) => ({
@@ -46,13 +44,6 @@ export function LimitedAccount({ session, onPick }: LimitedAccountProps): ReactN
               rows={rows}
               parts={{ Item: AccountButton, Label: NoLabel }}
               onPick={onPick}
-              onSignIn={(row) =>
-                openAttempt?.({
-                  prompt: { adapterId, adapterName, authMethods: [] },
-                  accountId: row.accountId,
-                  onSignedIn: () => onPick(row),
-                })
-              }
             />
           </div>
         ),

@@ -10,7 +10,6 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import type { AccountRow } from './use-account-data.ts'
 
 interface AccountMenuProps {
@@ -34,8 +33,6 @@ export function AccountMenu(props: AccountMenuProps) {
   const t = useTranslation()
   const { session, rows, variant, disabled = false, showIneligible = false, onPick, onPickCurrent } = props
   const { title = t('session.continueAs.title') } = props
-  const openAttempt = useOpenAttemptDialog()
-  const { adapterId, adapterName } = session
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -52,13 +49,6 @@ export function AccountMenu(props: AccountMenuProps) {
           showIneligible={showIneligible}
           onPick={onPick}
           onPickCurrent={onPickCurrent}
-          onSignIn={(row) =>
-            openAttempt?.({
-              prompt: { adapterId, adapterName, authMethods: [] },
-              accountId: row.accountId,
-              onSignedIn: () => onPick(row),
-            })
-          }
         />
       </DropdownMenuContent>
     </DropdownMenu>

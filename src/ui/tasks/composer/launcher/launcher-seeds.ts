@@ -1,5 +1,5 @@
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
-import { defaultBranchChoice } from '#ui/tasks/launch/links/pasted-repo.ts'
+import { defaultBranchChoice, nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
 import type { NewTaskSeed, PendingClone } from '../staged-resources.ts'
 
 /** What a composer begins with, on its way through the launcher's state. That keeps more than it knows the names of. */
@@ -7,8 +7,6 @@ export const toLauncherSeed = ({ pendingClones, ...seed }: NewTaskSeed): Launche
   ...seed,
   ...(pendingClones && { pendingClones: pendingClones.map(({ cloneUrl, ...clone }) => ({ ...clone, url: cloneUrl })) }),
 })
-
-export const nameOfCloneUrl = (url: string): string => /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1] ?? url
 
 export function fromLauncherSeed({ pendingClones, ...seed }: LauncherSeed): NewTaskSeed {
   const clones = pendingClones?.map(({ url, name = nameOfCloneUrl(url), owner: _owner, ...clone }): PendingClone => ({

@@ -31,7 +31,7 @@ export const defaultBranchChoice: BranchChoice = {
 const cloneAddressOf = (url: string): string | undefined =>
   /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : undefined
 
-const nameFromAddress = (url: string): string => /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1] ?? url
+export const nameOfCloneUrl = (url: string): string => /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1] ?? url
 
 function isIn(paste: Paste, remotes: readonly RepoRemote[]): boolean {
   const { url } = paste.link
@@ -89,5 +89,5 @@ export function resolvePastedLaunchTarget(
   const cloneUrl = ofPullRequest ?? (found.kind === 'clone' ? found.cloneUrl : undefined)
   if (!cloneUrl) return undefined
   const known = found.kind === 'clone' ? found.name : paste.repo?.repoName
-  return { kind: 'clone', cloneUrl, name: known ?? nameFromAddress(cloneUrl), strategy: choice }
+  return { kind: 'clone', cloneUrl, name: known ?? nameOfCloneUrl(cloneUrl), strategy: choice }
 }

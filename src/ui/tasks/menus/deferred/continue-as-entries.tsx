@@ -1,6 +1,5 @@
 import { ContinueAsAccountItems } from '#ui/agents/accounts/account-items.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { useAccountRows, useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import type { MenuParts } from '../drawing/menu-kinds.ts'
 import type { DeferredContent } from '../menu-section.ts'
@@ -14,10 +13,9 @@ interface ContinueAsEntriesProps {
 export function ContinueAsEntries({ content: { session, onPick }, parts }: ContinueAsEntriesProps) {
   const t = useTranslation()
   const rows = useAccountRows(session)
-  const openAttempt = useOpenAttemptDialog()
   const { agents } = useAgentAccounts()
   if (!rows) return null
-  const { adapterId, adapterName } = session
+  const { adapterId } = session
   const keepsConversation = agents.find(({ id }) => id === adapterId)?.supportsSharedHistory ?? true
   return (
     <ContinueAsAccountItems
@@ -26,13 +24,6 @@ export function ContinueAsEntries({ content: { session, onPick }, parts }: Conti
       parts={parts}
       {...(!keepsConversation && { title: t('session.continueAs.restartsConversation') })}
       onPick={onPick}
-      onSignIn={(row) =>
-        openAttempt?.({
-          prompt: { adapterId, adapterName, authMethods: [] },
-          accountId: row.accountId,
-          onSignedIn: () => onPick(row),
-        })
-      }
     />
   )
 }

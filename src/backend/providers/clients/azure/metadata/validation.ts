@@ -1,16 +1,15 @@
 import { isRecord, recordOf } from '#common/json/read.ts'
+import { isNonBlankText } from '#common/providers/write-checks.ts'
 import { type AzureStateCategory, type AzureWorkItemState, isAzureStateCategory } from '../model/state-categories.ts'
 
 /** By work item type, then by state. */
 export type WorkflowCategoryMappings = Map<string, Map<string, AzureStateCategory>>
 
-const isName = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
-
 export function validateWorkItemTypes(answer: unknown): string[] {
   const types = recordOf(answer)?.value
   if (!Array.isArray(types)) throw new Error('Azure DevOps returned no work item types')
   const names = types.map((type) => recordOf(type)?.name)
-  if (!names.every(isName)) throw new Error('Azure DevOps returned an invalid work item type')
+  if (!names.every(isNonBlankText)) throw new Error('Azure DevOps returned an invalid work item type')
   return [...new Set(names)]
 }
 
@@ -22,7 +21,7 @@ export function validateWorkItemStates(answer: unknown, mayLackCategory: boolean
   return states.map((state) => {
     const name = recordOf(state)?.name
     const category = recordOf(state)?.category ?? undefined
-    if (!isName(name)) throw invalid()
+    if (!isNonBlankText(name)) throw invalid()
     if (category !== undefined && !isAzureStateCategory(category)) throw invalid()
     if (category === undefined && !mayLackCategory) throw invalid()
     if (categories.has(name) && categories.get(name) !== category) throw invalid()
@@ -37,11 +36,11 @@ export function validateWorkflowCategoryMappings(answer: unknown): WorkflowCateg
   const invalid = () => new Error('Azure DevOps returned invalid workflow category mappings')
   const mappings: WorkflowCategoryMappings = new Map()
   for (const entry of entries.map(recordOf)) {
-    if (!isName(entry?.workItemTypeName) || !isRecord(entry.states)) throw invalid()
+    if (!isNonBlankText(entry?.workItemTypeName) || !isRecord(entry.states)) throw invalid()
     const categories = mappings.get(entry.workItemTypeName) ?? new Map<string, AzureStateCategory>()
     mappings.set(entry.workItemTypeName, categories)
     for (const [state, category] of Object.entries(entry.states)) {
-      if (!isName(state) || !isAzureStateCategory(category)) throw invalid()
+      if (!isNonBlankText(state) || !isAzureStateCategory(category)) throw invalid()
       if ((categories.get(state) ?? category) !== category) throw invalid()
       categories.set(state, category)
     }
