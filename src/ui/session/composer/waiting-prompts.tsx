@@ -6,8 +6,10 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { isBlankDraft } from './attachments/composer-attachment.ts'
 import styles from './composer.module.css'
 import { DiscardPromptDialog } from './discard-prompt-dialog.tsx'
+import { useDraft } from './drafts/use-draft.ts'
 import { listWaiting } from './sending/send-rules.ts'
 import { sentPrompts, type SentPrompt } from './sending/sent-prompts.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
@@ -16,14 +18,16 @@ interface WaitingPromptsProps {
   sessionId: string
   sending: Pick<
     ChatSending,
-    'restorePrompt' | 'discardPrompt' | 'takeBackQueuedPrompt' | 'restoreHeldPromptsToDraft' | 'isRestoring'
+    'draft' | 'restorePrompt' | 'discardPrompt' | 'takeBackQueuedPrompt' | 'restoreHeldPromptsToDraft' | 'isRestoring'
   >
   /** The id of a queued prompt that the transcript shows already. */
   shownPromptId?: string | undefined
+  /** No composer stands below, so that what is taken back would be out of sight. */
+  showsDraft?: boolean
 }
 
 /** What a person has written and the agent doesn't have yet: queued, on its way, or not sent at all. */
-export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPromptsProps) {
+export function WaitingPrompts({ sessionId, sending, shownPromptId, showsDraft = false }: WaitingPromptsProps) {
   const t = useTranslation()
   const [discardedId, setDiscardedId] = useState<string | null>(null)
   const { data: queued = [] } = useSessionStream(sessionId, (stream) => stream.queuedPrompts)
@@ -31,7 +35,8 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
     (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
   )
   const waiting = listWaiting(queued).filter(({ promptId }) => promptId !== shownPromptId)
-  if (waiting.length === 0 && sent.length === 0) return null
+  const draft = useDraft(sending.draft, (now) => (showsDraft && !isBlankDraft(now) ? now : null))
+  if (waiting.length === 0 && sent.length === 0 && !draft) return null
   return (
     <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>
       {waiting.map((prompt, place) => (
@@ -77,6 +82,7 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
           </WaitingPrompt>
         ),
       )}
+      {draft && <WaitingPrompt prompt={draft} state={sentStates['set-aside']} />}
       {discardedId !== null && (
         <DiscardPromptDialog
           onConfirm={() => sending.discardPrompt(discardedId)}

@@ -282,6 +282,15 @@ test.each([
   expect(textOf(chat)).toBe(text)
 })
 
+test('a queued prompt that is taken back in a session without a composer stays in sight', async () => {
+  const removeQueuedPrompt = vi.fn<BackendClient['agent']['removeQueuedPrompt']>().mockResolvedValue()
+  const queued = { type: 'prompt_queued', promptId: 'q', text: 'Deploy' } as const
+  const chat = await renderChat({ resting: true, agent: { removeQueuedPrompt }, log: [queued] })
+  await button('Edit').click()
+  chat.push({ type: 'prompt_dropped', promptId: 'q', reason: 'removed' })
+  await expect.element(page.getByRole('list', { name: 'Waiting prompts' })).toHaveTextContent('Set asideDeploy')
+})
+
 test.each([
   { name: 'it comes back into an empty composer', log: [], text: 'Sent at the end' },
   { name: 'it is forgotten when it arrived', log: [prompt('Sent at the end', { promptId: 'p' })], text: '' },

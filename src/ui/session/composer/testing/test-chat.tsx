@@ -19,6 +19,7 @@ import { ChatComposer, type ChatComposerProps } from '../chat-composer.tsx'
 import { ComposerArea } from '../composer-area.tsx'
 import type { ChatSendingOptions, PromptRequest } from '../sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '../sending/use-chat-sending.ts'
+import { WaitingPrompts } from '../waiting-prompts.tsx'
 
 type Agent = FakeRequests['agent']
 
@@ -29,6 +30,8 @@ interface TestChatOptions extends Omit<ChatComposerProps, 'session' | 'sending'>
   agent?: Agent
   app?: object
   view?: Partial<ChatSendingOptions>
+  /** The session takes no prompts, and has no composer. */
+  resting?: boolean
 }
 
 export type TestChat = Awaited<ReturnType<typeof renderChat>>
@@ -41,6 +44,7 @@ export async function renderChat({
   agent,
   app,
   view,
+  resting = false,
   ...composer
 }: TestChatOptions = {}) {
   const { events, emit } = createEventHub()
@@ -115,7 +119,11 @@ export async function renderChat({
     chat.sending = sending
     return (
       <ComposerArea>
-        <ChatComposer active {...composer} session={session as SessionRecord} sending={sending} />
+        {resting ? (
+          <WaitingPrompts sessionId={sessionId} sending={sending} showsDraft />
+        ) : (
+          <ChatComposer active {...composer} session={session as SessionRecord} sending={sending} />
+        )}
       </ComposerArea>
     )
   }
