@@ -6,6 +6,7 @@ import type { CommentDraft } from '#ui/changes/review/comment-placement.ts'
 import { commentHomes } from '#ui/changes/review/comments/comment-homes.ts'
 import { commentTexts } from '#ui/changes/review/comments/comment-texts.ts'
 import { movedWorktrees } from './moved-worktrees.ts'
+import { renamedFilesOf, setRenamedFiles } from './renamed-files.ts'
 
 test('what the person is writing about a worktree goes along when an agent moves that', () => {
   const [here, there] = [
@@ -18,6 +19,7 @@ test('what the person is writing about a worktree goes along when an agent moves
   commentHomes.setDraft('task:one', { path: 'cart.ts' } as CommentDraft)
   commentTexts.set('draft:task:one', 'Half a comment')
   const kept = keptEditsOf(here.path)
+  setRenamedFiles(here.path, new Map([['cart.ts', 'basket.ts']]))
 
   movedWorktrees.call({ former: here, now: there })
   kept.keep({ path: 'cart.ts', text: 'Half an edit', baseHash: '' })
@@ -31,6 +33,7 @@ test('what the person is writing about a worktree goes along when an agent moves
       .map(({ text }) => text),
   ]
   expect(writtenAt(there)).toEqual(['Half a message', true, 'cart.ts', 'Half a comment', ['Half an edit']])
+  expect(renamedFilesOf(there.path).get('cart.ts')).toBe('basket.ts')
   expect(writtenAt(here)).toEqual([undefined, false, undefined, undefined, []])
   expect(commitMessages.read()['task:other']).toBe('Another')
 })

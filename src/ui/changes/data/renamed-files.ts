@@ -1,5 +1,6 @@
 import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { movedWorktrees } from './moved-worktrees.ts'
 
 /** What files of a worktree are called now, by every path that they had. */
 export type RenamedFiles = ReadonlyMap<string, string>
@@ -15,6 +16,8 @@ export function setRenamedFiles(worktreePath: string, renamed: RenamedFiles): vo
   if (renamedFilesOf(worktreePath) !== renamed)
     renamedFiles.set(new Map(renamedFiles.read()).set(worktreePath, renamed))
 }
+
+movedWorktrees.add(({ former, now }) => setRenamedFiles(now.path, renamedFilesOf(former.path)))
 
 /** Adds what the changes on the disk tell. The same map when that is nothing new. */
 export function followRenames(
