@@ -49,7 +49,7 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
 async function keepNewCommits(
   lib: GitLibrary,
   repo: RepositoryHandle,
-  { incoming, onto, toEdit }: GitPausedOperationStatus,
+  { incoming, onto, toEdit, wasEdited }: GitPausedOperationStatus,
 ): Promise<string | undefined> {
   if (incoming.sha === undefined || onto === undefined) return undefined
   const list = async (...revisions: string[]) => {
@@ -60,8 +60,8 @@ async function keepNewCommits(
   const rebased = new Set((await list(incoming.sha)).map(authorship))
   const made = await list('HEAD', '--not', '--branches')
   const [head] = made[0]?.split(' ') ?? []
-  const isAmended = toEdit !== undefined && head !== toEdit
-  if (head === undefined || (!isAmended && made.every((line) => rebased.has(authorship(line))))) return undefined
+  const mayBeAmended = wasEdited || (toEdit !== undefined && head !== toEdit)
+  if (head === undefined || (!mayBeAmended && made.every((line) => rebased.has(authorship(line))))) return undefined
   const branch = `during-rebase-${head.slice(0, 10)}`
   await repo.branches.createBranch(branch, head, { noTracking: true })
   return branch

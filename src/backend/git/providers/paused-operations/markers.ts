@@ -85,11 +85,12 @@ async function readRebase(
   counters: [current: string, total: string],
 ): Promise<MarkedOperation> {
   const read = (name: string) => readDotGitFile(gitDir, [folder, name])
-  const [headName, sha, onto, toEdit, autostash, stoppedAt, current, total] = await Promise.all([
+  const [headName, sha, onto, toEdit, done, autostash, stoppedAt, current, total] = await Promise.all([
     read('head-name'),
     read('orig-head'),
     read('onto'),
     read('amend'),
+    read('done'),
     read('autostash'),
     readDotGitFile(gitDir, ['REBASE_HEAD']),
     readDotGitFile(gitDir, [folder, counters[0]], { numeric: true }),
@@ -100,6 +101,8 @@ async function readRebase(
     incoming: { name: headName?.startsWith('refs/') ? headName : (sha ?? 'HEAD'), sha },
     onto,
     ...(toEdit && { toEdit }),
+    // The last line is where it has stopped now.
+    ...(done && /^e(?:dit)? .*\n/m.test(done) && { wasEdited: true }),
     ...(autostash && { autostash }),
     ...(stoppedAt && { commit: { sha: stoppedAt } }),
     ...(current !== undefined && total !== undefined && { steps: { current, total } }),

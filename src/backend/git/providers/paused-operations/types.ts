@@ -14,6 +14,8 @@ export interface GitPausedOperationStatus {
   onto?: string
   /** The last commit of a rebase that has stopped to have it edited, as it was then. */
   toEdit?: string
+  /** A rebase has stopped for edits before, and gone on with what came of them. */
+  wasEdited?: boolean
   /** The local changes that a rebase has put aside. */
   autostash?: string
   /** The commit that was being applied. */

@@ -154,8 +154,8 @@ test('what was committed during an aborted rebase stays on a branch', async () =
 test('what was staged or amended where a rebase stopped for edits is there after its abort', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base\n' })
   await repository.commit({ a: 'mine\n' })
-  const edit = async () => {
-    await repository.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--quiet', '--interactive', 'HEAD~')
+  const edit = async (from = 'HEAD~') => {
+    await repository.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--quiet', '--interactive', from)
     writeFiles(path, { a: 'mine, and more\n' })
     await repository.git('add', 'a')
   }
@@ -168,6 +168,13 @@ test('what was staged or amended where a rebase stopped for edits is there after
   await repository.git('commit', '--quiet', '--amend', '--no-edit')
   const { keptBranch } = await git.abortOperation(path)
   expect(await repository.git('show', `${keptBranch}:a`)).toBe('mine, and more')
+
+  await repository.commit({ b: 'next\n' })
+  await edit('HEAD~2')
+  await repository.git('commit', '--quiet', '--amend', '--no-edit')
+  await repository.git('rebase', '--continue')
+  const later = await git.abortOperation(path)
+  expect(await repository.git('show', `${later.keptBranch}:a`)).toBe('mine, and more')
 })
 
 test.each([
@@ -630,7 +637,7 @@ test('a pull that fails only after it has merged takes nothing of that back', as
   for (const setting of Object.entries(settings)) await repository.git('config', ...setting)
   writeFiles(path, { a: 'mine' })
 
-  await expect(git.pull(path)).rejects.toThrow()
+  expect(await outcomeOf(git.pull(path))).not.toBe('ok')
   expect(await repository.git('rev-parse', 'HEAD')).toBe(theirs)
   expect(readFileSync(join(path, 'a'), 'utf8')).toContain('theirs')
   expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
