@@ -5,6 +5,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { InlineTextEditor } from '#ui/components/inputs/inline-editable-text.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { UndoCountdown } from '#ui/providers/add-dialog/held-changes.ts'
@@ -100,6 +101,7 @@ function DrawnRow({
   const isRepeated = typeof meta === 'string' && name.endsWith(meta)
   const description = kind === 'file' ? resource.description : null
 
+  const isDrawn = useIsMounted()
   async function save(text: string) {
     if (!edited || text.trim() === edited.text.trim()) return
     try {
@@ -110,7 +112,7 @@ function DrawnRow({
         `taskDetail.resources.row.${edited.field === 'title' ? 'rename' : 'describe'}Failed`,
         name,
         reason,
-        edited.field === 'description' ? text : undefined,
+        edited.field === 'description' && !isDrawn() ? text : undefined,
       )
       throw err
     }

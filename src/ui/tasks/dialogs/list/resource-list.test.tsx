@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { ResourceActionSource } from '#ui/providers/add-dialog/resource-actions.ts'
 import type { PendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { ResourceList } from './resource-list.tsx'
 import type { ResourceWrites } from './use-resource-writes.tsx'
@@ -41,7 +42,9 @@ async function openList(
       />
     )
   }
-  await openTestWindow({ pages: { dashboard: List } })
+  const isOpen = createPageValue(true)
+  await openTestWindow({ pages: { dashboard: () => usePageValue(isOpen) && <List /> } })
+  return () => isOpen.set(false)
 }
 
 test('a click with Shift selects all rows from the last clicked one on', async () => {
@@ -75,9 +78,9 @@ const fileOf = (name: string) =>
     description: null,
   }) as unknown as TaskResourceRecord
 
-test('a description that could not be saved stands in the notice that says why', async () => {
+test('a description that could not be saved stays in its field, and stands in the notice once that is gone', async () => {
   await page.viewport(1000, 700)
-  await openList([fileOf('log')], undefined, () => Promise.reject(new Error('The disk is full')))
+  const leave = await openList([fileOf('log')], undefined, () => Promise.reject(new Error('The disk is full')))
   const row = page.getByRole('row', { name: 'log' })
   await expect.element(row).toBeVisible()
   ;(row.element() as HTMLElement).focus()
@@ -85,7 +88,11 @@ test('a description that could not be saved stands in the notice that says why',
   await page.getByRole('textbox').fill('What the shop said last night')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Unable to describe log: The disk is full')).toBeVisible()
-  await expect.element(page.getByText('What the shop said last night')).toBeVisible()
+  await expect.element(page.getByRole('textbox')).toHaveValue('What the shop said last night')
+  const inNotice = page.getByText('What the shop said last night')
+  expect(inNotice.query()).toBeNull()
+  leave()
+  await expect.element(inNotice).toBeVisible()
 })
 
 test('a description that is saved late leaves the field open in which the person writes by then', async () => {
