@@ -96,6 +96,9 @@ describe('while the agent writes', () => {
     await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
   })
 
+  /** The list draws what is in sight first, and the rows above it some frames later. */
+  const buttonIn = (rowId: string) =>
+    vi.waitUntil(() => document.querySelector<HTMLElement>(`[data-conversation-row="${rowId}"] button`))
   const press = (element: HTMLElement) => element.click()
   const focus = (element: HTMLElement) => element.focus()
 
@@ -106,14 +109,14 @@ describe('while the agent writes', () => {
     { name: 'goes up with the keyboard at once stays there', rowId: 'row-56', turn: focus, isSettled: false },
   ])('who $name', async ({ rowId, turn, isSettled }) => {
     const { transcript, movesWhileWriting } = await open({ isSettled })
-    turn(document.querySelector<HTMLElement>(`[data-conversation-row="${rowId}"] button`)!)
+    turn(await buttonIn(rowId))
     expect(await movesWhileWriting(rowId)).toBeLessThanOrEqual(1)
     expect(transcript.distanceToEnd()).toBeGreaterThan(100)
   })
 
   test('who goes up with the keyboard stays there while a row below them grows', async () => {
     const { transcript } = await open({ isSettled: false })
-    focus(document.querySelector<HTMLElement>('[data-conversation-row="row-56"] button')!)
+    focus(await buttonIn('row-56'))
     const top = transcript.topOf('row-56')!
     const longer = { ...reply('many more words '.repeat(400)), id: 'row-57' }
     // The browser has not told of the move yet.
