@@ -7,7 +7,6 @@ import type {
 } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { CreateWorktreeOptions } from '#backend/git/providers/worktrees/worktrees.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { FoundWorktree } from '#backend/storage/tables/worktrees.ts'
@@ -17,8 +16,6 @@ import { branchRevision } from '../facade/branch-revision.ts'
 import { configEnvironment } from '../facade/config-environment.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
 import { withCodedErrors } from '../facade/repository-operation.ts'
-import { createGitExecPort } from '../facade/run-git.ts'
-import { settleFiles } from '../facade/settle-files.ts'
 import { switchBranch } from '../facade/switch-branch.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
@@ -121,7 +118,6 @@ export function createWorktreeCreation(
     try {
       const options = commitish ? { ...add, commitish } : add
       await withCodedErrors(lib, repo.path, () => repo.worktrees.createWorktree(path, options, tuning))
-      await settleFiles(createGitExecPort(lib, path)).catch(degradeTo(undefined, 'settling the files of a worktree'))
       return true
     } catch (err) {
       if (!(err instanceof GitCommandError) || hasGitErrorCode(err, 'CANCELLED', 'REPO_UNTRUSTED')) throw err

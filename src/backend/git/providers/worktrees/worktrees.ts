@@ -19,6 +19,7 @@ import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
+import { settleFiles } from './settle-files.ts'
 import { createWorktreeReads, ensureWorktreeSupport, type WorktreeReads } from './worktree-reads.ts'
 
 export interface CreateWorktreeOptions {
@@ -92,9 +93,13 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
     let branch = createBranch
     let mayHaveBranched = false
     try {
-      const { stderr } = await indexRefresher.refreshAfter(path, () =>
-        git.run({ cwd: repoPath, ...runOptions }, ...args),
-      )
+      const { stderr } = await indexRefresher.refreshAfter(path, async () => {
+        const added = await git.run({ cwd: repoPath, ...runOptions }, ...args)
+        const exec: Parameters<typeof settleFiles>[0]['exec'] = async (words, { stdin } = {}) =>
+          (await git.run({ cwd: path, stdin }, ...words)).stdout
+        await settleFiles({ exec }).catch(degradeTo(undefined, 'settling the files of a worktree'))
+        return added
+      })
       branch ??= findCreatedBranch(stderr)
       if (branch && !restoresBranch) await provider.branches.forgetDeletedBranch(repoPath, branch)
     } catch (err) {

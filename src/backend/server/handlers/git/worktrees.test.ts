@@ -50,6 +50,10 @@ test('a new worktree has no changes where the line ends of a file are not as the
   await git.createWorktree(path, repoId, { path: at, branch: 'topic' })
   expect(await repository.git('-C', at, 'status', '--porcelain')).toBe('')
   await git.deleteWorktree(path, repoId, at)
+
+  installHook(repository, 'post-checkout', String.raw`printf 'b\r\n' > windows`)
+  await git.createWorktree(path, repoId, { path: at, branch: 'other' })
+  expect(await repository.git('-C', at, 'status', '--porcelain')).toBe(' M windows')
 })
 
 test('a worktree at the place of a deleted one inherits neither its base nor who made it', async () => {
