@@ -75,6 +75,7 @@ export async function renderView({
     agent: {
       getSessionHistory: async () => ({ epoch: 'log', lastSeq: rows.length, updates: rows }),
       getSessionCommands: async () => ({ commands: [] }),
+      getTerminalSubmissionRecovery: async () => [],
       listPendingApprovals: async () => [],
       listAdapters: async () => [],
       markSessionRead: vi.fn<BackendClient['agent']['markSessionRead']>().mockResolvedValue(undefined),
