@@ -70,7 +70,7 @@ test('a strip follows its definitions, and tells only what the person chose', as
   await expect.element(text('c')).toBeVisible()
   expect(onSelect).not.toHaveBeenCalled()
   await tab('b').click()
-  expect(onSelect.mock.calls).toEqual([['b']])
+  await expect.poll(() => onSelect.mock.calls).toEqual([['b']])
   await userEvent.dragAndDrop(tab('c'), tab('a'), { targetPosition: { x: 4, y: 10 } })
   await expect.poll(tabNames).toEqual(['c', 'a', 'new', 'b'])
 })
