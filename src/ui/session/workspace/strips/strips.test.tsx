@@ -242,7 +242,7 @@ test('several strips draw what the page holds, and report moves and choices', as
   await expect.element(sash).toHaveAttribute('aria-valuenow', String(width - 16))
 
   await tab('e').click()
-  expect(calls.onActivateTab.mock.calls).toEqual([['right', 'e']])
+  await expect.poll(() => calls.onActivateTab.mock.calls).toEqual([['right', 'e']])
   expect(calls.onActivateGroup.mock.calls).toEqual([['right']])
   await userEvent.dragAndDrop(tab('b'), tab('d'), { targetPosition: { x: 4, y: 10 } })
   await expect.poll(strips).toEqual([
