@@ -4,8 +4,7 @@ import { afterAll } from 'vitest'
 import packageFile from '../package.json' with { type: 'json' }
 
 /**
- * Each test file runs in a process of its own, and many import most of the back end. What Node compiled for one serves the
- * next. And Vitest would write down every import for its watch mode, which takes longer than the import itself: paths that
+ * Many test files import most of the back end. What Node compiled for one process serves the next. And Vitest would write down every import for its watch mode, which takes longer than the import itself: paths that
  * need no search are resolved here, before it hears of them.
  */
 enableCompileCache(fileURLToPath(new URL('../.cache/compiled', import.meta.url)))

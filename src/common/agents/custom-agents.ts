@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '#common/json/read.ts'
+import { isRecord, parseJson, textMembersOf } from '#common/json/read.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 
 /** A program that the user made an agent of. */
@@ -35,14 +35,12 @@ export function readCustomAgentEntries(
     if (!id || !name || !command || taken.has(id)) return []
     taken.add(id)
     const args = Array.isArray(entry.args) ? entry.args.filter((arg) => typeof arg === 'string') : []
-    const env = Object.entries(isRecord(entry.env) ? entry.env : {}).filter(isTextEntry)
     const kind = entry.kind === 'terminal' ? 'terminal' : 'acp'
-    return [{ agent: { id, name, command, args, env: Object.fromEntries(env), kind }, entry }]
+    return [{ agent: { id, name, command, args, env: textMembersOf(entry.env), kind }, entry }]
   })
 }
 
 const trimmedTextOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-const isTextEntry = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string'
 
 /** The list with this agent in the place of the one with its id, or at the end. */
 export function putCustomAgent(agents: readonly CustomAgentServer[], agent: CustomAgentServer): CustomAgentServer[] {

@@ -54,3 +54,9 @@ export function recordsOf(value: unknown): JsonRecord[] {
 export function textsOf(value: unknown): string[] {
   return listOf(value).filter((entry) => typeof entry === 'string')
 }
+
+/** The texts in a record, by their names. */
+export function textMembersOf(value: unknown): Record<string, string> {
+  const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string'
+  return Object.fromEntries(Object.entries(recordOf(value) ?? {}).filter(isText))
+}

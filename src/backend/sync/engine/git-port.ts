@@ -151,16 +151,20 @@ export async function refreshCheckout(
   } catch (err) {
     const [reason] = unwrittenFile.exec(errorMessage(err)) ?? []
     if (!reason) throw err
-    // Git had found nothing in the way, and leaves behind what it has written until then. The index is as it was.
-    for (const paths of pathspecBatches(added)) await port.exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
-    const names = ['--no-renames', '--name-only', '-z', fromSha]
-    const changed = new Set(splitNul(await port.exec(['diff-tree', '-r', ...names, toSha])))
-    // Git leaves a file alone whose new version is staged already, and it may have later edits.
-    const staged = new Set(splitNul(await port.exec(['diff-index', '--cached', ...names])))
-    const written = changed.difference(staged).difference(new Set(added))
-    await port.exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin: [...written].join('\0') })
+    await takeBackFiles(port, fromSha, toSha, added)
     throw new UnwrittenFilesError(reason, err)
   }
+}
+
+/** Git had found nothing in the way, and leaves behind what it has written until it failed. The index is as it was. */
+async function takeBackFiles(port: SyncGitPort, fromSha: string, toSha: string, added: readonly string[]) {
+  for (const paths of pathspecBatches(added)) await port.exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
+  const names = ['--no-renames', '--name-only', '-z', fromSha]
+  const changed = new Set(splitNul(await port.exec(['diff-tree', '-r', ...names, toSha])))
+  // Git leaves a file alone whose new version is staged already, and it may have later edits.
+  const staged = new Set(splitNul(await port.exec(['diff-index', '--cached', ...names])))
+  const written = changed.difference(staged).difference(new Set(added))
+  await port.exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin: [...written].join('\0') })
 }
 
 /** What git says when it fails in the midst of writing files. */

@@ -1,14 +1,9 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent } from 'react'
+import { useIsMounted } from './use-is-mounted.ts'
 
 /** Runs once the component has gone for good: React may take one away and bring it back at once. */
 export function useWhenGone(callback: () => void): void {
   const run = useEffectEvent(callback)
-  const isMounted = useRef(false)
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-      setTimeout(() => !isMounted.current && run())
-    }
-  }, [])
+  const isMounted = useIsMounted()
+  useEffect(() => () => void setTimeout(() => !isMounted() && run()), [isMounted])
 }

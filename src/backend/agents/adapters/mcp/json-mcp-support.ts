@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { McpScope, McpServer, McpServerAuth } from '#common/agents/mcp-servers.ts'
 import type { McpServerChange, McpServerRef, McpServerSpec } from '#common/agents/mcp-servers.ts'
-import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, recordOf, textOf, textMembersOf, type JsonRecord } from '#common/json/read.ts'
 import type { Environment } from '../agent-adapter.ts'
 import { editJsonFile, readJsonFile, type JsonFileEdit, type JsonFileOptions } from '../shared/json-settings-file.ts'
 import { changedSpec, noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
@@ -144,13 +144,13 @@ export function describeServer(definition: unknown): ServerDescription | undefin
   const command = textOf(definition.command)
   if (command) {
     const args = Array.isArray(definition.args) ? definition.args.filter((arg) => typeof arg === 'string') : []
-    return { enabled, spec: { transport: 'stdio', command, args, env: textsOf(definition.env) } }
+    return { enabled, spec: { transport: 'stdio', command, args, env: textMembersOf(definition.env) } }
   }
   const url = textOf(definition.url)
   if (!url) return { enabled }
   return {
     enabled,
-    spec: { transport: definition.type === 'sse' ? 'sse' : 'http', url, headers: textsOf(definition.headers) },
+    spec: { transport: definition.type === 'sse' ? 'sse' : 'http', url, headers: textMembersOf(definition.headers) },
   }
 }
 
@@ -159,11 +159,6 @@ export function encodeServer(server: McpServerSpec): JsonRecord {
     return { type: server.transport, url: server.url, ...filled({ headers: server.headers }) }
   return { command: server.command, args: server.args, ...filled({ env: server.env }) }
 }
-
-const textsOf = (value: unknown): Record<string, string> =>
-  Object.fromEntries(
-    Object.entries(recordOf(value) ?? {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
-  )
 
 const filled = (members: Record<string, Environment>) =>
   Object.fromEntries(Object.entries(members).filter(([, value]) => Object.keys(value).length > 0))

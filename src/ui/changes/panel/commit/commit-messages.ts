@@ -1,16 +1,13 @@
-import { isRecord } from '#common/json/read.ts'
+import { textMembersOf } from '#common/json/read.ts'
 import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 
 const mostMessages = 100
 
 /** What was written for each worktree, newest last. The browser keeps it until it is committed. */
-export const commitMessages = createStoredValue<Readonly<Record<string, string>>>('changes.commit-messages', (stored) =>
-  isRecord(stored)
-    ? Object.fromEntries(
-        Object.entries(stored).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
-      )
-    : {},
+export const commitMessages = createStoredValue<Readonly<Record<string, string>>>(
+  'changes.commit-messages',
+  textMembersOf,
 )
 
 export function writeCommitMessage(resourceId: string, message: string): void {

@@ -1,15 +1,11 @@
-import { recordOf } from '#common/json/read.ts'
+import { textMembersOf } from '#common/json/read.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 
 const maxTasks = 500
 
 type SessionsByTask = Readonly<Record<string, string>>
 
-const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string'
-
-const sessions = createStoredValue<SessionsByTask>('taskSessions', (stored) =>
-  Object.fromEntries(Object.entries(recordOf(stored) ?? {}).filter(isText)),
-)
+const sessions = createStoredValue<SessionsByTask>('taskSessions', textMembersOf)
 
 /** The session that was last shown for each task. */
 export const rememberedTaskSession = {
