@@ -319,7 +319,7 @@ test('a started draft becomes its session wherever the person is, and a discarde
   // The archived session goes on in its tab.
   const { id } = (await agent.listSessions()).find(({ label }) => label === 'Say Hello from afar')!
   await agent.closeSession(id)
-  await rail.getByText('archived session').waitFor()
+  await rail.getByText('Say Hello from afar').waitFor({ state: 'detached' })
   await goTo(`${opened.path}?session=${id}`)
   await page.getByRole('button', { name: 'Resume' }).click()
   await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
