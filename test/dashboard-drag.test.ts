@@ -103,6 +103,7 @@ test('cards are dragged between stages, into groups and into an order', async ()
   await app.updateDashboardView(tab!.id, { state: { sort: 'manual', groupsTogether: true, view: 'columns' } })
   await page.reload()
   const lane = (name: string) => tasks.getByRole('region', { name, exact: true })
+  await lane('Tools').waitFor()
   await lift(page, card('Gamma'))
   await moveOver(page, lane('Tools').getByRole('button', { name: /^Tools/ }))
   await page.screenshot({ path: `${screenshots}/drag-lanes.png` })
@@ -364,6 +365,8 @@ test('a finger drags a card on a phone, and the row menu is still there', async 
 type Target = ReturnType<Page['locator']>
 
 async function centreOf(target: Target) {
+  // What just appeared may still move the rest of the page.
+  await (await target.elementHandle())!.waitForElementState('stable')
   const { height, width, x, y } = (await target.boundingBox())!
   return { x: x + width / 2, y: y + height / 2 }
 }

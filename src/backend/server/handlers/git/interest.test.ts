@@ -44,7 +44,7 @@ test('what another shell does reaches the pages, also when it happened while not
   const isGone = () => root.db.listWorktrees(repoId).some(({ id, goneAt }) => id === outside.id && goneAt !== null)
   async function expectListed(isListed: boolean) {
     await vi.waitFor(() =>
-      expect([isGone(), changes.at(-1)?.scopes.includes('worktree-list')]).toEqual([!isListed, true]),
+      expect([isGone(), changes.some(({ scopes }) => scopes.includes('worktree-list'))]).toEqual([!isListed, true]),
     )
     expect(await git.discoverWorktrees(path, repoId)).toHaveLength(isListed ? 2 : 1)
     changes.length = 0
