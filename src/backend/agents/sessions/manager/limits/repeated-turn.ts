@@ -1,4 +1,5 @@
 import { joinBySender, type AuthoredPrompt } from '#backend/agents/sessions/messages/prompt-origins.ts'
+import { closesTurn } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
 /** Sent to an agent that was at work when its turn failed. */
@@ -16,14 +17,20 @@ const ownTurns: ReadonlySet<string | undefined> = new Set(['inbox_wake', 'limit_
 
 /**
  * What takes a failed turn up again. Where the agent had not begun to work, that is all that it was told, once more: not
- * every agent keeps a prompt to which its model gave no answer.
+ * every agent keeps a prompt to which its model gave no answer. The same holds for turns before it that failed while its
+ * prompt waited.
  */
 export function repeatedTurn(log: readonly { update: SessionUpdate }[]): AuthoredPrompt[] {
   const told: AuthoredPrompt[] = []
-  for (const { update } of log.toReversed()) {
+  let firstId: string | undefined
+  for (const [place, { update }] of [...log.entries()].toReversed()) {
+    if (firstId !== undefined && closesTurn(update)) {
+      if (update.type !== 'error' || !log.slice(0, place).some((entry) => isQueued(entry.update, firstId))) break
+      firstId = undefined
+    }
     if (update.type === 'user_prompt') {
       told.unshift(update)
-      if (!update.steered) break
+      if (!update.steered) firstId = update.promptId ?? ''
     }
     const isWork = update.type === 'session_update' && agentWork.has(update.update.sessionUpdate)
     if (isWork || (update.type === 'status' && ownTurns.has(update.notice?.kind))) break
@@ -31,3 +38,6 @@ export function repeatedTurn(log: readonly { update: SessionUpdate }[]): Authore
   if (told.length > 0) return joinBySender(told)
   return [{ text: turnRetryPrompt, origin: { kind: 'orvane', reason: 'turn_retry' } }]
 }
+
+const isQueued = (update: SessionUpdate, promptId: string | undefined) =>
+  update.type === 'prompt_queued' && update.promptId === promptId

@@ -115,6 +115,21 @@ test.each([
   ])
 })
 
+test('a prompt that waited while the one before it failed is tried again together with that one', async () => {
+  const opened = await openSession({ waits: [60_000] })
+  const { manager, agent, folder, id, settled } = opened
+  const bothSent = join(folder, 'both-sent')
+  const first = promptOf({ do: 'wait-for-file', path: bothSent }, overloaded)
+  await manager.sendPrompt(id, { text: first })
+  await settled(id, 'running')
+  await manager.sendPrompt(id, { text: promptOf(overloaded) })
+  writeFileSync(bothSent, '')
+  await settled(id, 'errored')
+  await manager.retryTurnNow(id)
+  await waitUntil(() => promptsOf(agent).length === 3, { what: 'the retry' })
+  expect(promptsOf(agent)).toEqual([first, promptOf(overloaded), `${first}\n\n${promptOf(overloaded)}`])
+})
+
 test.each([
   {
     name: 'a message of the user',
