@@ -13,20 +13,22 @@ import { runGit } from './run-git.ts'
 export const isUnbegun = ({ type, incoming, onto }: GitPausedOperationStatus): boolean =>
   type === 'rebase' && incoming.sha === undefined && onto === undefined
 
-/** What git had put aside for a merge or rebase that it then refused is in the files and in the index again. */
-export async function givingBackChanges<Result>(
+/**
+ * What git had put aside for a merge or rebase that it then refused is in the files and in the index again. Git resets the
+ * files when it refuses a merge, and again they are reset here.
+ */
+export const givingBackChanges = <Result>(
   lib: GitLibrary,
   repo: RepositoryHandle,
   work: () => Promise<Result>,
-): Promise<Result> {
-  try {
-    return await work()
-  } catch (err) {
-    // Whatever fails here, the changes are in the stash.
-    await giveBack(lib, repo, failureOutput(err).stderr).catch(degradeTo(undefined, 'givingBackChanges'))
-    throw err
-  }
-}
+): Promise<Result> =>
+  sparingHiddenEdits(lib, repo, () =>
+    work().catch(async (err: unknown) => {
+      // Whatever fails here, the changes are in the stash.
+      await giveBack(lib, repo, failureOutput(err).stderr).catch(degradeTo(undefined, 'givingBackChanges'))
+      throw err
+    }),
+  )
 
 async function giveBack(lib: GitLibrary, repo: RepositoryHandle, stderr: string): Promise<void> {
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
@@ -39,7 +41,7 @@ async function giveBack(lib: GitLibrary, repo: RepositoryHandle, stderr: string)
   // A stash is not applied over files that count as changed.
   const readTree = (...args: string[]) =>
     runGit(lib, repo.path, ['-c', 'submodule.recurse=false', 'read-tree', ...args])
-  await sparingHiddenEdits(lib, repo, () => readTree('--reset', '-u', changes))
+  await readTree('--reset', '-u', changes)
   await readTree('-m', `${changes}^2`)
   await repo.stash.deleteStash('stash@{0}', changes)
 }

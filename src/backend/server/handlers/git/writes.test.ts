@@ -601,8 +601,7 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
     writeFiles(path, { windows: 'a\r\nb\r\n', edited: 'staged', added: 'new' })
     await repository.git('add', 'edited', 'added')
     writeFiles(path, { edited: 'mine', hidden: 'mine' })
-    // A merge that git refuses takes such an edit away itself.
-    await repository.git(...(how === 'merge' ? ['add'] : ['update-index', '--assume-unchanged']), 'hidden')
+    await repository.git('update-index', '--assume-unchanged', 'hidden')
     return [await status(), await outcomeOf(git[how](path, 'topic'))]
   }
 
