@@ -7,14 +7,15 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'
 import { acquireRuntimeLock, lockFileOf, withRuntimeLock } from './runtime-lock.ts'
 
-const elevenMinutesAgo = () => Date.now() / 1000 - 660
+const secondsAgo = (seconds: number) => Date.now() / 1000 - seconds
+const longAgo = 660
 
 test('one holder at a time, also when all find a lock whose holder has died', async () => {
   using root = temporaryFolder()
   const path = lockFileOf(root.path, 'x')
   writeFileSync(path, JSON.stringify({ pid: 2 ** 22 + 1, startIdentity: 'linux:gone', token: 'theirs' }))
   writeFileSync(`${path}.removal`, '')
-  utimesSync(`${path}.removal`, elevenMinutesAgo(), elevenMinutesAgo())
+  utimesSync(`${path}.removal`, secondsAgo(longAgo), secondsAgo(longAgo))
   let holders = 0
   let most = 0
   const work = () =>
@@ -33,19 +34,19 @@ test('a lock is free when its holder is gone, and only then', async () => {
   const probe = await probeProcessIdentity(other.pid)
   const living = probe.status === 'found' ? probe.identity : null
   const own = { pid: process.pid, startIdentity: '', token: 'of an earlier process with our id' }
-  const cases: [string, object | string, { old?: boolean }, 'free' | 'held'][] = [
-    ['a living holder', { ...living, token: 't' }, { old: true }, 'held'],
-    ['its pid with another start', { ...living, startIdentity: 'linux:other', token: 't' }, {}, 'free'],
-    ['ourselves without its token', own, {}, 'free'],
-    ['another PID namespace', { ...living, pidNamespace: '1', token: 't' }, {}, 'held'],
-    ['another PID namespace, long ago', { ...living, pidNamespace: '1', token: 't' }, { old: true }, 'free'],
-    ['half a record', '{"pid":', {}, 'held'],
-    ['half a record, long ago', '{"pid":', { old: true }, 'free'],
+  const cases: [string, object | string, number, 'free' | 'held'][] = [
+    ['a living holder', { ...living, token: 't' }, longAgo, 'held'],
+    ['its pid with another start', { ...living, startIdentity: 'linux:other', token: 't' }, 0, 'free'],
+    ['ourselves without its token', own, 0, 'free'],
+    ['another PID namespace', { ...living, pidNamespace: '1', token: 't' }, 0, 'held'],
+    ['another PID namespace, long ago', { ...living, pidNamespace: '1', token: 't' }, longAgo, 'free'],
+    ['a holder that has yet to write who it is', '', 0, 'held'],
+    ['one that died before that', '', 15, 'free'],
   ]
-  for (const [name, record, { old }, expected] of cases) {
+  for (const [name, record, age, expected] of cases) {
     const path = lockFileOf(root.path, 'x')
     writeFileSync(path, typeof record === 'string' ? record : JSON.stringify(record))
-    if (old) utimesSync(path, elevenMinutesAgo(), elevenMinutesAgo())
+    utimesSync(path, secondsAgo(age), secondsAgo(age))
     const timeoutMs = expected === 'held' ? 60 : 30_000
     const outcome = await acquireRuntimeLock(root.path, 'x', { timeoutMs }).then(
       (lock) => lock.release().then(() => 'free'),

@@ -19,8 +19,8 @@ const firstPauseMs = 25
 const longestPauseMs = 250
 /** After so long a lock is free whose holder can't be told. */
 const abandonedMs = 600_000
-/** Removing a file takes no such time: whoever began it has died. */
-const stuckRemovalMs = 10_000
+/** Writing a lock, or removing one, takes no such time: whoever began it has died. */
+const stuckMs = 10_000
 
 export interface RuntimeLock {
   release(): Promise<void>
@@ -104,12 +104,14 @@ async function inspectLock(path: string): Promise<FoundLock> {
   const bytes = facts && (await unlessMissing(readFile(path, 'utf8')))
   if (!facts || bytes === undefined) return { state: 'gone' }
   const ageMs = Date.now() - facts.mtimeMs
-  const isAbandoned = await isHolderGone(readHolder(bytes), ageMs > abandonedMs)
+  const isAbandoned = await isHolderGone(readHolder(bytes), ageMs)
   return isAbandoned ? { state: 'abandoned', bytes } : { state: 'held' }
 }
 
-async function isHolderGone(holder: Holder | undefined, isOld: boolean): Promise<boolean> {
-  if (!holder || isForeignPidNamespace(holder.pidNamespace)) return isOld
+async function isHolderGone(holder: Holder | undefined, ageMs: number): Promise<boolean> {
+  if (!holder) return ageMs > stuckMs
+  const isOld = ageMs > abandonedMs
+  if (isForeignPidNamespace(holder.pidNamespace)) return isOld
   const own = await readOwnIdentity()
   const isOwn = holder.pid === process.pid && (!holder.startIdentity || holder.startIdentity === own?.startIdentity)
   if (isOwn) return !held.has(holder.token)
@@ -135,7 +137,7 @@ async function removeAbandoned(path: string, bytes: string): Promise<boolean> {
   const removalPath = `${path}.removal`
   if (!(await createLock(removalPath, ''))) {
     const facts = await unlessMissing(stat(removalPath))
-    if (facts && Date.now() - facts.mtimeMs > stuckRemovalMs) await rm(removalPath, { force: true })
+    if (facts && Date.now() - facts.mtimeMs > stuckMs) await rm(removalPath, { force: true })
     return false
   }
   try {
