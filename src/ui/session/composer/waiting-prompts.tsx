@@ -126,6 +126,20 @@ function WaitingPrompt({ prompt: { text, attachments = [] }, state, isFailed = f
   )
 }
 
+interface LoneWaitingPromptProps extends Pick<WaitingPromptProps, 'prompt' | 'children'> {
+  state: 'sending' | 'set-aside'
+}
+
+/** For a prompt of a session that is not there yet. */
+export function LoneWaitingPrompt({ state, ...prompt }: LoneWaitingPromptProps) {
+  const t = useTranslation()
+  return (
+    <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>
+      <WaitingPrompt {...prompt} state={sentStates[state]} />
+    </ul>
+  )
+}
+
 /** Most prompts are there at once; only for those that aren't, a line is worth its place. */
 function SendingPrompt({ prompt }: { prompt: SentPrompt }) {
   const [isSlow, setSlow] = useState(false)

@@ -2,11 +2,16 @@ import { mergeIntoDraft } from './merge-drafts.ts'
 import type { PromptDraft } from './session-drafts.ts'
 
 /** What was written in one place goes on in another, after it is safe there. What is written meanwhile stays. */
-export async function moveDraft(from: PromptDraft, to: PromptDraft): Promise<void> {
+export async function moveDraft(
+  from: PromptDraft,
+  to: PromptDraft,
+  place: 'before' | 'behind' = 'before',
+): Promise<void> {
   await Promise.all([from.loaded, to.loaded])
   const { text, attachments } = from.read()
   if (text.trim() === '' && attachments.length === 0) return
-  to.write(mergeIntoDraft(to.read(), { text, attachments }))
+  const moved = { text, attachments }
+  to.write(place === 'before' ? mergeIntoDraft(to.read(), moved) : mergeIntoDraft(moved, to.read()))
   await to.save()
   const now = from.read()
   if (now.text === text && now.attachments === attachments) from.clear()

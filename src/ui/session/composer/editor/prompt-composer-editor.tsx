@@ -53,6 +53,9 @@ const draftChange = Annotation.define<'received' | 'shown'>()
 /** The draft's text that an editor shows, so that what was typed in it costs nothing when the draft tells of it. */
 const shownTexts = new WeakMap<EditorView, string>()
 
+/** Where the person was in a draft whose editor is gone. Another one goes on from there. */
+const leftAt = new WeakMap<PromptDraft, Pick<EditorState, 'doc' | 'selection'>>()
+
 /**
  * The field in which a person writes to an agent. It draws itself on each key and never waits for the page; only the draft
  * hears of what is typed.
@@ -142,7 +145,13 @@ export function PromptComposerEditor({
       if (text === '') latest.current.keys.onEmptied?.()
     }
     follow('elsewhere')
-    return draft.subscribe(follow)
+    const left = leftAt.get(draft)
+    if (left?.doc.eq(view.state.doc)) view.dispatch({ selection: left.selection })
+    const unsubscribe = draft.subscribe(follow)
+    return () => {
+      unsubscribe()
+      leftAt.set(draft, view.state)
+    }
   }, [draft, latest])
 
   useImperativeHandle(ref, () => createHandle(editor.current!), [])

@@ -40,6 +40,7 @@ import { StrategyPicker } from '../repo/strategy-picker.tsx'
 import { strategyPickerLabel } from '../repo/strategy-texts.ts'
 import { agentOfDraft, withDraftAgent } from './draft-agent.ts'
 import { useIsDraftStarting } from './draft-starts.ts'
+import { NextPromptComposer, SetAsideNextPrompt } from './next-prompt.tsx'
 import styles from './session-draft.module.css'
 import { worktreeKeyOf } from './start-from-draft.ts'
 import { StartProblem } from './start-problem.tsx'
@@ -104,13 +105,15 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands, request }) : []),
     [client, repoId, worktreePath, commands, request],
   )
-  useComposerFocus(composer, active)
 
   useFirstPrompt(taskId, draftId, prompt)
   const isSignInAwaited = useTaskLaunchPhase(taskId) === 'awaiting-sign-in'
   const awaitsSignIn = useTaskSpawnFailure(taskId)?.awaitingSignIn === true || isSignInAwaited
   const start = useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded })
   const isBusy = useIsDraftStarting(ref) || start.isPending
+  const { startIds, startedText } = settings
+  const writesOn = isBusy && startIds !== undefined
+  useComposerFocus(composer, active && !writesOn)
   const isEmpty = useDraft(prompt, isBlankDraft)
   const hasName = !branchTarget?.value.branchName || cleanBranchName(branchTarget.value.branchName) !== ''
   const isReady = ready && (targetRepo ? hasName : place !== undefined)
@@ -153,97 +156,112 @@ export function DraftStartPane(props: DraftStartPaneProps) {
         )}
         {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
         {isBusy ? <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p> : lead}
-        <PromptComposer
-          ref={composer}
-          draft={prompt}
-          access={access}
-          disabled={isBusy}
-          working={isBusy}
-          label={t('taskComposer.sessionPrompt')}
-          dictationTarget={t('taskDetail.session.new')}
-          placeholder={t('taskComposer.sessionPlaceholder')}
-          suggestions={suggestions}
-          addPastedText={usePastedTaskLinks(taskId, prompt)}
-          onSend={() => menu.onSend({ kind: 'send' })}
-          header={
-            <>
-              <ComposerCardTopRow>
-                <WorkdirMenu
-                  workdirs={workdirs}
-                  repos={newWorktreeRepos}
-                  chosen={place}
-                  targetRepo={targetRepo}
-                  disabled={isBusy}
-                  onPickWorkdir={({ key }) => places.selectWorkdir(key)}
-                  onPickRepo={({ id }) => places.selectRepo(id)}
-                  onAdd={() => void places.chooseFolder()}
-                />
-              </ComposerCardTopRow>
-              {(targetRepo || source?.include) && (
-                <ComposerChipRow>
-                  {targetRepo && branchTarget && (
-                    <SegmentedChip>
-                      <StrategyPicker
-                        repo={targetRepo}
-                        value={branchTarget.value}
-                        offersCurrent={false}
-                        onChange={(value) =>
-                          change((draft) => ({ ...draft, branchTarget: { ...branchTarget, value } }))
-                        }
-                      >
-                        <ChipButton chevron disabled={isBusy}>
-                          <GitBranch aria-hidden />
-                          {cleanBranchName(branchTarget.value.branchName) ||
-                            strategyPickerLabel(branchTarget.value, undefined, t)}
-                        </ChipButton>
-                      </StrategyPicker>
-                    </SegmentedChip>
-                  )}
-                  {source?.include && (
-                    <SegmentedChip>
-                      <ChipLabel title={t('composer.sourceSession.detail', { name: source.title })}>
-                        <MessagesSquare aria-hidden />
-                        {t('composer.sourceSession.label', { name: source.title })}
-                      </ChipLabel>
-                      <ChipRemoveButton
-                        aria-label={t('composer.sourceSession.remove')}
-                        onClick={() => change((draft) => ({ ...draft, source: { ...source, include: false } }))}
-                      />
-                    </SegmentedChip>
-                  )}
-                </ComposerChipRow>
-              )}
-            </>
-          }
-          options={
-            <>
-              <ComposerToolButton
-                iconOnly
-                tooltip={t('taskComposer.taskContext')}
-                aria-label={t('taskComposer.taskContext')}
-                aria-pressed={taskContext !== false}
-                onClick={() =>
-                  change(({ taskContext: before, ...draft }) => ({
-                    ...draft,
-                    ...(before !== false && { taskContext: false }),
-                  }))
-                }
-              >
-                <NotebookText aria-hidden />
-              </ComposerToolButton>
-              <LaunchAgentSettings {...picker} />
-            </>
-          }
-        >
-          <SendControl
-            disabled={!agents || !isReady || isBusy || !maySend}
-            label={t('taskComposer.startSession')}
-            shortcut={menu.sendShortcut}
-            onSend={(kind) => menu.onSend(kind)}
-            actions={menu.actions}
-            actionsDisabled={!agents || !isReady || isBusy}
+        {writesOn && (
+          <NextPromptComposer
+            taskId={taskId}
+            sessionId={startIds.sessionId}
+            first={prompt}
+            active={active}
+            access={access}
+            suggestions={suggestions}
           />
-        </PromptComposer>
+        )}
+        {!isBusy && startIds && startedText !== undefined && (
+          <SetAsideNextPrompt sessionId={startIds.sessionId} first={prompt} />
+        )}
+        <div hidden={writesOn}>
+          <PromptComposer
+            ref={composer}
+            draft={prompt}
+            access={access}
+            disabled={isBusy}
+            working={isBusy}
+            label={t('taskComposer.sessionPrompt')}
+            dictationTarget={t('taskDetail.session.new')}
+            placeholder={t('taskComposer.sessionPlaceholder')}
+            suggestions={suggestions}
+            addPastedText={usePastedTaskLinks(taskId, prompt)}
+            onSend={() => menu.onSend({ kind: 'send' })}
+            header={
+              <>
+                <ComposerCardTopRow>
+                  <WorkdirMenu
+                    workdirs={workdirs}
+                    repos={newWorktreeRepos}
+                    chosen={place}
+                    targetRepo={targetRepo}
+                    disabled={isBusy}
+                    onPickWorkdir={({ key }) => places.selectWorkdir(key)}
+                    onPickRepo={({ id }) => places.selectRepo(id)}
+                    onAdd={() => void places.chooseFolder()}
+                  />
+                </ComposerCardTopRow>
+                {(targetRepo || source?.include) && (
+                  <ComposerChipRow>
+                    {targetRepo && branchTarget && (
+                      <SegmentedChip>
+                        <StrategyPicker
+                          repo={targetRepo}
+                          value={branchTarget.value}
+                          offersCurrent={false}
+                          onChange={(value) =>
+                            change((draft) => ({ ...draft, branchTarget: { ...branchTarget, value } }))
+                          }
+                        >
+                          <ChipButton chevron disabled={isBusy}>
+                            <GitBranch aria-hidden />
+                            {cleanBranchName(branchTarget.value.branchName) ||
+                              strategyPickerLabel(branchTarget.value, undefined, t)}
+                          </ChipButton>
+                        </StrategyPicker>
+                      </SegmentedChip>
+                    )}
+                    {source?.include && (
+                      <SegmentedChip>
+                        <ChipLabel title={t('composer.sourceSession.detail', { name: source.title })}>
+                          <MessagesSquare aria-hidden />
+                          {t('composer.sourceSession.label', { name: source.title })}
+                        </ChipLabel>
+                        <ChipRemoveButton
+                          aria-label={t('composer.sourceSession.remove')}
+                          onClick={() => change((draft) => ({ ...draft, source: { ...source, include: false } }))}
+                        />
+                      </SegmentedChip>
+                    )}
+                  </ComposerChipRow>
+                )}
+              </>
+            }
+            options={
+              <>
+                <ComposerToolButton
+                  iconOnly
+                  tooltip={t('taskComposer.taskContext')}
+                  aria-label={t('taskComposer.taskContext')}
+                  aria-pressed={taskContext !== false}
+                  onClick={() =>
+                    change(({ taskContext: before, ...draft }) => ({
+                      ...draft,
+                      ...(before !== false && { taskContext: false }),
+                    }))
+                  }
+                >
+                  <NotebookText aria-hidden />
+                </ComposerToolButton>
+                <LaunchAgentSettings {...picker} />
+              </>
+            }
+          >
+            <SendControl
+              disabled={!agents || !isReady || isBusy || !maySend}
+              label={t('taskComposer.startSession')}
+              shortcut={menu.sendShortcut}
+              onSend={(kind) => menu.onSend(kind)}
+              actions={menu.actions}
+              actionsDisabled={!agents || !isReady || isBusy}
+            />
+          </PromptComposer>
+        </div>
       </div>
     </div>
   )

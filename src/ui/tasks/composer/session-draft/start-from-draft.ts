@@ -49,6 +49,9 @@ export const createStartIds = (): NonNullable<ComposerDraft['startIds']> => ({
 
 export const readDraft = (ref: DraftRef): ComposerDraft => taskDrafts.local.read(keyOf(ref)) ?? emptyDraft
 
+export const archiveDiscarded = ({ agent }: Pick<BackendClient, 'agent'>, sessionId: string): void =>
+  logFailure('archiving a discarded session', agent.closeSession(sessionId))
+
 /**
  * Starts the session that a draft asks for, and answers its id once its agent runs. The draft remembers the ids and
  * the worktree of its first attempt: another attempt asks for the same session, and makes no second worktree.
@@ -62,7 +65,7 @@ export async function startFromDraft(client: StartClient, start: DraftStart): Pr
   if (!place || attempt.aborted) return undefined
   await taskDrafts.local.save()
   if (attempt.aborted) return undefined
-  const archive = () => logFailure('archiving a discarded session', client.agent.closeSession(sessionId))
+  const archive = () => archiveDiscarded(client, sessionId)
   attempt.addEventListener('abort', archive)
   // Sessions are listed before their agents run, and go again with an agent that can't be started.
   await client.agent.startSession(toRequest(start, place, startIds))

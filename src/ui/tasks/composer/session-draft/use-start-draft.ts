@@ -23,7 +23,7 @@ import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import { draftStarts, useIsDraftStarting } from './draft-starts.ts'
 import { withoutSentComments } from './sent-comments.ts'
-import { readDraft, startFromDraft, type DraftPlace, type DraftStart } from './start-from-draft.ts'
+import { archiveDiscarded, readDraft, startFromDraft, type DraftPlace, type DraftStart } from './start-from-draft.ts'
 
 interface StartOptions {
   ref: DraftRef
@@ -132,7 +132,16 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   const isStarting = useIsDraftStarting(ref)
   const { startIds } = readDraft(ref)
   const { data: session } = useAgentSessionById(startIds?.sessionId ?? '')
-  const isThere = session !== undefined && session.state !== 'spawning'
+  const isSpawning = session?.state === 'spawning'
+  const isThere = session !== undefined && !isSpawning
+  const awaitAgent = useEffectEvent(() => {
+    const { startIds: ids, startedText, text } = readDraft(ref)
+    const attempt = ids && text === startedText && draftStarts.begin(ref)
+    if (!attempt) return undefined
+    attempt.addEventListener('abort', () => archiveDiscarded(client, ids.sessionId))
+    return () => draftStarts.end(ref, attempt)
+  })
+  useEffect(() => (isSpawning ? awaitAgent() : undefined), [isSpawning])
   const takeOver = useEffectEvent(() => {
     // Another device has started it without what was written here.
     if (!startIds || taskDrafts.keepUnsent(ref, startIds.sessionId)) return
