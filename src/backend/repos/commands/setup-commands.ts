@@ -136,7 +136,7 @@ export function createSetupCommands({ db, events, getEnvironment, aborted }: Set
         const commands = listSetupCommands(repo).filter((command) => commandIds.includes(command.id))
         void runAll(commands, repo, sourcePath, worktreePath, () => {})
       }
-      const begun = db.listBegunWork<BegunSetup>('setup')
+      const begun = db.listCutOffWork<BegunSetup>('setup')
       for (const { id } of begun) db.endBegunWork(id)
       await Promise.all(begun.map(({ details }) => resume(details)))
     },

@@ -77,7 +77,7 @@ export function createImportServices(context: ServiceContext, neighbours: Neighb
     track: (event, data) => telemetry.track(event, data),
   })
 
-  const cutOff = db.listBegunWork<ImportRequest>('import-run')
+  const cutOff = db.listCutOffWork<ImportRequest>('import-run')
   const importRuns = createImportRunner({
     now: () => Date.now(),
     newId: randomUUID,

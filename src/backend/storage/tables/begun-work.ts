@@ -30,6 +30,8 @@ export interface BegunWorkStore {
   endBegunWork(id: string): void
   /** The oldest first. */
   listBegunWork<Details extends object>(kind: BegunWorkKind): BegunWork<Details>[]
+  /** Only what an earlier back end had begun. */
+  listCutOffWork<Details extends object>(kind: BegunWorkKind): BegunWork<Details>[]
 }
 
 export function createBegunWorkStore(context: TableContext): BegunWorkStore {
@@ -46,11 +48,20 @@ export function createBegunWorkStore(context: TableContext): BegunWorkStore {
   )
   const selectKind = work.select('WHERE kind = ? ORDER BY rowid')
   const remove = context.db.prepare('DELETE FROM begun_work WHERE id = ?')
+  const own = new Set<string>()
+  const listBegunWork = <Details extends object>(kind: BegunWorkKind) => selectKind.all(kind) as BegunWork<Details>[]
   return {
     noteBegunWork(kind, id, details) {
-      if (!work.update({ id }, { details })) work.insert({ id, kind, details, begunAt: new Date().toISOString() })
+      if (work.update({ id }, { details })) return
+      work.insert({ id, kind, details, begunAt: new Date().toISOString() })
+      own.add(id)
     },
-    endBegunWork: (id) => void remove.run(id),
-    listBegunWork: <Details extends object>(kind: BegunWorkKind) => selectKind.all(kind) as BegunWork<Details>[],
+    endBegunWork(id) {
+      remove.run(id)
+      own.delete(id)
+    },
+    listBegunWork,
+    listCutOffWork: <Details extends object>(kind: BegunWorkKind) =>
+      listBegunWork<Details>(kind).filter(({ id }) => !own.has(id)),
   }
 }

@@ -253,7 +253,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
   }
 
   /** Their tasks show as launching from the start. */
-  const cutOff = db.listBegunWork<BegunLaunch>('launch').flatMap(({ id: sessionId, details }) => {
+  const cutOff = db.listCutOffWork<BegunLaunch>('launch').flatMap(({ id: sessionId, details }) => {
     const { taskId } = details
     if ((db.getTaskSummary(taskId)?.status ?? 'archived') === 'archived') {
       db.endBegunWork(sessionId)

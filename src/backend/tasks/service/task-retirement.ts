@@ -46,8 +46,8 @@ export const endBegunDeletion = (db: AppDatabase, taskId: string): void => db.en
 export function createTaskRetirement(parts: TaskParts, guard: TaskUseGuard) {
   const { db, agent, logger, insights, recordedRemovals, track } = parts
   /** Of the last back end. What is noted from here on is this one's own, and under way. */
-  const cutOff = db.listBegunWork<BegunCleanup>('clean-up').map(({ details }) => details)
-  const cutOffDeletions = db.listBegunWork<BegunDeletion>('deletion').map(({ details }) => details)
+  const cutOff = db.listCutOffWork<BegunCleanup>('clean-up').map(({ details }) => details)
+  const cutOffDeletions = db.listCutOffWork<BegunDeletion>('deletion').map(({ details }) => details)
 
   function toFailure(operation: string, taskId: string, err: unknown) {
     logger.child(operation).warn('the operation failed for a task', { taskId, err })

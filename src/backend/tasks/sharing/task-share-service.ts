@@ -45,7 +45,7 @@ export const noTaskSharing: TaskShareService = {
 export function createTaskShareService(parts: ShareParts, drafts: DraftsClient): TaskShareService {
   const { db, events } = parts
   const imports = createKeyedQueue()
-  const cutOff = db.listBegunWork<BegunImport>('import').map(({ details }) => details)
+  const cutOff = db.listCutOffWork<BegunImport>('import').map(({ details }) => details)
   const announce = () => events.emit('task-shares-changed', {})
   const download = async (reference: TaskShareReference) =>
     decodeTaskSharePatch(await drafts.fetchPatch(reference), reference.sha256)

@@ -57,8 +57,14 @@ test('after a crash, setup goes on with the command that was running, which is e
   await git.createWorktree(path, repoId, { path: at, branch: 'topic' })
   await vi.waitFor(() => expect(existsSync(join(at, 'second'))).toBe(true))
   await vi.waitFor(() => expect(root.db.listBegunWork('setup')).toMatchObject([{ details: { shell: {} } }]))
-  writeFiles(folder, { crashed: '' })
+  // A back end that has just started leaves alone what it has begun itself.
+  const { db } = root
   await root.repoCommands.resumeSetupCommands()
+  expect(db.listBegunWork('setup')).toHaveLength(1)
+  writeFiles(folder, { crashed: '' })
+  const asAfterRestart = vi.spyOn(db, 'listCutOffWork').mockImplementation((kind) => db.listBegunWork(kind))
+  await root.repoCommands.resumeSetupCommands()
+  asAfterRestart.mockRestore()
   await vi.waitFor(() => expect(executed).toHaveLength(2))
   const results = [
     [{ exitCode: 0 }, { error: 'killed by signal SIGKILL' }],

@@ -10,7 +10,7 @@ import { holdUnattendedTerminalSend, reportDropToSender } from './terminal-deliv
  */
 export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
   const { db, logger, operations } = room
-  const launches = new Set(db.listBegunWork('launch').map(({ id }) => id))
+  const launches = new Set(db.listCutOffWork('launch').map(({ id }) => id))
   const resume = async (begun: BegunPrompt) => {
     const { sessionId, prompt } = begun
     try {
@@ -23,7 +23,7 @@ export async function resumeCutOffPrompts(room: DeliveryRoom): Promise<void> {
     }
     if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(prompt.promptId)
   }
-  const begun = db.listBegunWork<BegunPrompt>('prompt').map(({ details }) => details)
+  const begun = db.listCutOffWork<BegunPrompt>('prompt').map(({ details }) => details)
   for (const prompt of begun) if (prompt.isHeld) holdAgain(room, prompt)
   await Promise.all(begun.filter(({ isHeld }) => !isHeld).map(resume))
 }

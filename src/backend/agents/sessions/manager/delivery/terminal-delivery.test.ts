@@ -85,6 +85,7 @@ test('a message that nobody waits for gives way to the person, and its sender le
   // As after a restart that the program did not outlive.
   await deliver('session_send')
   context.live.terminal.delete('t')
+  vi.spyOn(db, 'listCutOffWork').mockImplementation((kind) => db.listBegunWork(kind))
   await manager.resumeCutOffPrompts()
   await vi.waitFor(() => expect(tellSender).toHaveBeenCalledTimes(2))
   expect(db.listBegunWork('prompt')).toEqual([])

@@ -68,7 +68,7 @@ export async function resumeAccountMoves(room: LimitsRoom): Promise<void> {
       if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(begunId)
     }
   }
-  await Promise.all(db.listBegunWork<BegunMove>('account-move').map(({ id, details }) => resume(details, id)))
+  await Promise.all(db.listCutOffWork<BegunMove>('account-move').map(({ id, details }) => resume(details, id)))
 }
 
 /** The move itself, to an account that was found fit. */

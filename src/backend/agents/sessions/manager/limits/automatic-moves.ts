@@ -26,7 +26,7 @@ interface WaitingMove {
 /** Decides anew about the moves that still waited when the last back end ended. */
 export function resumeDeferredMoves(room: LimitsRoom): void {
   const { db, live, memory } = room
-  for (const { id: begunId, details } of db.listBegunWork<WaitingMove>('deferred-move')) {
+  for (const { id: begunId, details } of db.listCutOffWork<WaitingMove>('deferred-move')) {
     const { sessionId: id } = details
     db.endBegunWork(begunId)
     const cutoff = db.getSessionMetadata(id)?.limitCutoff
