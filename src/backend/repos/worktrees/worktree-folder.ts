@@ -1,4 +1,4 @@
-import { lstat, readdir, rename, rm } from 'node:fs/promises'
+import { chmod, lstat, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -44,12 +44,26 @@ export async function removeWorktreeFolder(
 ): Promise<boolean> {
   if (!(await exists(folder))) return true
   if (!gitConfirmedOwnership && !(await findAdminEntry(commonGitDir, folder))) return false
+  const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 4, retryDelay: 300 })
   try {
-    await rm(folder, { recursive: true, force: true, maxRetries: 4, retryDelay: 300 })
+    await remove().catch(async (err: unknown) => {
+      if (!isRefused(err)) throw err
+      await makeFoldersWritable(folder)
+      await remove()
+    })
     return true
   } catch (err) {
     throw describeRemovalFailure(folder, err)
   }
+}
+
+const isRefused = (err: unknown): boolean => ['EACCES', 'EPERM'].includes(codeOf(err) ?? '')
+
+/** Go, Bazel and others keep what they download or build in read-only folders, where even their owner can delete nothing. */
+async function makeFoldersWritable(folder: string): Promise<void> {
+  await chmod(folder, 0o700).catch(() => {})
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  for (const entry of entries) if (entry.isDirectory()) await makeFoldersWritable(join(folder, entry.name))
 }
 
 export const notOurFolder = (path: string): GitCommandError =>
@@ -65,7 +79,7 @@ function describeRemovalFailure(folder: string, err: unknown): GitCommandError {
     const message = `Orvane could not delete ${folder} because another program is using it. Close any editors, terminals or file explorers that have the folder open, then try again.`
     return new GitCommandError('WORKTREE_DIR_BUSY', message, { stderr })
   }
-  if (code === 'EACCES' || code === 'EPERM') {
+  if (isRefused(err)) {
     const path = (err as NodeJS.ErrnoException).path ?? folder
     const message = `Git no longer tracks the worktree, but Orvane could not delete ${folder}: you don't have permission to delete ${path}, often a file a container or another user created. Delete the folder yourself, with administrator rights if needed.`
     return new GitCommandError('WORKTREE_DIR_PERMISSION_DENIED', message, { stderr })
