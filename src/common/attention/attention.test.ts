@@ -60,6 +60,7 @@ test.each<[string, object, object]>([
   ['on-hold', { status: 'on-hold', hold: { kind: 'on-hold' } }, { sessions: [sessionOf('s', 'waiting')] }],
   ['unread', { status: 'on-hold' }, { sessions: [sessionOf('s', 'idle', { unseen: true })] }],
   ['running', { starred: true }, { sessions: [sessionOf('s', 'running'), sessionOf('u', 'unread')] }],
+  ['running', { hasLaunchSession: true }, {}],
   ['done', { starred: true }, { stage: 'done' }],
   ['important', { starred: true }, {}],
   ['not-started', { notStarted: true }, {}],

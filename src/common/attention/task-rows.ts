@@ -48,6 +48,10 @@ const noBlockedTerminals: BucketContext = { blockedTerminalTaskIds: new Set() }
 
 type BucketSource = Pick<TaskRow, 'task' | 'sessions' | 'stage' | 'lastActivityAt'> & { stageSettled?: boolean }
 
+/** Its places are being prepared, and no agent has been started in them yet. */
+export const isPreparing = ({ task, sessions }: Pick<TaskRow, 'task' | 'sessions'>): boolean =>
+  task.hasLaunchSession === true && sessions.length === 0
+
 /** `heldUnread`: the person is reading it, and it must not jump away from under them. */
 export function dashboardTaskBucket(
   row: BucketSource,
@@ -61,7 +65,7 @@ export function dashboardTaskBucket(
   if (task.status === 'active') {
     const waits = buckets.includes('blocked') || blockedTerminalTaskIds.has(task.id)
     if (waits || taskAttention(row)) return 'needs-attention'
-    if (sessions.some(isSessionWorking)) return 'running'
+    if (sessions.some(isSessionWorking) || isPreparing(row)) return 'running'
   }
   if (heldUnread || buckets.includes('unread')) return 'unread'
   if (task.status === 'on-hold') return task.hold?.kind ?? 'on-hold'

@@ -1,5 +1,6 @@
 import { ArchiveRestore, Bot, Ellipsis, GripVertical, PanelRight, Star } from 'lucide-react'
 import { memo, useMemo, type MouseEvent } from 'react'
+import { isPreparing } from '#common/attention/task-rows.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
@@ -77,14 +78,10 @@ const newsBuckets: ReadonlySet<string> = new Set(['needs-attention', 'unread'])
 const weightOf = ({ bucket }: DashboardTaskRow, { mutesQuiet }: RowContext): TitleWeight =>
   newsBuckets.has(bucket) ? 'strong' : mutesQuiet && quietBuckets.has(bucket) ? 'quiet' : 'normal'
 
-function statusText(
-  t: Translator,
-  { pendingLaunch, task }: DashboardTaskRow,
-  { lead, tallies }: SessionTallies,
-  now: number,
-) {
-  if (pendingLaunch)
-    return t(`taskComposer.pendingLaunch.${pendingLaunch.kind === 'failed' ? 'pillFailed' : 'pillPreparing'}`)
+function statusText(t: Translator, row: DashboardTaskRow, { lead, tallies }: SessionTallies, now: number) {
+  const { pendingLaunch, task } = row
+  if (pendingLaunch?.kind === 'failed') return t('taskComposer.pendingLaunch.pillFailed')
+  if (pendingLaunch || isPreparing(row)) return t('taskComposer.pendingLaunch.pillPreparing')
   if (!lead) return task.notStarted ? t('home.notStarted') : ''
   const state = agentStateLabel(t, lead, now)
   const count = tallies.get(sessionStatusDot(lead).tone) ?? 1
@@ -162,9 +159,10 @@ const rowClass = mergeClassNames(styles.row, styles.task)
 const cardClass = mergeClassNames(rowClass, styles.card)
 const passingClass = mergeClassNames(styles.link, styles.passing)
 
-function dotOf({ pendingLaunch, sessions }: DashboardTaskRow) {
-  if (pendingLaunch) {
-    const hasFailed = pendingLaunch.kind === 'failed'
+function dotOf(row: DashboardTaskRow) {
+  const { pendingLaunch, sessions } = row
+  if (pendingLaunch || isPreparing(row)) {
+    const hasFailed = pendingLaunch?.kind === 'failed'
     return { tone: hasFailed ? 'danger' : 'working', pulse: !hasFailed } as const
   }
   const { lead } = sessionTallies(sessions)
