@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent as PageKeyboardEvent } from 'react'
 import styles from './option-keys.module.css'
 
 const numberedOptions = 9
@@ -11,11 +11,13 @@ export const OptionKeyBadge = ({ index }: { index: number }) =>
     </kbd>
   ) : null
 
+export type NumberKeyEvent = KeyboardEvent | PageKeyboardEvent
+
 /**
  * The place of the option that a key means, or nothing. A key that is held down picks once, and whoever writes a number
  * into a field picks nothing.
  */
-export function optionIndexOf(event: KeyboardEvent): number | undefined {
+export function optionIndexOf(event: NumberKeyEvent): number | undefined {
   const { key, target } = event
   const isWriting =
     target instanceof HTMLElement && target.matches('input:not([type=radio], [type=checkbox]), textarea')

@@ -173,6 +173,13 @@ test('a form is filled in and sent with the keyboard alone, and survives its win
     },
   ])
   await expect.element(page.getByRole('region', { name: 'Conversation' })).toHaveFocus()
+
+  // The numbers go on with what the agent asks next.
+  const next = { ...form, id: 'next', requestId: 'next', questions: form.questions.slice(0, 1) }
+  await screen.rerender(<TestTranscript entries={[{ ...form, resolved: true }, next]} agent={agent} />)
+  await expect.element(page.getByRole('group', { name: 'Colour?' })).toBeVisible()
+  await userEvent.keyboard('2{Enter}')
+  expect(answers.at(-1)).toEqual({ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Green' } } })
 })
 
 test('own words count in place of an option', async () => {

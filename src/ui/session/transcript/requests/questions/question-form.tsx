@@ -1,5 +1,5 @@
 import { Check, MessageCircle } from 'lucide-react'
-import { use, useEffect, useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
+import { use, useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -8,7 +8,7 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ScrollControlsContext } from '#ui/session/transcript/rows/scroll-controls.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
-import { optionIndexOf } from '../option-keys.tsx'
+import { optionIndexOf, type NumberKeyEvent } from '../option-keys.tsx'
 import {
   answersOf,
   draftOf,
@@ -69,6 +69,17 @@ export function QuestionForm({
     takesFocus.current = false
   }, [step])
 
+  // The answer to the question before has left the keyboard in the transcript.
+  const pickFromTranscript = useEffectEvent((event: KeyboardEvent) => {
+    if (event.target === event.currentTarget && !event.defaultPrevented) pickByNumber(event)
+  })
+  useEffect(() => {
+    const transcript = controls?.getScrollNode()
+    const pick = (event: KeyboardEvent) => pickFromTranscript(event)
+    transcript?.addEventListener('keydown', pick)
+    return () => transcript?.removeEventListener('keydown', pick)
+  }, [controls])
+
   const question = questions[step]
   if (!question) return null
   const isLast = step === questions.length - 1
@@ -94,10 +105,10 @@ export function QuestionForm({
     }
     goTo(questions.indexOf(missing[0]!))
   }
-  const pickByNumber = (event: KeyboardEvent) => {
+  function pickByNumber(event: NumberKeyEvent): void {
     const index = isPending ? undefined : optionIndexOf(event)
     const field = index === undefined ? null : form.current?.querySelectorAll<HTMLElement>('[data-option]')[index]
-    if (!field) return
+    if (!field || !question) return
     event.preventDefault()
     field.focus()
     const option = question.options[index!]
