@@ -1,5 +1,5 @@
 import { ChevronDown, SlidersHorizontal } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Children, type ReactNode } from 'react'
 import { FitStageScope, HideFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -79,7 +79,7 @@ export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: Co
 function AgentSettingsRows({ agent, children, groups, mcp, preset, savePreset, toggles }: AgentSettings) {
   const t = useTranslation()
   const hasPicks = groups.length > 0 || toggles.length > 0
-  const isEmpty = !hasPicks && !agent && !mcp && !children
+  const isEmpty = !hasPicks && !agent && !mcp && Children.toArray(children).length === 0
   return (
     <>
       {agent && (

@@ -212,6 +212,15 @@ test('a session that rests is resumed with other options, known from the catalog
   expect(continueSessionAs).toHaveBeenCalledWith(expect.any(String), 'home', undefined)
 })
 
+test('the panel of an agent that never started says that there is nothing to choose', async () => {
+  await drawSession(
+    { adapterId: 'custom:two', adapterName: 'Agent Two', configOptions: [], availableModes: [] },
+    { listAdapters: async () => agents.slice(1), listClaudeAccounts: async () => [], listMcpServers: async () => null },
+  )
+  await userEvent.click(settings)
+  await expect.element(panel).toHaveTextContent('This agent has nothing to choose here.')
+})
+
 test('what is chosen is kept as a preset, and applied from then on', async () => {
   const applySessionPreset = vi.fn<(...preset: unknown[]) => Promise<void>>().mockResolvedValue(undefined)
   await drawSession({}, { applySessionPreset })
