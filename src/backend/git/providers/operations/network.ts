@@ -31,6 +31,19 @@ const fetchKinds: readonly RepositoryChange[] = ['heads', 'remotes', 'tags']
 /** Below this verbosity git does not name conflicts. */
 const pullConfigs = ['-c', 'merge.verbosity=2']
 
+/** Git has fetched the repository's own branches by then. */
+const failedInSubmodules = /^Errors during submodule fetch:/m
+
+/**
+ * A commit that a colleague forgot to push in a submodule, or one that this person may not read, would keep the whole
+ * repository from being fetched or pulled.
+ */
+const sparingSubmodules = <Result>(run: (configs: string[]) => Promise<Result>): Promise<Result> =>
+  run([]).catch((err: unknown) => {
+    if (!(err instanceof GitError) || !failedInSubmodules.test(err.stderr ?? '')) throw err
+    return run(['-c', 'fetch.recurseSubmodules=false'])
+  })
+
 /** What a fetch may have changed, for when the refs cannot be compared. */
 const getFetchChanges = (refspecs: readonly string[] = []): RepositoryChange[] => [
   'remotes',
@@ -72,7 +85,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
 
     const snapshot = await takeFetchSnapshot(context, repoPath, { remote, refspecs })
     try {
-      await git.run({ ...run, cwd: repoPath }, ...args)
+      await sparingSubmodules((configs) => git.run({ configs, ...run, cwd: repoPath }, ...args))
     } catch (err) {
       if (!(err instanceof GitError)) throw err
       const reason = findFailureReason('fetch', err) ?? 'other'
@@ -146,7 +159,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       const hasOwnWork = files.some(({ submodule }) => submodule)
       const configs = [...pullConfigs, ...(hasOwnWork ? ['-c', 'submodule.recurse=false'] : [])]
       const result = await indexRefresher.refreshAfter(repoPath, () =>
-        git.run({ configs, ...run, cwd: repoPath }, ...args),
+        sparingSubmodules((more) => git.run({ configs: [...configs, ...more], ...run, cwd: repoPath }, ...args)),
       )
       if (leftAutostashConflicts(result)) throw new PullError({ reason: 'conflict', gitCommand })
     } catch (err) {

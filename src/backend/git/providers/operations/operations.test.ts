@@ -275,6 +275,23 @@ test('a pull leaves a submodule at the commit that was made in it', async () => 
   ])
 })
 
+test.each(['fetch', 'pull'] as const)(
+  'a %s brings all else where a colleague forgot to push what is new in a submodule',
+  async (operation) => {
+    using kit = createTestLibrary()
+    using repository = await createRepository()
+    await repository.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', repository.path, 'library')
+    await repository.commit({})
+    using colleague = await cloneRepository(await repository.addRemote())
+    await colleague.git('update-index', '--cacheinfo', `160000,${'1'.repeat(40)},library`)
+    await colleague.git('commit', '--quiet', '--message', 'Newer library')
+    await colleague.git('push', '--quiet')
+    await kit.library.forRepo(repository.path).operations[operation]()
+    const revision = operation === 'pull' ? 'HEAD' : 'origin/main'
+    expect(await repository.git('log', '-1', '--format=%s', revision)).toBe('Newer library')
+  },
+)
+
 test('pruning takes no branch that was made in a clone that mirrors its remote', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()
