@@ -12,6 +12,10 @@ import type { LinkResource, WorktreeResource } from '#common/tasks/task-resource
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import '#ui/shell/theme/base.css'
+import { buildReviewPrompt } from '../transcript/requests/reviews/review-prompt.ts'
+import { afterSessionStreamApplied } from '../transcript/stream/history/live-stream.ts'
+import { receiveSessionStreamFrame } from '../transcript/stream/receive-frame.ts'
+import { numbered } from '../transcript/stream/testing/test-updates.ts'
 import { walkSearchableText } from '../transcript/search/walk-text.ts'
 import { setComposerOpened } from '../terminal-mode/delivery/composer-visibility.ts'
 import { SessionPaneContext } from './session-pane.ts'
@@ -258,6 +262,40 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
   const [, prompt, , , reviewItemIds] = sendPrompt.mock.lastCall!
   expect(prompt).toContain('Never added up')
   expect(reviewItemIds).toEqual(['a', 'b'])
+})
+
+test('a queued prompt that is taken back has its comments beside its words, and not in them as well', async () => {
+  const session = sessionOf({ taskId: 'task', state: 'running' })
+  const { id: sessionId } = session
+  const comment = {
+    id: 'a',
+    kind: 'comment',
+    path: 'src/total.ts',
+    startLine: 3,
+    endLine: 4,
+    scope: 'working',
+    quoted: ['let sum = 0'],
+    body: 'Never added up',
+    replies: [],
+    sends: [{ sessionId, promptId: 'q', sentAt: now }],
+    resolvedAt: null,
+    delivery: { state: 'sent', sessionId },
+  } as unknown as ReviewItem
+  const { prompt: text } = buildReviewPrompt('Mend it', [comment], session.worktreePath)
+  const removeQueuedPrompt = async () => {
+    const update: SessionUpdate = { type: 'prompt_dropped', promptId: 'q', reason: 'removed' }
+    receiveSessionStreamFrame(queryClient, { sessionId, epoch: 'log', ...numbered([update], talk.length + 2)[0]! })
+    afterSessionStreamApplied(queryClient, sessionId, false)
+  }
+  const { queryClient } = await renderView({
+    session,
+    log: [...talk, { type: 'prompt_queued', promptId: 'q', text, waitsForTurnEnd: true }],
+    agent: { removeQueuedPrompt },
+    app: { listReviewItems: async () => [comment] },
+    draw,
+  })
+  await page.getByRole('button', { name: 'Edit' }).click()
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent(/^Mend it$/)
 })
 
 test('numbers and addresses of issues and pull requests lead to them', async () => {

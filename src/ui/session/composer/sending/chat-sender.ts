@@ -44,6 +44,8 @@ export interface PromptRequest {
 export interface ReviewComments {
   /** Folds the attached comments into the text. */
   build: (text: string) => { prompt: string; reviewItemIds: string[] }
+  /** Takes those out of the text of prompts that are taken back: the composer shows them beside it again. */
+  takeOut: (text: string, promptIds: readonly string[]) => string
   /** They are on their way: the composer doesn't show them. */
   hold: (ids: readonly string[]) => void
   release: (ids: readonly string[]) => void
@@ -108,6 +110,7 @@ const restoredToastMs = 6000
 
 const noComments: ReviewComments = {
   build: (text) => ({ prompt: text, reviewItemIds: [] }),
+  takeOut: (text) => text,
   hold: () => {},
   release: () => {},
 }
@@ -418,8 +421,12 @@ export class ChatSender {
   /** Takes a prompt that waits for its turn into the composer, unless the agent gets it first. */
   async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
     const { client, sent, readStream, view } = this.#context
-    const { id: sessionId } = view().session
-    const content = { text, attachments: attachments.map(composerAttachmentOf) }
+    const { session, reviewComments = noComments } = view()
+    const { id: sessionId } = session
+    const content = {
+      text: reviewComments.takeOut(text, [promptId]),
+      attachments: attachments.map(composerAttachmentOf),
+    }
     sent.takenBack.set(promptId, { sessionId, content })
     try {
       await retryOnce(() => client.agent.removeQueuedPrompt(sessionId, promptId))
@@ -456,7 +463,8 @@ export class ChatSender {
 
   async #restoreHeld(): Promise<void> {
     const { client, draft, flushDraft, view } = this.#context
-    const { id } = view().session
+    const { session, reviewComments = noComments } = view()
+    const { id } = session
     const held = await client.agent.restoreHeldPrompts(id)
     if (!held) return
 
@@ -467,7 +475,7 @@ export class ChatSender {
     const before = draft.read()
 
     const merged = {
-      text: mergeTexts(held.text, before.text),
+      text: mergeTexts(reviewComments.takeOut(held.text, held.promptIds), before.text),
       attachments: [...held.attachments, ...uploaded.attachments],
     }
     const confirmed = await retryOnce(() =>

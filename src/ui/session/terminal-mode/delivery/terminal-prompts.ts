@@ -43,7 +43,7 @@ export interface TerminalPromptsState {
 
 export interface TerminalPromptsView {
   session: SessionRecord
-  comments: ReviewComments
+  comments: Omit<ReviewComments, 'takeOut'>
   /** A composer shows without being opened for a prompt. */
   hasComposer: boolean
   /** Files are on their way into the draft. */

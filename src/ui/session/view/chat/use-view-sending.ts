@@ -6,7 +6,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
-import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
+import { buildReviewPrompt, withoutComments } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
 import { markInterruption } from '#ui/session/transcript/rows/interruptions.ts'
@@ -21,7 +21,7 @@ import { isTurnActive } from '../status/session-facts.ts'
 /** How the view's composer sends. */
 export function useViewSending(
   session: SessionRecord,
-  { items: comments, hold, release }: HeldReviewItems,
+  { items: comments, hold, release, listSentWith }: HeldReviewItems,
   onAuthRequired: ((session: SessionRecord) => void) | undefined,
 ): ChatSending {
   const { mutateAsync: sendPrompt } = useSendPrompt()
@@ -53,7 +53,12 @@ export function useViewSending(
     sendPrompt: send(sendPrompt, !turnActive),
     interruptAndSend: send(interruptAndSend, true),
     describeFailure: (error, restored) => sendFailureMessage(error, translate, session.adapterName, restored),
-    reviewComments: { hold, release, build: (text) => buildReviewPrompt(text, comments, session.worktreePath) },
+    reviewComments: {
+      hold,
+      release,
+      build: (text) => buildReviewPrompt(text, comments, session.worktreePath),
+      takeOut: (text, promptIds) => withoutComments(text, listSentWith(promptIds), session.worktreePath),
+    },
   })
 }
 

@@ -1,17 +1,13 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
-import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
+import { withoutComments } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 
 /** A draft's prompt without the comments that another session has got by now, and the comments that are left to send. */
 export function withoutSentComments(text: string, ids: readonly string[], items: readonly ReviewItem[]) {
   const attached = items.filter(({ id }) => ids.includes(id))
   const sent = attached.filter(({ delivery }) => delivery.state === 'sent')
-  const left = sent.reduce((rest, item) => {
-    const { prompt: section } = buildReviewPrompt('', [item], item.root ?? undefined)
-    return rest.replace(section, '')
-  }, text)
   const sentIds = new Set(sent.map(({ id }) => id))
   return {
-    text: sent.length === 0 ? text : left.replace(/\n{3,}/g, '\n\n').trim(),
+    text: sent.reduce((left, item) => withoutComments(left, [item], item.root ?? undefined), text),
     reviewItemIds: ids.filter((id) => !sentIds.has(id)),
   }
 }

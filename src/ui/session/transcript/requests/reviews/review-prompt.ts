@@ -1,4 +1,5 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { quoteHeaderLine, quoteLineLimit } from './quote-header.ts'
 
 /** What the agent gets: the person's words, and the comments that go with them. */
@@ -12,6 +13,15 @@ export function buildReviewPrompt(text: string, comments: readonly ReviewItem[],
     prompt: [text, ...missing.map(({ section }) => section)].filter(Boolean).join('\n\n'),
     reviewItemIds: comments.map(({ id }) => id),
   }
+}
+
+/** For a prompt whose comments stand beside it again, or have gone with another one. */
+export function withoutComments(prompt: string, comments: readonly ReviewItem[], root: string | undefined): string {
+  return comments.reduce((text, comment) => {
+    const section = sectionOf(comment, root)
+    const [before, ...after] = text.split(section)
+    return after.length === 0 ? text : mergeTexts(before!, after.join(section))
+  }, prompt)
 }
 
 function sectionOf(comment: ReviewItem, root: string | undefined): string {

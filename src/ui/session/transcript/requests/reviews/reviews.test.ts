@@ -9,7 +9,7 @@ import { commentHome, commentWorktreeChoices, type BoundWorktree, type CommentCo
 import { quoteHeaderLine } from './quote-header.ts'
 import { chooseQuoteTarget, quoteTargetOption, type QuoteTargetOption } from './quote-target.ts'
 import { agentReplyRows } from './reply-chips.ts'
-import { buildReviewPrompt } from './review-prompt.ts'
+import { buildReviewPrompt, withoutComments } from './review-prompt.ts'
 import { holdIds, releaseIds } from './use-held-review-items.ts'
 import { sendReviewReply } from './use-send-review-reply.ts'
 
@@ -179,6 +179,7 @@ test('comments stand below the person’s words, and not twice when the prompt w
     ].join('\n'),
   )
   expect(buildReviewPrompt(prompt, comments, '/repo')).toEqual({ prompt, reviewItemIds })
+  expect(withoutComments(`${prompt}\n\nToday.`, comments, '/repo')).toBe('Please fix this.\n\nToday.')
 })
 
 const reply = (createdAt: number, more: Partial<ReviewReply> = {}): ReviewReply => ({

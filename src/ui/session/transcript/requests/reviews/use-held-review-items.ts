@@ -29,7 +29,16 @@ export function useHeldReviewItems(taskId: string, sessionId: string) {
   const items = useMemo(() => attached.filter(({ id, sending }) => !held.has(id) && !sending), [attached, held])
   const hold = useCallback((ids: readonly string[]) => setHeld((before) => holdIds(before, ids)), [])
   const release = useCallback((ids: readonly string[]) => setHeld((before) => releaseIds(before, ids)), [])
-  return { attached, items, hold, release }
+  /** Those that the composer shows again once these prompts are taken back. */
+  const listSentWith = useCallback(
+    (promptIds: readonly string[]) =>
+      (data ?? []).filter(({ resolvedAt, sends }) => {
+        const promptId = sends.at(-1)?.promptId
+        return resolvedAt === null && promptId != null && promptIds.includes(promptId)
+      }),
+    [data],
+  )
+  return { attached, items, hold, release, listSentWith }
 }
 
 const isAttachedTo = ({ delivery }: ReviewItem, sessionId: string) =>
