@@ -27,8 +27,8 @@ export interface DropOptions {
 
 const isDropStamped = (name: EntryName): name is DropStampedEntry => dropStampedEntries.some((entry) => entry === name)
 const configListings: readonly EntryName[] = ['aheadOfBaseConfigListing', 'ignoreConfigListing']
-/** Where a path's git data lies changes only with its registration. */
-const droppableEntries = entryNames.filter((name) => name !== 'gitDir')
+/** Where a path's git data lies changes only with its registration, and what is known of commits never does. */
+const droppableEntries = entryNames.filter((name) => name !== 'gitDir' && name !== 'commitAnswers')
 
 /** The constructor below defines one property for each entry. */
 const WithStores = Object as unknown as new () => CacheStores

@@ -48,6 +48,8 @@ export const cacheEntries = {
   /** The key begins with the branch's name and a bar. */
   branchOverviews: keyed<unknown>(),
   commit: keyed<unknown>(),
+  /** What git says of commits that are named by their hashes. The key holds what can change that, so no reset drops it. */
+  commitAnswers: keyed<GitResult<string | Buffer>>('common'),
   commitCount: keyed<number | undefined>(),
   configKeys: keyed<string | undefined>(),
   configPatterns: keyed<ReadonlyMap<string, string[]>>(),

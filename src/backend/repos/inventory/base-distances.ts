@@ -1,7 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { LruMap } from '#common/collections/lru-map.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { getShallowStamp } from '#backend/git/providers/bases/question.ts'
+import { getShallowStamp } from '#backend/git/providers/refs/commit-answers.ts'
 import { walkDistances, type Distance } from '#backend/git/providers/commits/distance-walk.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'

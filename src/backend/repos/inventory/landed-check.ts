@@ -1,7 +1,7 @@
 import { LruMap } from '#common/collections/lru-map.ts'
 import type { LandedCheck } from '#common/git/branch-inventory.ts'
 import { isPassThroughError } from '#backend/git/process/errors.ts'
-import { getShallowStamp } from '#backend/git/providers/bases/question.ts'
+import { getShallowStamp } from '#backend/git/providers/refs/commit-answers.ts'
 import { isLandedOnTarget } from '../facade/landed-count.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { InventoryParts } from './parts.ts'

@@ -2,7 +2,7 @@ import type { AheadOfBaseResult, MeasuredBase, NoBaseReason } from '#common/git/
 import { readMergeBase } from './fork-points.ts'
 import { resolveBase } from './inference.ts'
 import { isSelfAtTip, resolveName } from './nearest-target.ts'
-import { runShared, unreliable, type BaseInferenceContext } from './question.ts'
+import { runOnCommits, unreliable, type BaseInferenceContext } from './question.ts'
 import type { BaseOptions, MergeTarget } from './types.ts'
 
 export async function readAheadOfBase(
@@ -55,7 +55,7 @@ async function measureAheadOfBase(
 async function countAgainstBase(context: BaseInferenceContext, base: string): Promise<{ left: number; right: number }> {
   if (base === context.from) return { left: 0, right: 0 }
   const range = `${base}...${context.from}`
-  const { stdout } = await runShared(context, {}, 'rev-list', '--left-right', '--count', range, '--')
+  const { stdout } = await runOnCommits(context, {}, 'rev-list', '--left-right', '--count', range, '--')
   const [, left, right] = /^(\d+)\t(\d+)$/.exec(stdout.trim()) ?? []
   if (!left || !right) throw new Error(`Unexpected output counting the commits in '${range}': ${stdout}`)
   return { left: Number(left), right: Number(right) }

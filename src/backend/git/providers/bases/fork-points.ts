@@ -1,7 +1,7 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { summarizeRefList, type RefList } from '../refs/ref-list.ts'
-import { runShared, unreliable, type BaseInferenceContext, type BaseQuestion } from './question.ts'
+import { runOnCommits, runShared, unreliable, type BaseInferenceContext, type BaseQuestion } from './question.ts'
 import { movesOnlyForward, readBaseReflog } from './reflogs.ts'
 import type { BaseTarget } from './types.ts'
 
@@ -14,7 +14,8 @@ const patchCheckTimeoutMs = 10_000
 /** Null: the two have none. Nothing: git could not tell. */
 export async function readMergeBase(question: BaseQuestion, first: string, second: string, forkPoint = false) {
   const args = ['merge-base', forkPoint ? '--fork-point' : undefined, first, second]
-  const result = await runShared(question, { expectedExitCodes: [1] }, ...args).catch(unreliable(question))
+  const run = forkPoint ? runShared : runOnCommits
+  const result = await run(question, { expectedExitCodes: [1] }, ...args).catch(unreliable(question))
   return result?.exitCode === 1 ? null : result?.stdout.split('\n', 1)[0]?.trim()
 }
 
@@ -50,7 +51,7 @@ async function readRewrittenForkPoint(question: BaseQuestion, forkPoint: string,
   if (!unfinishedPatchChecks.isHeld(key)) {
     const args = ['--left-only', '--cherry-mark', '--parents', '--ignore-missing', `${forkPoint}...${tip}`]
     const options = { errors: 'ignore', timeout: patchCheckTimeoutMs } as const
-    const { stdout, exitCode, completion } = await runShared(
+    const { stdout, exitCode, completion } = await runOnCommits(
       question,
       options,
       'rev-list',

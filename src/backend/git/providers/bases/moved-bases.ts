@@ -3,7 +3,8 @@ import { parseConfigListing, splitBranchKey } from '#backend/git/config/config-o
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { findRef, getRef, getRefTip, tipOf } from '../refs/ref-list.ts'
 import { readMergeBase, stopsSettling } from './fork-points.ts'
-import { getShallowStamp, readLines, type BaseQuestion } from './question.ts'
+import { getShallowStamp } from '../refs/commit-answers.ts'
+import { readLines, type BaseQuestion } from './question.ts'
 import { getAheadOfMovedBase, getMovedForward, getTrackingReflogReach } from './reflog-reach.ts'
 import { readReflogValues } from './reflogs.ts'
 

@@ -1,9 +1,8 @@
-import { stat } from 'node:fs/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isPassThroughError } from '#backend/git/process/errors.ts'
-import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import type { GitArgument, GitPriority, GitRunOptions } from '#backend/git/process/run-options.ts'
 import type { SubProviderContext } from '../context.ts'
+import { cachingOfCommits } from '../refs/commit-answers.ts'
 import { branchRefsOf, findRef, type RefList } from '../refs/ref-list.ts'
 import { commitAnswerTtlMs } from '../refs/refs.ts'
 import type { BaseMemos } from './memos.ts'
@@ -58,6 +57,14 @@ export function runShared(question: BaseQuestion, options: GitRunOptions, ...arg
   return git.run({ cwd: repoPath, priority, cancellation: signal, caching, ...options }, ...args)
 }
 
+/** The same for a read that names only commits. */
+export const runOnCommits = async (question: BaseQuestion, options: GitRunOptions, ...args: GitArgument[]) =>
+  runShared(
+    question,
+    { caching: await cachingOfCommits(question, question.repoPath, question.refs), ...options },
+    ...args,
+  )
+
 /** The lines of an uncached read; nothing when git fails. */
 export async function readLines(question: BaseQuestion, args: string[], stdin?: string): Promise<string[] | undefined> {
   const { git, repoPath, priority, signal } = question
@@ -67,19 +74,4 @@ export async function readLines(question: BaseQuestion, args: string[], stdin?: 
   )
   throwIfCancelled(signal)
   return exitCode === 0 ? stdout.split('\n').filter(Boolean) : undefined
-}
-
-/** Size and time of a file; nothing when there is none. */
-export const readFileStamp = (path: string): Promise<string | undefined> =>
-  stat(path).then(
-    ({ size, mtimeMs }) => `${size}\0${mtimeMs}`,
-    () => undefined,
-  )
-
-/** Changes when a shallow clone is deepened; empty for a complete one. */
-export async function getShallowStamp({
-  provider,
-  repoPath,
-}: Pick<BaseQuestion, 'provider' | 'repoPath'>): Promise<string> {
-  return (await readFileStamp(`${commonGitDirOf(await provider.config.getGitDir(repoPath))}/shallow`)) ?? ''
 }

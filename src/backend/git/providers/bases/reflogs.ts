@@ -2,7 +2,8 @@ import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
-import { readFileStamp, unreliable, type BaseQuestion } from './question.ts'
+import { readFileStamp } from '../refs/commit-answers.ts'
+import { unreliable, type BaseQuestion } from './question.ts'
 
 /** One move of a ref. */
 export interface ReflogLine {

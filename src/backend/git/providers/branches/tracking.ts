@@ -2,11 +2,11 @@ import { LruMap } from '#common/collections/lru-map.ts'
 import { refReadConfigs } from '#backend/git/process/read-configs.ts'
 import { parseTrackText } from '#backend/git/records/branch.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { getShallowStamp } from '../bases/question.ts'
+import { getHistoryStamp } from '../refs/commit-answers.ts'
 import { walkDistances } from '../commits/distance-walk.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
-import { getRefTip, summarizeRefList, type RefList } from '../refs/ref-list.ts'
+import { getRefTip, type RefList } from '../refs/ref-list.ts'
 
 const maxRememberedRepositories = 20
 /** More would not fit into a command line everywhere. */
@@ -76,7 +76,7 @@ export function createTrackingReads({ git, cache, provider }: SubProviderContext
     }
 
     const commonPath = cache.getCommonPath(cwd)
-    const history = `${summarizeRefList(refs).replaced}\0${await getShallowStamp({ provider, repoPath: cwd })}`
+    const history = await getHistoryStamp({ provider, repoPath: cwd }, refs)
     const held = known.get(commonPath)
     const before = held?.history === history ? held : undefined
     const words = new Map<string, string>()

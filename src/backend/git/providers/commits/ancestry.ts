@@ -4,6 +4,7 @@ import { GitError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
+import { cachingOfCommits } from '../refs/commit-answers.ts'
 import { authorArguments, exclusionArguments } from './log-arguments.ts'
 import type { CommitsGitSubProvider, ReachabilityRef } from './types.ts'
 
@@ -24,7 +25,7 @@ export const showsNoCommits = (err: unknown): boolean =>
   err instanceof GitError &&
   /(?:bad revision|ambiguous argument) '[^']*HEAD|does not have any commits yet/.test(err.message)
 
-export function createAncestryReads({ git, cache }: SubProviderContext): AncestryReads {
+export function createAncestryReads({ git, cache, provider }: SubProviderContext): AncestryReads {
   const read = async (repoPath: string, cancellation: AbortSignal | undefined, ...args: string[]) =>
     (await git.run({ cwd: repoPath, cancellation }, ...args)).stdout.trim()
 
@@ -53,7 +54,11 @@ export function createAncestryReads({ git, cache }: SubProviderContext): Ancestr
         '--',
       ]
       const count = async (signal: AbortSignal | undefined) => {
-        const [, left, right] = /^(\d+)\t(\d+)$/.exec(await read(repoPath, signal, ...args)) ?? []
+        const caching = range.split('...').every(isFullSha)
+          ? await cachingOfCommits({ cache, provider }, repoPath, await provider.refs.getRefs(repoPath, signal))
+          : undefined
+        const { stdout } = await git.run({ cwd: repoPath, cancellation: signal, caching }, ...args)
+        const [, left, right] = /^(\d+)\t(\d+)$/.exec(stdout.trim()) ?? []
         return left ? { left: Number(left), right: Number(right) } : undefined
       }
       const key = `${range}\u001f${excludeMerges ? 'no-merges' : ''}`

@@ -34,6 +34,28 @@ test('a log is read in pages, with files, across a rename', async () => {
   expect(await commits.getLog('nowhere')).toBeUndefined()
 })
 
+test('what is known of two commits holds while refs move, until one of the commits is replaced', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  const { commits, refs } = kit.library.forRepo(repository.path)
+  const root = await repository.commit({}, 'Root')
+  await repository.commit({}, 'Between')
+  const tip = await repository.commit({}, 'Tip')
+  const count = () => commits.getLeftRightCommitCount(`${root}...${tip}`)
+  const countRuns = () => kit.commands.filter((line) => line.startsWith('rev-list')).length
+
+  expect(await count()).toEqual({ left: 0, right: 2 })
+  await repository.git('branch', 'other')
+  expect([await count(), countRuns()]).toEqual([{ left: 0, right: 2 }, 1])
+  await repository.git('replace', '--graft', tip, root)
+  expect([await count(), countRuns()]).toEqual([{ left: 0, right: 1 }, 2])
+
+  kit.commands.length = 0
+  const asked = ['HEAD', 'refs/heads/none', 'two\nlines', '', '-x', 'other']
+  expect(await refs.resolveCommits(asked)).toEqual([tip, undefined, undefined, undefined, undefined, tip])
+  expect(kit.commands).toHaveLength(1)
+})
+
 test('counts, ancestry and what contains a commit', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { isSha, isUncommittedRevision, missingRevision } from '#common/git/revisions.ts'
+import { isFullSha, isSha, isUncommittedRevision, missingRevision } from '#common/git/revisions.ts'
 import { startStopwatch } from '#backend/foundation/logging/stopwatch.ts'
 import { createLogParser } from '#backend/git/parsers/log.ts'
 import { normalizePath } from '#backend/git/paths.ts'
@@ -144,6 +144,16 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
       // A commit can arrive without any ref changing, so that it is missing is not worth keeping.
       if (exitCode !== 0 && isSha(ref)) cache.gitResults.deleteByKeyPrefix(cwd, 'git rev-parse --verify')
       return (exitCode === 0 && stdout.trim()) || undefined
+    },
+
+    async resolveCommits(cwd, revisions, cancellation) {
+      // Each line is a question of its own, and no revision holds a line's end.
+      const stdin = revisions.map((revision) => (revision.includes('\n') ? '\n' : `${revision}^{commit}\n`)).join('')
+      const options = { cwd, cancellation, stdin, errors: 'ignore' } as const
+      const { stdout } = await git.run(options, 'cat-file', '--batch-check=%(objectname)')
+      throwIfCancelled(cancellation)
+      const answers = stdout.split('\n')
+      return revisions.map((_, index) => (isFullSha(answers[index] ?? '') ? answers[index] : undefined))
     },
   }
   return refs

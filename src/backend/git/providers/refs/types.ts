@@ -70,4 +70,6 @@ export interface RefsGitSubProvider extends RefWrites {
     options?: { relativePath?: string; force?: boolean },
     signal?: AbortSignal,
   ): Promise<string | undefined>
+  /** The full shas of the commits that the revisions mean now, in their order. One process reads them all. */
+  resolveCommits(repoPath: string, revisions: readonly string[], signal?: AbortSignal): Promise<(string | undefined)[]>
 }
