@@ -20,6 +20,8 @@ interface InWorktree {
 export interface SyncGitPort {
   exec(args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
   mergeBaseIsAncestor(ancestor: string, descendant: string, options?: InWorktree): Promise<boolean>
+  /** By its real path. The worktrees of a repository share it. */
+  findCommonGitDir(): Promise<string>
   /** As they are now. Fails when git does. */
   listWorktrees(options?: { signal?: AbortSignal }): Promise<GitWorktree[]>
   /** With `previousSha` or `mustNotExist`, it fails and changes nothing when the ref is elsewhere. */
@@ -47,6 +49,12 @@ export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPor
 
     mergeBaseIsAncestor: (ancestor, descendant, { worktreePath = repoPath, signal } = {}) =>
       lib.forRepo(worktreePath).commits.isAncestorOf(ancestor, descendant, signal),
+
+    async findCommonGitDir() {
+      const gitDir = await lib.provider.findCommonGitDir(repoPath)
+      // Where there is none, whatever runs git next says why.
+      return realpath(gitDir).catch(() => gitDir)
+    },
 
     listWorktrees: ({ signal } = {}) => lib.forRepo(repoPath).worktrees.listWorktreesNow(signal),
 

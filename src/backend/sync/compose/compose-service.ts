@@ -15,7 +15,6 @@ import { modelUserAgent, requireModelEndpoint } from '../ai/model-port.ts'
 import { applyUndoManifest } from '../engine/apply-undo-manifest.ts'
 import { currentBranchOf } from '../engine/git-port.ts'
 import { findPausedRebaseOf } from '../engine/paused-rebase.ts'
-import { readCommonDir } from '../engine/scratch-worktree.ts'
 import { applyCompose } from './apply-compose.ts'
 import { ComposePreconditionError } from './compose-errors.ts'
 import { filterOf, findComposeSource, findMergeTarget, holdsSecrets, type ComposeWish } from './compose-wish.ts'
@@ -147,7 +146,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
   /** Nobody syncs or composes the branch meanwhile, in whatever process. */
   async function whileAlone<Result>(git: SyncGitPort, branch: string | null, work: () => Promise<Result>) {
     if (branch === null) return work()
-    const stateFolder = await readCommonDir(git)
+    const stateFolder = await git.findCommonGitDir()
     if (await findPausedRebaseOf(stateFolder, branch))
       throw new ComposePreconditionError(
         `'${branch}' is being rebased in one of its worktrees. Finish or abort that first.`,

@@ -15,7 +15,7 @@ import { locateBranch, whileLocked, type BranchPlace, type BranchSyncParts } fro
 import { readSyncReview } from './sync-review.ts'
 import { readSyncState } from './sync-state.ts'
 import { readSyncStatus, type BranchSyncStatus } from './sync-status.ts'
-import { resolveSyncTarget, resolveTargetNow } from './sync-target.ts'
+import { resolveEndsNow, resolveSyncTarget } from './sync-target.ts'
 import { dropSync, undoApplied } from './undo-applied.ts'
 
 /**
@@ -130,13 +130,10 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
 
   async function landed(repository: RepositoryHandle, requested?: string): Promise<BranchLanded | null> {
     const target = await resolveSyncTarget(repository, requested, undefined)
-    const tip = target && (await resolveTargetNow(repository, target))
-    if (!tip) return null
-    const [current, counts] = await Promise.all([
-      repository.branches.getCurrentBranchReference(),
-      repository.commits.getLeftRightCommitCount(`${tip}...HEAD`),
-    ])
-    return detectBranchLanded(parts.lib, repository, repository.path, current?.name, target, counts)
+    const { head, tip } = target ? await resolveEndsNow(repository, 'HEAD', target) : {}
+    if (!target || !head || !tip) return null
+    const current = await repository.branches.getCurrentBranchReference()
+    return current ? detectBranchLanded(parts.lib, repository, current.name, { target, head, tip }) : null
   }
 
   async function review(repoPath: string, named?: string): Promise<SyncReview | null> {

@@ -33,10 +33,15 @@ export async function resolveRef(port: SyncGitPort, revision: string, { signal }
 
 /** The commit of a branch, of a remote's branch, or of any other revision. To git, a tag of the same name would come first. */
 export async function resolveTarget(port: SyncGitPort, name: string, options: OpOptions = {}): Promise<string> {
-  const refs = [headsPrefix + name, remotesPrefix + name]
+  const refs = [headsPrefix + name, remotesPrefix + name] as const
+  const shas = await readRefs(port, refs, options)
+  return shas.get(refs[0]) ?? shas.get(refs[1]) ?? resolveRef(port, name, options)
+}
+
+/** What those of the refs hold that exist, by their full names. */
+export async function readRefs(port: SyncGitPort, refs: readonly string[], options?: OpOptions) {
   const found = await port.exec(['for-each-ref', '--format=%(refname) %(objectname)', ...refs], options)
-  const shas = new Map(found.split('\n').map((line) => line.split(' ', 2) as [string, string]))
-  return shas.get(refs[0]!) ?? shas.get(refs[1]!) ?? resolveRef(port, name, options)
+  return new Map(found.split('\n').map((line) => line.split(' ', 2) as [string, string]))
 }
 
 /** What a ref holds, by its full name. */
@@ -190,6 +195,7 @@ export async function findCheckoutOf(port: SyncGitPort, branch: string) {
 /** The same repository, with every operation in another of its worktrees. */
 export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort => ({
   exec: (args, options) => port.exec(args, { ...options, worktreePath }),
+  findCommonGitDir: () => port.findCommonGitDir(),
   listWorktrees: (options) => port.listWorktrees(options),
   mergeBaseIsAncestor: (ancestor, descendant, options) =>
     port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),

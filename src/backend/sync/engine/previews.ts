@@ -8,7 +8,7 @@ import { statusWords } from '#backend/repos/diffs/changed-files.ts'
 import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
-import { resolveNow, resolveSyncTarget, resolveTargetNow } from './sync-target.ts'
+import { resolveEndsNow, resolveSyncTarget } from './sync-target.ts'
 
 const maxLandedCommits = 500
 const maxPreviewedLines = 50_000
@@ -42,23 +42,25 @@ export async function detectSync(
   if (!target) return { target, head: null, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
   const ref = branch === undefined ? 'HEAD' : headsPrefix + branch
   // Once for all reads: whoever gets the answer can tell whether the branch has moved since.
-  const [head, tip] = await Promise.all([resolveNow(repository, ref), resolveTargetNow(repository, target)])
+  const { head, tip } = await resolveEndsNow(repository, ref, target)
   const range = `${tip ?? target}...${head ?? ref}`
-  const [counts, changes = [], { conflicts, files }] = await Promise.all([
-    repository.commits.getLeftRightCommitCount(range),
-    repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
-    predictMergeConflicts(repository, tip, head),
-  ])
+  const counts = await repository.commits.getLeftRightCommitCount(range)
   // Without the counts, a branch with work of its own would pass for one that has none. One without a commit has none.
   if (!counts && head) throw new Error(`The commits between this branch and '${target}' could not be counted.`)
+  const { left: behind, right: ahead } = counts ?? { left: 0, right: 0 }
+  const [changes = [], { conflicts, files }] = await Promise.all([
+    ahead > 0 ? repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')) : [],
+    // Only where both have moved on is there something to merge.
+    predictMergeConflicts(repository, behind > 0 ? tip : undefined, ahead > 0 ? head : undefined),
+  ])
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
     target,
     head: head ?? null,
     conflicts,
     files,
-    ahead: counts?.right ?? 0,
-    behind: counts?.left ?? 0,
+    ahead,
+    behind,
     diff: {
       files: changes.length,
       additions: sum('additions'),
@@ -98,9 +100,9 @@ export async function readLandedOnTarget(
   requested?: string,
 ): Promise<LandedOnTarget | null> {
   const target = await resolveSyncTarget(repository, requested, undefined)
-  const tip = target && (await resolveTargetNow(repository, target))
+  const { head, tip } = target ? await resolveEndsNow(repository, 'HEAD', target) : {}
   const mergeBaseSha =
-    tip && (await repository.refs.getMergeBase('HEAD', tip).catch(degradeTo(undefined, 'reading the merge base')))
+    head && tip && (await repository.refs.getMergeBase(head, tip).catch(degradeTo(undefined, 'reading the merge base')))
   if (!target || !mergeBaseSha) return null
   const range = `${mergeBaseSha}..${tip}`
   const [log, files = [], mergeBase] = await Promise.all([
@@ -128,7 +130,7 @@ export async function previewConflicts(
 ): Promise<ConflictPreviewFile[]> {
   const target = await resolveSyncTarget(repository, requested, undefined)
   if (!target) return []
-  const [head, tip] = await Promise.all([resolveNow(repository, 'HEAD'), resolveTargetNow(repository, target)])
+  const { head, tip } = await resolveEndsNow(repository, 'HEAD', target)
   const { files, treeOid } = await predictMergeConflicts(repository, tip, head)
   if (!tip || !treeOid) return []
   const mergeBase = await repository.refs

@@ -17,18 +17,15 @@ export interface ScratchOptions extends OpOptions {
 
 export async function resolveScratchRoot(
   port: SyncGitPort,
-  { worktreeDir, signal }: ScratchOptions = {},
+  { worktreeDir }: Pick<ScratchOptions, 'worktreeDir'> = {},
 ): Promise<string> {
-  if (worktreeDir === undefined) return scratchRootIn(await readCommonDir(port, { signal }))
+  if (worktreeDir === undefined) return scratchRootIn(await port.findCommonGitDir())
   if (isAbsolute(worktreeDir)) return worktreeDir
   throw new SyncError(
     'INVALID_OPTIONS',
     `worktreeDir must be an absolute path, got '${worktreeDir}'. It is used verbatim, both to create the worktree and as OpOptions.worktreePath for every op the isolation scopes, so a relative one resolves against whatever working directory each of those happens to run in.`,
   )
 }
-
-export const readCommonDir = async (port: SyncGitPort, options?: OpOptions): Promise<string> =>
-  (await port.exec(['rev-parse', '--path-format=absolute', '--git-common-dir'], options)).trim()
 
 export const scratchRootIn = (commonDir: string): string => join(commonDir, scratchWorktreesFolder)
 

@@ -11,7 +11,7 @@ import type { Signing } from '#backend/repos/signing/signing-guard.ts'
 import type { ConflictResolver } from '../resolve/conflict-resolver.ts'
 import { currentBranchOf, findCheckoutOf, inWorktree, readRef } from './git-port.ts'
 import { findPausedRebaseOf } from './paused-rebase.ts'
-import { readCommonDir, scratchRootIn } from './scratch-worktree.ts'
+import { scratchRootIn } from './scratch-worktree.ts'
 import { syncRefusal } from './sync-error.ts'
 import { writeSyncState, type SyncState } from './sync-state.ts'
 
@@ -56,7 +56,7 @@ export async function locateBranch(
     ...port,
     exec: (args, options) => port.exec(args, { ...options, env: { ...credentialEnv, ...options?.env } }),
   }
-  const [branch, stateFolder] = await Promise.all([named || currentBranchOf(port), readCommonDir(port)])
+  const [branch, stateFolder] = await Promise.all([named || currentBranchOf(port), port.findCommonGitDir()])
   if (!branch) throw syncRefusal('No branch is checked out here. Check one out, then try again.')
   return {
     repoPath,

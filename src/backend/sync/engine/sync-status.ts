@@ -2,7 +2,7 @@ import type { SyncStatus } from '#common/git/branch-sync.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { isHeldByAny } from '#backend/repos/network/push.ts'
 import { isSyncLocked } from '#backend/repos/network/sync-lock.ts'
-import { countCommits, readRef, resolveTarget } from './git-port.ts'
+import { countCommits, readRefs, resolveTarget } from './git-port.ts'
 import { finishInterrupted, isInterrupted } from './interrupted-sync.ts'
 import { whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { backupRefOf, readSyncState, reviewRefOf, type SyncState } from './sync-state.ts'
@@ -14,14 +14,14 @@ export type BranchSyncStatus = Omit<SyncStatus, 'failedRun'> &
 
 export async function readSyncStatus(parts: BranchSyncParts, place: BranchPlace): Promise<BranchSyncStatus> {
   const { branch, port, stateFolder } = place
-  const [locked, review, backup, tip, stored] = await Promise.all([
+  const [branchRef, reviewRef, backupRef] = [headsPrefix + branch, reviewRefOf(branch), backupRefOf(branch)]
+  const [locked, refs, stored] = await Promise.all([
     isSyncLocked(stateFolder, branch),
-    readRef(port, reviewRefOf(branch)),
-    readRef(port, backupRefOf(branch)),
-    place.readTip(),
+    readRefs(port, [branchRef, reviewRef, backupRef]),
     readSyncState(stateFolder, branch),
   ])
-  const common = { locked, branch, hasBackup: backup !== null, hasResolved: review !== null }
+  const tip = refs.get(branchRef) ?? null
+  const common = { locked, branch, hasBackup: refs.has(backupRef), hasResolved: refs.has(reviewRef) }
   if (!stored)
     return {
       ...common,

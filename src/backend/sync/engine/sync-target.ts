@@ -38,19 +38,19 @@ async function isLevelWithUpstream(repository: RepositoryHandle, name: string, t
   const branch = await repository.branches.getBranch(name)
   if (branch?.name !== name || branch.detached || branch.upstream?.missing || branch.upstream?.name !== target)
     return false
-  const [targetSha, tip] = await Promise.all([
-    resolveTargetNow(repository, target),
-    resolveNow(repository, branch.refName),
-  ])
-  return targetSha !== undefined && targetSha === tip
+  const { head, tip } = await resolveEndsNow(repository, branch.refName, target)
+  return tip !== undefined && tip === head
 }
 
-export const resolveNow = (repository: RepositoryHandle, ref: string): Promise<string | undefined> =>
-  repository.refs.validateReference(ref, { force: true })
-
-/** The commit that an update would take: to git, a tag of the target's name would come first. */
-export async function resolveTargetNow(repository: RepositoryHandle, target: string): Promise<string | undefined> {
-  const refs = [headsPrefix + target, remotesPrefix + target]
-  const [local, remote] = await Promise.all(refs.map((ref) => resolveNow(repository, ref)))
-  return local ?? remote ?? resolveNow(repository, target)
+/**
+ * The commits between which an update lies: that of the ref, and the tip that it would take from the target. To git, a
+ * tag of the target's name would come first.
+ */
+export async function resolveEndsNow(
+  { refs }: RepositoryHandle,
+  ref: string,
+  target: string,
+): Promise<{ head: string | undefined; tip: string | undefined }> {
+  const [head, ...tips] = await refs.resolveCommits([ref, headsPrefix + target, remotesPrefix + target, target])
+  return { head, tip: tips.find(Boolean) }
 }
