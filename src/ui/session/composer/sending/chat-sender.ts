@@ -198,8 +198,8 @@ export class ChatSender {
     const { draft, sent, flushDraft, readStream, view } = this.#context
     const { session, reviewComments = noComments } = view()
     const { text, written, prompt, reviewItemIds, learning } = content
-    const epoch = readStream()?.epoch ?? null
-    const promptId = sent.resolvePromptId(session.id, epoch, content)
+    const stream = readStream()
+    const promptId = sent.resolvePromptId(session.id, stream, content)
     const repeated = sent.find(promptId) ? [] : this.#restoredInDraft()
     if (repeated.length > 0 && !(await this.#haveNotArrived(repeated, route))) return
 
@@ -221,7 +221,7 @@ export class ChatSender {
         sessionId: session.id,
         sentAt: Date.now(),
         state: 'sending',
-        epoch,
+        epoch: stream?.epoch ?? null,
         isRestored: false,
       })
       if (learning) this.#learnings.set(promptId, learning)

@@ -1,5 +1,7 @@
+import { contentHashKey } from '#common/text/content-hash.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import type { TranscriptEntry, UserEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { createId, type ComposerAttachment } from '../attachments/composer-attachment.ts'
 import type { DraftContent } from '../drafts/session-drafts.ts'
@@ -82,8 +84,9 @@ export class SentPrompts {
     void draftSaved.then(() => this.#store(promptId))
   }
 
-  /** The id that the content was sent under when nobody could tell what became of it, or a fresh one. */
-  resolvePromptId(sessionId: string, epoch: string | null, content: PromptContent): string {
+  /** The id that the content was sent under when nobody could tell what became of it, or a new one. */
+  resolvePromptId(sessionId: string, stream: SessionStreamState | undefined, content: PromptContent): string {
+    const epoch = stream?.epoch ?? null
     const fingerprint = promptFingerprint(content)
     const earlier = this.#prompts.find(
       (prompt) =>
@@ -92,7 +95,9 @@ export class SentPrompts {
         prompt.epoch === epoch &&
         promptFingerprint(prompt) === fingerprint,
     )
-    return earlier?.promptId ?? createId()
+    if (earlier) return earlier.promptId
+    const sharedId = stream && sharedPromptId(stream, fingerprint)
+    return sharedId && !this.find(sharedId) ? sharedId : createId()
   }
 
   /** Takes out what the transcript shows, and answers it. */
@@ -156,6 +161,19 @@ export const isPromptInStream = (stream: SessionStreamState, promptId: string): 
   stream.droppedPromptIds.has(promptId) ||
   stream.queuedPrompts.some((prompt) => prompt.promptId === promptId) ||
   stream.messages.some((entry) => entry.type === 'user' && entry.promptId === promptId)
+
+/**
+ * Two devices that send the shared draft at once come to the same id, since they see the same last prompt, and the back end
+ * takes each id once. Undefined for a repetition, which the transcript or its last prompt tells apart.
+ */
+function sharedPromptId(stream: SessionStreamState, fingerprint: string): string | undefined {
+  const { epoch, messages, queuedPrompts } = stream
+  const isPrompt = (entry: TranscriptEntry): entry is UserEntry => entry.type === 'user' && entry.promptId !== undefined
+  const lastId = (queuedPrompts.at(-1) ?? messages.findLast(isPrompt))?.promptId
+  if (lastId === undefined) return undefined
+  const id = contentHashKey(JSON.stringify([epoch, lastId, fingerprint])).key
+  return isPromptInStream(stream, id) ? undefined : id
+}
 
 /** One store per page. */
 export const sentPrompts = new SentPrompts(createDraftsTable('sentPrompts'))
