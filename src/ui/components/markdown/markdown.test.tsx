@@ -43,6 +43,18 @@ test('a megabyte of brackets is shown as it is', async () => {
   expect(container.textContent).toBe(source)
 })
 
+test('of a long text that is shown as it is, only the lines in sight are laid out', async () => {
+  const tooDeep = '>'.repeat(200)
+  const source = tooDeep + `${'A line that needs more than one row. '.repeat(10)}\n`.repeat(1000)
+  const { container } = await render(<Markdown source={source} />)
+  expect(container.textContent).toBe(source)
+  const parts = container.querySelector('[data-slot=markdown] > div')!
+  const rowsOf = (part: Element | null) =>
+    part!.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(part!).lineHeight)
+  await expect.poll(() => rowsOf(parts.firstElementChild)).toBeGreaterThan(150)
+  expect(rowsOf(parts.lastElementChild)).toBeCloseTo(100, 0)
+})
+
 test('a task shows its new tick while the source changes, and can’t be ticked meanwhile', async () => {
   const onToggle = vi.fn<(line: number, ticked: boolean) => void>()
   function Notes({ isReadOnly = false }) {

@@ -51,6 +51,25 @@ function renderMarkdown(
   } catch (err) {
     if (!(err instanceof WorkBudgetExceeded)) throw err
     pageLog('markdown', 'text shown as it is', { length: source.length, reason: err.message })
-    return <p className={styles.plain}>{source}</p>
+    return <PlainText text={source} />
   }
+}
+
+const linesPerPart = 100
+
+/** In parts, of which the browser lays out those in sight: megabytes at once would hold up the page for minutes. */
+function PlainText({ text }: { text: string }) {
+  const lines = text.split(/(?<=\n)/)
+  return (
+    <div className={styles.plain}>
+      {Array.from({ length: Math.ceil(lines.length / linesPerPart) }, (_, index) => {
+        const part = lines.slice(index * linesPerPart, (index + 1) * linesPerPart)
+        return (
+          <div key={index} className={styles.part} style={{ containIntrinsicBlockSize: `auto ${part.length}lh` }}>
+            {part.join('')}
+          </div>
+        )
+      })}
+    </div>
+  )
 }
