@@ -15,7 +15,7 @@ import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
-import { listIgnoredAtRisk } from './ignored-at-risk.ts'
+import { holdsOwnWork, listIgnoredAtRisk } from './ignored-at-risk.ts'
 import { findRegisteredWorktree } from './listing.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
 import { exists, findAdminEntry } from './worktree-folder.ts'
@@ -128,29 +128,34 @@ export async function readWorkAtStake(
   }
 }
 
-const nameSubmoduleAtRisk = [
-  'changes=$(git --no-optional-locks status --porcelain --untracked-files=normal)',
-  'commits=$(git rev-list -n1 --all --not --remotes --tags)',
-  'if [ -n "$changes$commits" ]; then echo "$displaypath"; fi',
-].join(' && ')
-
 /**
- * A worktree's submodules are clones of its own and go with it. Their unpushed commits show in no status once the
- * worktree has committed them, and their changes none where they are configured as ignored.
+ * A worktree's submodules are clones of its own and go with it, and so does a repository that was committed without being
+ * one. Their unpushed commits show in no status once the worktree has committed them, and their changes none where they are
+ * configured as ignored.
  */
 async function listSubmodulesAtRisk(
   lib: GitLibrary,
   repo: RepositoryHandle,
   { path, hasSubmodules }: GuardedPlace,
 ): Promise<string[] | undefined> {
-  if (!hasSubmodules && !(await exists(`${path}/.gitmodules`))) return []
   try {
-    const { stdout } = await runGit(lib, path, ['submodule', 'foreach', '--quiet', '--recursive', nameSubmoduleAtRisk])
     const left = hasSubmodules ? await listUnpushedClones(lib, repo, path) : []
-    return [...stdout.split('\n').filter(Boolean), ...left]
+    return [...(await listRepositoriesAtRisk(lib, path)), ...left]
   } catch (err) {
     return degradeTo(undefined, 'listSubmodulesAtRisk')(err)
   }
+}
+
+async function listRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<string[]> {
+  const { stdout } = await runGit(lib, join(root, within), ['--git-dir=.git', '--work-tree=.', 'ls-files', '-sz'])
+  const atRisk: string[] = []
+  for (const [, name] of stdout.matchAll(/(?<=^|\0)160000 \w+ \d\t([^\0]+)/g)) {
+    const place = `${within}${name}`
+    if (!(await exists(join(root, place, '.git')))) continue
+    if (await holdsOwnWork(lib, join(root, place))) atRisk.push(place)
+    atRisk.push(...(await listRepositoriesAtRisk(lib, root, `${place}/`)))
+  }
+  return atRisk
 }
 
 /** The git directories of submodules stay when another branch is checked out that has none. */

@@ -3,6 +3,7 @@ import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { runGit } from '../facade/run-git.ts'
 import { splitNul } from '../facade/untracked-in-the-way.ts'
 import { findRepositoriesWithin } from '../files/repositories-within.ts'
@@ -106,12 +107,13 @@ async function isCopied(own: string, other: string, left = { ...maxCompared }): 
   return mine !== undefined && theirs?.equals(mine) === true
 }
 
-async function holdsOwnWork(lib: GitLibrary, repository: string): Promise<boolean> {
+/** Of a repository that goes with the worktree around it. */
+export async function holdsOwnWork(lib: GitLibrary, repository: string): Promise<boolean> {
   // Named, because git would take the repository above for one that it can't read.
   const read = async (...args: string[]) =>
     (await runGit(lib, repository, ['--git-dir=.git', '--work-tree=.', ...args])).stdout !== ''
   // A worktree leaves its commits where they are, unless they are on no branch.
-  const isWorktree = (await lstat(join(repository, '.git'))).isFile()
+  const isWorktree = (await resolveGitDirUris(repository))?.commonUri !== undefined
   const elsewhere = isWorktree ? ['HEAD', '--not', '--branches'] : ['--all', '--not']
   return (
     (await read('status', '--porcelain', '--untracked-files=normal')) ||

@@ -313,6 +313,25 @@ test('the guard counts the work in a submodule that no status of the worktree sh
   expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 1])
 })
 
+test('a worktree stays while a repository that was committed with it holds the only copy of its commits', async () => {
+  const { git, path, repoId, remote, addWorktree } = await openWithRemote()
+  const { at, run, commit } = await addWorktree('topic')
+  await run('init', '--quiet', 'tool')
+  const inTool = (...args: string[]) =>
+    run('-C', 'tool', '-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args)
+  await inTool('commit', '--quiet', '--allow-empty', '-m', 'Only here')
+  await commit({})
+  const counted = async () => (await git.inspectWorktreeDeletion(path, repoId, at)).uncommittedFiles
+  expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 1])
+  await inTool('remote', 'add', 'origin', remote)
+  await inTool('push', '--quiet', 'origin', 'HEAD:refs/heads/tool')
+  expect([await counted(), await outcomeOf(git.deleteWorktree(path, repoId, at)), existsSync(at)]).toEqual([
+    0,
+    'ok',
+    false,
+  ])
+})
+
 test('a worktree stays while a repository in one of its ignored folders holds work of its own', async () => {
   const { git, path, repoId, remote, addWorktree } = await openWithRemote()
   const { at, run } = await addWorktree('topic', { '.gitignore': 'tried' })
