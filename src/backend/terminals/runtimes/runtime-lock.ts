@@ -46,9 +46,9 @@ export async function acquireRuntimeLock(
     const deadline = performance.now() + timeoutMs
     for (let pauseMs = firstPauseMs; !(await createLock(path, record));) {
       if (performance.now() >= deadline) throw new RuntimeLockTimeoutError(name, timeoutMs)
-      const found = await inspectLock(path)
-      if (found.state === 'gone') continue
-      if (found.state === 'abandoned' && (await removeAbandoned(path, found.bytes))) continue
+      const state = await inspectLock(path)
+      if (state === 'gone') continue
+      if (state === 'abandoned' && (await removeAbandoned(path))) continue
       await sleep(pauseMs)
       pauseMs = Math.min(pauseMs * 2, longestPauseMs)
     }
@@ -97,15 +97,12 @@ async function createLock(path: string, record: string): Promise<boolean> {
   }
 }
 
-type FoundLock = { state: 'gone' | 'held' } | { state: 'abandoned'; bytes: string }
-
-async function inspectLock(path: string): Promise<FoundLock> {
+async function inspectLock(path: string): Promise<'gone' | 'held' | 'abandoned'> {
   const facts = await unlessMissing(stat(path))
   const bytes = facts && (await unlessMissing(readFile(path, 'utf8')))
-  if (!facts || bytes === undefined) return { state: 'gone' }
+  if (!facts || bytes === undefined) return 'gone'
   const ageMs = Date.now() - facts.mtimeMs
-  const isAbandoned = await isHolderGone(readHolder(bytes), ageMs)
-  return isAbandoned ? { state: 'abandoned', bytes } : { state: 'held' }
+  return (await isHolderGone(readHolder(bytes), ageMs)) ? 'abandoned' : 'held'
 }
 
 async function isHolderGone(holder: Holder | undefined, ageMs: number): Promise<boolean> {
@@ -133,7 +130,7 @@ function readHolder(bytes: string): Holder | undefined {
 }
 
 /** Several may find the same lock abandoned. One at a time removes it, so that none takes away what another has made since. */
-async function removeAbandoned(path: string, bytes: string): Promise<boolean> {
+async function removeAbandoned(path: string): Promise<boolean> {
   const removalPath = `${path}.removal`
   if (!(await createLock(removalPath, ''))) {
     const facts = await unlessMissing(stat(removalPath))
@@ -141,7 +138,7 @@ async function removeAbandoned(path: string, bytes: string): Promise<boolean> {
     return false
   }
   try {
-    if ((await unlessMissing(readFile(path, 'utf8'))) === bytes) await rm(path, { force: true })
+    if ((await inspectLock(path)) === 'abandoned') await rm(path, { force: true })
     return true
   } finally {
     await rm(removalPath, { force: true })
