@@ -79,23 +79,29 @@ export async function readMarkedOperation(gitDir: string): Promise<MarkedOperati
   return sha ? { type: verb === 'revert' ? 'revert' : 'cherry-pick', incoming: { name: sha, sha } } : undefined
 }
 
+/** The last step, with the commit that it applies. Git ends in the midst of one when a filter fails, as the machine may. */
+const lastPick = /(?:^|\n)((?:p|pick|r|reword|e|edit|s|squash|f|fixup|m|merge) (?:-[cC] )?([0-9a-f]{7,}).*)$/
+
 async function readRebase(
   gitDir: string,
   folder: string,
   counters: [current: string, total: string],
 ): Promise<MarkedOperation> {
   const read = (name: string) => readDotGitFile(gitDir, [folder, name])
-  const [headName, sha, onto, toEdit, done, autostash, stoppedAt, current, total] = await Promise.all([
+  const [headName, sha, onto, toEdit, done, autostash, stop, stoppedAt, current, total] = await Promise.all([
     read('head-name'),
     read('orig-head'),
     read('onto'),
     read('amend'),
     read('done'),
     read('autostash'),
+    read('stopped-sha'),
     readDotGitFile(gitDir, ['REBASE_HEAD']),
     readDotGitFile(gitDir, [folder, counters[0]], { numeric: true }),
     readDotGitFile(gitDir, [folder, counters[1]], { numeric: true }),
   ])
+  const [, cutOff, cutOffAt] = (stop === undefined && done && lastPick.exec(done)) || []
+  const commit = cutOffAt ?? stoppedAt
   return {
     type: 'rebase',
     incoming: { name: headName?.startsWith('refs/') ? headName : (sha ?? 'HEAD'), sha },
@@ -104,7 +110,8 @@ async function readRebase(
     // The last line is where it has stopped now.
     ...(done && /^e(?:dit)? .*\n/m.test(done) && { wasEdited: true }),
     ...(autostash && { autostash }),
-    ...(stoppedAt && { commit: { sha: stoppedAt } }),
+    ...(cutOff && { cutOff }),
+    ...(commit && { commit: { sha: commit } }),
     ...(current !== undefined && total !== undefined && { steps: { current, total } }),
   }
 }

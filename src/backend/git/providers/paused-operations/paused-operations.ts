@@ -1,7 +1,9 @@
 import { access, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { localize } from '#backend/git/errors/messages.ts'
@@ -11,9 +13,15 @@ import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
-import { readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
+import { readDotGitFile, readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
 import type { PausedOperationsGitSubProvider } from './types.ts'
 import { keepRebasedMessage, keepWholeMessage, removeHints } from './whole-message.ts'
+
+async function repeatStep(gitDir: string, step: string): Promise<void> {
+  const file = ['rebase-merge', 'git-rebase-todo']
+  const steps = (await readDotGitFile(gitDir, file, { throw: true })) ?? ''
+  if (!steps.startsWith(step)) await replaceFile(join(gitDir, ...file), `${step}\n${steps}\n`)
+}
 
 export function createPausedOperationsSubProvider({
   git,
@@ -116,6 +124,7 @@ export function createPausedOperationsSubProvider({
       const keepMessage = operation.type === 'rebase' ? keepRebasedMessage : isEdited ? () => [] : keepWholeMessage
       const configs = await keepMessage(gitDir)
       let args = commitArgs
+      if (operation.cutOff && !skip) await repeatStep(gitDir, operation.cutOff)
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
         args = continueArgs

@@ -16,6 +16,8 @@ export interface GitPausedOperationStatus {
   toEdit?: string
   /** A rebase has stopped for edits before, and gone on with what came of them. */
   wasEdited?: boolean
+  /** The step of a rebase in whose midst git ended. It would go on after it, and leave its commit out. */
+  cutOff?: string
   /** The local changes that a rebase has put aside. */
   autostash?: string
   /** The commit that was being applied. */
