@@ -1,10 +1,11 @@
-import { failureOutput } from '#backend/git/errors/failure-output.ts'
+import { failureText } from '#backend/git/errors/failure-output.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { sparingHiddenEdits } from './hidden-edits.ts'
-import { runGit } from './run-git.ts'
+import { createGitExecPort } from './run-git.ts'
+import { takeBackFiles, unwrittenFile } from './unwritten-files.ts'
 
 /**
  * Some files count as changed right after their checkout, for example those with line ends that their attributes don't allow.
@@ -13,35 +14,63 @@ import { runGit } from './run-git.ts'
 export const isUnbegun = ({ type, incoming, onto }: GitPausedOperationStatus): boolean =>
   type === 'rebase' && incoming.sha === undefined && onto === undefined
 
+interface Incoming {
+  ref: string
+  how: 'merge' | 'rebase'
+}
+
 /**
- * What git had put aside for a merge or rebase that it then refused is in the files and in the index again. Git resets the
- * files when it refuses a merge, and again they are reset here.
+ * What a merge or rebase that fails has written is taken back, and what git had put aside for it is in the files and in the
+ * index again. Git resets the files when it refuses a merge, and again they are reset here.
  */
-export const givingBackChanges = <Result>(
+export const leavingFilesWhole = <Result>(
   lib: GitLibrary,
   repo: RepositoryHandle,
+  /** None when an operation goes on. */
+  incoming: Incoming | undefined,
   work: () => Promise<Result>,
 ): Promise<Result> =>
   sparingHiddenEdits(lib, repo, () =>
     work().catch(async (err: unknown) => {
       // Whatever fails here, the changes are in the stash.
-      await giveBack(lib, repo, failureOutput(err).stderr).catch(degradeTo(undefined, 'givingBackChanges'))
+      await restoreFiles(lib, repo, incoming, failureText(err)).catch(degradeTo(undefined, 'leavingFilesWhole'))
       throw err
     }),
   )
 
-async function giveBack(lib: GitLibrary, repo: RepositoryHandle, stderr: string): Promise<void> {
+async function restoreFiles(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  incoming: Incoming | undefined,
+  output: string,
+): Promise<void> {
+  const port = createGitExecPort(lib, repo.path, ['-c', 'submodule.recurse=false'])
+  const isHalfWritten = unwrittenFile.test(output)
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  if (paused?.autostash && isUnbegun(paused)) await repo.pausedOps.abortPausedOperation({ quit: true })
-  else if (paused || !/^Your changes are safe in the stash/m.test(stderr)) return
-  const { stdout } = await runGit(lib, repo.path, ['rev-parse', 'refs/stash', 'refs/stash^', 'HEAD'])
-  const [changes, base, head] = stdout.split('\n') as [string, string, string]
+  if (!incoming || (paused && (incoming.how === 'merge' || paused.steps))) {
+    const to = paused?.commit?.sha
+    if (isHalfWritten && to) await takeBackFiles(port, { from: `${to}^`, to, head: 'HEAD' })
+    return
+  }
+  const [, stashed] = /^Created autostash: (\w+)/m.exec(output) ?? []
+  const isGivenBack = /^Applied autostash/m.test(output)
+  if (isGivenBack && !isHalfWritten) return
+  if (paused) await repo.pausedOps.abortPausedOperation({ quit: true })
+  // Where git ended before it gave them back, it would forget them at the next merge.
+  else if (stashed)
+    await port.exec(isGivenBack ? ['stash', 'store', '--message', 'autostash', stashed] : ['merge', '--quit'])
+
+  const { ref, how } = incoming
+  if (isHalfWritten && !(await repo.commits.isAncestorOf(ref, 'HEAD'))) {
+    const from = how === 'rebase' ? 'HEAD' : (await port.exec(['merge-base', 'HEAD', ref])).trim()
+    await takeBackFiles(port, { from, to: ref, head: 'HEAD' })
+  }
+  if (!stashed) return
+  const [changes, base, head] = (await port.exec(['rev-parse', stashed, `${stashed}^`, 'HEAD'])).split('\n')
   // Git had merged after all, and failed later, as at a submodule. The files of the stash would take that back.
-  if (base !== head) return
+  if (!changes || base !== head) return
   // A stash is not applied over files that count as changed.
-  const readTree = (...args: string[]) =>
-    runGit(lib, repo.path, ['-c', 'submodule.recurse=false', 'read-tree', ...args])
-  await readTree('--reset', '-u', changes)
-  await readTree('-m', `${changes}^2`)
+  await port.exec(['read-tree', '--reset', '-u', changes])
+  await port.exec(['read-tree', '-m', `${changes}^2`])
   await repo.stash.deleteStash('stash@{0}', changes)
 }

@@ -8,7 +8,7 @@ import { branchRevision } from '../facade/branch-revision.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
-import { givingBackChanges } from '../facade/refused-operation.ts'
+import { leavingFilesWhole } from '../facade/refused-operation.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
@@ -47,7 +47,8 @@ export function createMergeOperations({
         await assertMergeSparesChanges(lib, repo, revision)
         await assertSparesUntracked(lib, repo, revision, 'merge')
         const env = await running()
-        return toOutcome(await givingBackChanges(lib, repo, () => repo.operations.merge(revision, {}, env)))
+        const merge = () => repo.operations.merge(revision, {}, env)
+        return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'merge' }, merge))
       }),
     ),
 
@@ -58,7 +59,8 @@ export function createMergeOperations({
         const revision = await branchRevision(repo, upstream)
         await assertSparesUntracked(lib, repo, revision, 'rebase')
         const env = await running()
-        return toOutcome(await givingBackChanges(lib, repo, () => repo.operations.rebase(revision, {}, env)))
+        const rebase = () => repo.operations.rebase(revision, {}, env)
+        return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'rebase' }, rebase))
       }),
     ),
 
@@ -73,7 +75,10 @@ export function createMergeOperations({
 
     continueOperation: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<OperationOutcome> => {
       if (!(await repo.pausedOps.hasPausedOperation())) return { conflicted: false }
-      const resume = async () => repo.pausedOps.continuePausedOperation(await running())
+      const resume = async () => {
+        const env = await running()
+        return leavingFilesWhole(lib, repo, undefined, () => repo.pausedOps.continuePausedOperation(env))
+      }
       // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
       const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume).then(
         () => false,

@@ -5,7 +5,7 @@ import { MergeError } from '#backend/git/errors/commit-errors.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { givingBackChanges } from '../facade/refused-operation.ts'
+import { leavingFilesWhole } from '../facade/refused-operation.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
@@ -72,20 +72,21 @@ export function createRemoteOperations({
     pull: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<void> => {
       const branch = await repo.branches.getBranch(undefined, { force: true })
       const upstream = branch?.upstream
+      const ref = 'HEAD@{upstream}'
+      let how: 'merge' | 'rebase' = 'merge'
       if (upstream && !upstream.missing) {
-        const ref = 'HEAD@{upstream}'
         // Git looks at what it has fetched only after it has begun to write files.
         if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
         if (await repo.commits.isAncestorOf(ref, 'HEAD')) return
         const readMode = (key: string) => repo.config.getConfig(key)
         const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
-        const merges = /^(?:false|no|off|0)$/i.test(rebase)
-        await (merges ? assertMergeSparesChanges(lib, repo, ref) : assertStashable(lib, repo))
-        await assertSparesUntracked(lib, repo, ref, merges ? 'merge' : 'rebase')
+        if (!/^(?:false|no|off|0)$/i.test(rebase)) how = 'rebase'
+        await (how === 'merge' ? assertMergeSparesChanges(lib, repo, ref) : assertStashable(lib, repo))
+        await assertSparesUntracked(lib, repo, ref, how)
       }
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
-          givingBackChanges(lib, repo, () => repo.operations.pull({}, run)),
+          leavingFilesWhole(lib, repo, { ref, how }, () => repo.operations.pull({}, run)),
         )
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())

@@ -8,6 +8,7 @@ import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
+import { takeBackFiles, unwrittenFile } from '#backend/repos/facade/unwritten-files.ts'
 import { shortSha, SyncError, UnwrittenFilesError } from './sync-error.ts'
 
 export interface OpOptions {
@@ -156,24 +157,10 @@ export async function refreshCheckout(
   } catch (err) {
     const [reason] = unwrittenFile.exec(errorMessage(err)) ?? []
     if (!reason) throw err
-    await takeBackFiles(port, fromSha, toSha, added)
+    await takeBackFiles(port, { from: fromSha, to: toSha, head: fromSha })
     throw new UnwrittenFilesError(reason, err)
   }
 }
-
-/** Git had found nothing in the way, and leaves behind what it has written until it failed. The index is as it was. */
-async function takeBackFiles(port: SyncGitPort, fromSha: string, toSha: string, added: readonly string[]) {
-  for (const paths of pathspecBatches(added)) await port.exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
-  const names = ['--no-renames', '--name-only', '-z', fromSha]
-  const changed = new Set(splitNul(await port.exec(['diff-tree', '-r', ...names, toSha])))
-  // Git leaves a file alone whose new version is staged already, and it may have later edits.
-  const staged = new Set(splitNul(await port.exec(['diff-index', '--cached', ...names])))
-  const written = changed.difference(staged).difference(new Set(added))
-  await port.exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin: [...written].join('\0') })
-}
-
-/** What git says when it fails in the midst of writing files. */
-const unwrittenFile = /unable to (?:write|create|unlink) .*|\S+: smudge filter .*/
 
 /** Files that come where a folder goes, or go where one comes, and the files of that folder. */
 function findSwapped(added: readonly string[], deleted: readonly string[]): string[] {

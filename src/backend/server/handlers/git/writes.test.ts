@@ -6,7 +6,7 @@ import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { createDiscardOperations } from '#backend/repos/service/discard.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
-import { createRepository } from '#test/kit/repositories.ts'
+import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
 import { skipWithout } from '#test/kit/system-programs.ts'
 import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
 
@@ -619,6 +619,60 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
   writeFiles(path, { '.git/rebase-merge/autostash': await repository.git('stash', 'create') })
   expect(await git.abortOperation(path)).toEqual({ stashed: true })
   expect([await git.getOperationStatus(path), await repository.git('show', 'stash@{0}:edited')]).toEqual([null, 'mine'])
+})
+
+/** Git can write files, but not this one. Answers what ends that. */
+async function fillDiskAt(repository: TestRepository, file: string): Promise<() => void> {
+  const filter = { clean: 'cat', smudge: 'test ! -e full && cat', required: 'true' }
+  for (const [key, value] of Object.entries(filter)) await repository.git('config', `filter.disk.${key}`, value)
+  const { path } = repository
+  writeFiles(path, { full: '', '.git/info/exclude': 'full', '.git/info/attributes': `${file} filter=disk` })
+  return () => rmSync(join(path, 'full'))
+}
+
+test.each(['merge', 'rebase', 'pull'] as const)(
+  'a %s whose files can’t all be written leaves them as they were, and can be tried again',
+  async (how) => {
+    const { git, repository, path } = await openGitPage({ a: 'base', gone: 'base', last: 'base', z: 'base' })
+    await repository.git('config', 'merge.autoStash', 'true')
+    const theirs = { a: 'theirs', 'new/file': 'theirs', late: 'theirs', z: 'base, theirs' }
+    await repository.git('switch', '--quiet', '--create', 'topic')
+    await repository.git('rm', '--quiet', 'gone')
+    const tip = await repository.commit(theirs)
+    await repository.git('switch', '--quiet', 'main')
+    await repository.git('branch', '--set-upstream-to', 'topic')
+    writeFiles(path, { last: 'staged', own: 'mine' })
+    await repository.git('add', 'last', 'own')
+    writeFiles(path, { last: 'mine' })
+    const status = () => repository.git('status', '--porcelain')
+    const before = await status()
+
+    const removeFull = await fillDiskAt(repository, 'late')
+    const run = () => (how === 'pull' ? git.pull(path) : git[how](path, 'topic'))
+    expect(await outcomeOf(run())).toBe('COMMAND_FAILED')
+    expect([await status(), await git.getOperationStatus(path)]).toEqual([before, null])
+    expect([readFileSync(join(path, 'last'), 'utf8'), await repository.git('stash', 'list')]).toEqual(['mine', ''])
+    removeFull()
+    await run()
+    expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
+  },
+)
+
+test('a rebase that can’t write a file of a commit goes on with that commit', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base', b: 'base' })
+  await repository.addBranch('topic', { theirs: '' })
+  await repository.commit({ late: 'mine' })
+  await repository.commit({ a: 'mine', early: '', late: 'mine again' })
+  const removeFull = await fillDiskAt(repository, 'late')
+  writeFiles(path, { b: 'edited' })
+  for (const attempt of [() => git.rebase(path, 'topic'), () => git.continueOperation(path)]) {
+    expect(await outcomeOf(attempt())).toBe('COMMAND_FAILED')
+    expect(await repository.git('status', '--porcelain')).toBe('')
+  }
+  removeFull()
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect(await repository.git('diff', '--name-only')).toBe('b')
+  expect(await repository.git('diff', '--name-only', 'topic..')).toBe('a\nearly\nlate')
 })
 
 test('a pull that fails only after it has merged takes nothing of that back', async () => {
