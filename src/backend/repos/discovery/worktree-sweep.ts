@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import type { MovedWorktree, WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { commonGitDirOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
@@ -76,14 +76,13 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     )
   }
 
-  function follow({ id: formerId, path: formerPath }: Worktree, { id, path }: WorktreeEntry) {
-    const move = { former: { id: formerId, path: formerPath! }, now: { id, path } }
-    db.moveWorktree(move)
+  function announceMove(move: MovedWorktree) {
+    const { former, now } = move
     // Pages must know it before they see the worktree under its new id.
     events.emit('worktree-moved', move)
-    for (const taskId of db.boundTaskIds(id)) events.emit('review-items-changed', { taskId })
-    notifyTasks(id)
-    void parts.moveWhatRuns(formerId, { id, path })
+    for (const taskId of db.boundTaskIds(now.id)) events.emit('review-items-changed', { taskId })
+    notifyTasks(now.id)
+    void parts.moveWhatRuns(former.id, now)
   }
 
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
@@ -99,9 +98,14 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       const moved = row && !row.goneAt ? undefined : findMoved([...rows.values()], entry, gitDirId)
       const { base = null, createdBy = null, sessionId = null } = moved ?? {}
       const isAnother = row?.gitDirId && gitDirId && isOtherWorktree(row.gitDirId, gitDirId)
-      if (isAnother) db.forgetWorktreeOrigin(id, branch)
-      db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId })
-      if (moved) follow(moved, entry)
+      const move = moved && { former: { id: moved.id, path: moved.path! }, now: { id, path } }
+      // A worktree that is known at its new place is no longer taken for a moved one.
+      db.transaction(() => {
+        if (isAnother) db.forgetWorktreeOrigin(id, branch)
+        db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId })
+        if (move) db.moveWorktree(move)
+      })
+      if (move) announceMove(move)
       // A task shows which branch is checked out, but no commit.
       if (row && (row.goneAt || row.branch !== branch || isAnother)) notifyTasks(id)
       return [row !== undefined || !isMain]

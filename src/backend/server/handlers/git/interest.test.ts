@@ -285,6 +285,12 @@ test('what a worktree has without a task goes along too, when it is moved by han
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 })
   onTestFinished(() => void vi.useRealTimers())
   await repository.git('worktree', 'repair', elsewhere)
+  // As when the back end is killed then.
+  const moveWorktree = vi.spyOn(root.db, 'moveWorktree').mockImplementationOnce(() => {
+    throw new Error('killed')
+  })
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(moveWorktree).toHaveBeenCalled())
   await root.discovery.sweep(repoId)
   await vi.waitFor(() => expect(root.agent.findSessionRecord(sessionId)?.worktreePath).toBe(elsewhere))
   expect(root.db.getMcpSessionSwitches({ ...target, cwd: elsewhere }).servers).toEqual({ browser: false })
