@@ -200,7 +200,10 @@ export function createPullRequestCheckout(
       },
     ),
 
-    /** Takes the worktree's own commits and changes away, but only while it is as the person saw it. The stash keeps the changes. */
+    /**
+     * Takes the worktree's own commits and changes away, but only while it is as the person saw it. The stash keeps the
+     * changes, and a branch the commits.
+     */
     hardResetToRemote: repositoryOperation(
       lib,
       async (
@@ -231,6 +234,8 @@ export function createPullRequestCheckout(
         const ref = `refs/remotes/${remote}/${headBranch}`
         await assertSparesUnseen(lib, worktree, ref)
         await stashAll(lib, worktree, `Changes before ${headBranch} of ${remote} replaced them`)
+        const { fetched, clonedCandidate } = await readTrackingRefReflog(repo, logger, ref)
+        await keepOwnCommits(lib, worktree, [...fetched, ...(clonedCandidate ? [clonedCandidate] : [])])
         // What came while many files were stashed is in no stash.
         await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
@@ -255,6 +260,15 @@ async function assertSparesUnseen(lib: GitLibrary, worktree: RepositoryHandle, r
   ])
   const path = hidden?.[0] ?? (await findUntrackedInTheWay((args) => port.exec(args), splitNul(added), new Set(seen)))
   if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(path))
+}
+
+/** Gives a branch to commits that are on no other, and were not fetched either. */
+async function keepOwnCommits(lib: GitLibrary, { path }: RepositoryHandle, fetched: readonly string[]): Promise<void> {
+  const run = async (...args: string[]) => (await runGit(lib, path, args)).stdout.trim()
+  const [head = '', name = ''] = (await run('rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD')).split('\n')
+  const others = [`--exclude=${name}`, '--glob=refs/heads', '--tags', '--remotes', ...fetched]
+  if (await run('rev-list', '-n1', '--ignore-missing', head, '--not', ...others, '--'))
+    await run('update-ref', `refs/heads/replaced-${head.slice(0, 10)}`, head)
 }
 
 async function stashAll(lib: GitLibrary, { path }: RepositoryHandle, message: string): Promise<void> {

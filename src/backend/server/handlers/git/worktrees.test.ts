@@ -297,6 +297,8 @@ test("a worktree is replaced by its pull request's head only while it is as the 
   await colleague.git('push', '-q', 'origin', 'main:topic')
   writeFiles(at, { 'README.md': 'changed', 'new/file': '' })
   expect((await app.getPrLaunchState(input))?.atRemoteHead).toBe(true)
+  await inWorktree('commit', '--quiet', '--allow-empty', '--message', 'Mine')
+  const mine = await inWorktree('rev-parse', 'HEAD')
   const state = (await app.getPrLaunchState(input, { fetch: 'fresh' }))!
   expect(state).toMatchObject({ clean: false, atRemoteHead: false, modifiedCount: 1, untrackedCount: 1 })
   expect(
@@ -316,6 +318,9 @@ test("a worktree is replaced by its pull request's head only while it is as the 
   rmSync(join(at, 'meanwhile'))
   await replace()
   expect([await inWorktree('rev-parse', 'HEAD'), await inWorktree('status', '--porcelain')]).toEqual([theirs, ''])
+  expect(await repository.git('branch', '--format=%(refname:short)', '--contains', mine)).toBe(
+    `replaced-${mine.slice(0, 10)}`,
+  )
   await inWorktree('reset', '-q', '--hard', 'HEAD~')
   await inWorktree('stash', 'pop')
   expect([readFileSync(join(at, 'README.md'), 'utf8'), existsSync(join(at, 'new/file'))]).toEqual(['changed', true])
