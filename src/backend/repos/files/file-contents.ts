@@ -1,4 +1,5 @@
 import { readlink, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { FileContent, FileContents, FileContentsRequest } from '#common/git/file-contents.ts'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { stagedRevision, uncommittedRevision } from '#common/git/revisions.ts'
@@ -13,6 +14,9 @@ import { validateFilePath } from './file-choice.ts'
 import { resolveWorktreeFilePath } from './worktree-paths.ts'
 
 const maxContentBytes = 5 * 1024 * 1024
+/** What git has of a file that Git LFS keeps. */
+const lfsPointer =
+  /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(?:.+\n)*?oid sha256:(([\da-f]{2})([\da-f]{2})[\da-f]{60})\n/
 
 /** By path; a file that the side lacks is left out. */
 type Side = Map<string, FileContent | undefined>
@@ -21,6 +25,21 @@ function toContent(path: string, bytes: Uint8Array): FileContent {
   if (!looksBinary(bytes)) return { kind: 'text', text: new TextDecoder().decode(bytes) }
   const isPicture = mimeTypeOf(path).startsWith('image/')
   return { kind: 'binary', byteLength: bytes.length, ...(isPicture && { base64: bytes.toBase64() }) }
+}
+
+/** A picture that was checked out or committed here lies beside git's own objects. */
+async function readLfsPicture(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  path: string,
+  content: FileContent,
+): Promise<FileContent> {
+  const [, id, ...folders] = (content.kind === 'text' && lfsPointer.exec(content.text)) || []
+  if (!id || !mimeTypeOf(path).startsWith('image/')) return content
+  const file = join(await lib.provider.findCommonGitDir(repo.path), 'lfs/objects', ...folders, id)
+  const bytes = await readOutsideFile(file, { maxBytes: maxContentBytes }).catch(() => undefined)
+  const picture = bytes && toContent(path, bytes)
+  return picture?.kind === 'binary' ? picture : content
 }
 
 /** Both sides of each file as they are stored, with no text conversion: an edit starts from this text. */
@@ -104,7 +123,8 @@ async function readBlobs(lib: GitLibrary, repo: RepositoryHandle, rev: string, p
     // Each blob stands between a line of facts and a line break.
     const start = output.indexOf('\n', at) + 1
     const path = paths.find((each) => ids.get(each) === oid) ?? ''
-    contents.set(oid, toContent(path, output.subarray(start, start + byteLength)))
+    const content = toContent(path, output.subarray(start, start + byteLength))
+    contents.set(oid, await readLfsPicture(lib, repo, path, content))
     at = start + byteLength + 1
   }
   return new Map(paths.map((path) => [path, contents.get(ids.get(path))]))

@@ -196,6 +196,20 @@ test('a file that is too large to show is a placeholder, and its neighbours keep
   expect(huge?.newContent).toEqual({ kind: 'tooLarge', byteLength: statSync(join(path, 'huge')).size })
 })
 
+test('a picture that Git LFS keeps is shown as it was, where its bytes are here', async () => {
+  const [here, elsewhere] = ['ab12'.padEnd(64, '0'), 'cd34'.padEnd(64, '0')]
+  const pointer = (id: string, size = 4) =>
+    `version https://git-lfs.github.com/spec/v1\noid sha256:${id}\nsize ${size}\n`
+  const { git, path, repository } = await openGitPage({ 'a.png': pointer(here), 'a.data': pointer(here, 5) })
+  writeFiles(path, { [`.git/lfs/objects/ab/12/${here}`]: '\0PNG' })
+  const hash = await repository.commit({ 'a.png': pointer(elsewhere), 'a.data': '' })
+  const files = [{ path: 'a.png' }, { path: 'a.data' }]
+  expect(await git.getFileContents(path, { kind: 'commit', hash, files })).toMatchObject([
+    { oldContent: { kind: 'binary', base64: btoa('\0PNG') }, newContent: text(pointer(elsewhere)) },
+    { oldContent: text(pointer(here, 5)) },
+  ])
+})
+
 test('a file that git compares as a program reads it comes whole as that, too', async () => {
   const { git, path, repository } = await openGitPage({ '.gitattributes': 'a diff=up\n', a: `${numbered(40)}\0` })
   await repository.git('config', 'diff.up.textconv', 'tr -d "\\0" <')
