@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
+import { withoutTerminalEscapes } from '#common/text/terminal-escapes.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 
@@ -29,9 +30,7 @@ function withoutFence(text: string): string {
 
 /** Without colours and cursor movements; of a line that was written over again and again the last state stays. */
 export function printTerminalText(text: string): string {
-  // oxlint-disable-next-line no-control-regex -- terminals are told by control characters
-  const plain = text.replace(/\u001b(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\)?|[@-Z\\-_])/g, '')
-  return plain
+  return withoutTerminalEscapes(text)
     .replaceAll('\r\n', '\n')
     .replace(/^.*\r(?!$)/gm, '')
     .replaceAll('\r', '')

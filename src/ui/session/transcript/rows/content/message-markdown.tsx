@@ -1,4 +1,5 @@
 import { memo, useMemo } from 'react'
+import { withoutTerminalEscapes } from '#common/text/terminal-escapes.ts'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { InlineCode } from './inline-code.tsx'
@@ -14,10 +15,11 @@ interface MessageMarkdownProps {
 }
 
 /**
- * Markdown of a message. What is complete is read once, however much the agent still writes below it.
+ * Markdown of a message. What is complete is read once, however much the agent still writes below it. The browser looks
+ * through all fonts for each escape of a quoted log, and a page with thousands would stand still.
  */
 export const MessageMarkdown = memo(function MessageMarkdown({ source, className }: MessageMarkdownProps) {
-  const blocks = useMemo(() => splitMarkdownBlocks(source), [source])
+  const blocks = useMemo(() => splitMarkdownBlocks(withoutTerminalEscapes(source)), [source])
   return (
     <div className={mergeClassNames(styles.text, className)}>
       {blocks.map((block, index) => (

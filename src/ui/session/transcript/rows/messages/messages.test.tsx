@@ -70,6 +70,12 @@ test('a selection over several messages holds their words, without the times and
   expect(getSelection()!.toString().match(/\S+/g)).toEqual(['Fix', 'it', 'Run', 'this:', 'open()'])
 })
 
+test('a log that an agent quotes stands there without the colours of its terminal', async () => {
+  const log = '\u001b[32mok\u001b[0m \u001b]8;;https://example.com\u0007cart.ts\u001b]8;;\u0007'
+  const { screen } = await openTranscript({ transcript: viewOf([prompt, reply('a', `\`\`\`\n${log}\n\`\`\``)]) })
+  await expect.element(screen.getByText('ok cart.ts', { exact: true })).toBeVisible()
+})
+
 test('a picture on the disk shows beside its prompt, and opens at its full size', async () => {
   const bytes = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>')
   testClient.app.readFile.mockResolvedValue({

@@ -1,0 +1,5 @@
+// Commands to a terminal: with parameters, with a text that a bell or a terminator ends, and of one letter.
+const escapes = /\u001B(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001B]*(?:\u0007|\u001B\\)?|[@-_])/g
+
+/** Without the colours, links and cursor movements that programs print for a terminal. */
+export const withoutTerminalEscapes = (text: string): string => text.replace(escapes, '')
