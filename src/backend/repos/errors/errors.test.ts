@@ -63,6 +63,11 @@ test.each([
     'no commits yet',
   ],
   [
+    new BranchError({ branch: 'x' }, failed("fatal: not a valid object name: 'HEAD'")),
+    'REPO_HAS_NO_COMMITS',
+    'no commits yet',
+  ],
+  [
     new WorktreeCreateError({}, failed("fatal: 'x' is already used by worktree at '/w'")),
     'BRANCH_IN_USE',
     "\u2014 'x' is already used",

@@ -59,6 +59,7 @@ export function mapOperationError(error: GitOperationError): GitCommandError | u
   if (error instanceof BranchError) {
     const { reason = 'other' } = error.details
     if (reason === 'notFullyMerged') return coded('BRANCH_NOT_MERGED')
+    if (noCommits.test(stderr)) return repoHasNoCommits(stderr)
     return reason === 'other' ? (recognizeAuthFailure(stderr) ?? generic()) : commandFailed(branchTexts[reason])
   }
   if (error instanceof CheckoutError) {
