@@ -333,9 +333,13 @@ test('a started draft becomes its session wherever the person is, and a discarde
   const { id } = (await agent.listSessions()).find(({ label }) => label === 'Say Hello from afar')!
   await agent.closeSession(id)
   await rail.getByText('Say Hello from afar').waitFor({ state: 'detached' })
+  // Somebody else has done it, and half a message stood in its composer.
+  await page.getByText('Session archived').waitFor()
   await goTo(`${opened.path}?session=${id}`)
+  await page.getByText('Set aside').waitFor()
+  expect(await page.getByText('Session archived').count()).toBe(1)
   await page.getByRole('button', { name: 'Resume' }).click()
-  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await next.getByText('say More').waitFor()
   await page.getByText('Hello from afar', { exact: true }).waitFor()
   expect(await page.getByRole('tab', { selected: true }).innerText()).toContain('Say Hello from afar')
 }, 400_000)

@@ -15,6 +15,7 @@ import type { Landing } from './entry/use-landings.ts'
 import type { TaskTabs } from './layout/task-tabs.ts'
 import { previewIdOf } from './preview-ids.ts'
 import { selectionKey } from './selection.ts'
+import { useArchivedWhileWriting } from './sessions/use-archived-while-writing.ts'
 import { useSessionActions } from './sessions/use-session-actions.tsx'
 import type { TaskPage } from './task-page.ts'
 import { useNewTerminal, type NewTerminal } from './terminals/use-new-terminal.tsx'
@@ -81,6 +82,10 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
     const isShown = shownAs.some((selection) => tabs.isOpen(selectionKey(selection)))
     return () => isShown && steady.sessionPane.onRestored(sessionId)
   })
+  useArchivedWhileWriting(
+    contents,
+    (sessionId) => void sessionActions.restore(sessionId).then(() => steady.sessionPane.onRestored(sessionId)),
+  )
   function openNewSession(workdirKey?: string) {
     const isOpen = (previewId: string) => tabs.isOpen(selectionKey(previewSelection(previewId)))
     const draft = previewSelection(nextDraftPreview(taskId, startingAgent, isOpen, workdirKey))

@@ -1,10 +1,15 @@
 import { useState, type ReactNode } from 'react'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
-import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
-import { keyOf, refOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { refOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { draftStarts } from './draft-starts.ts'
+import { readDraft } from './start-from-draft.ts'
+
+/** What was written while the agent of a draft's session was being started. */
+const nextPromptOf = ({ startIds }: ComposerDraft) => startIds && sessionDrafts.draftOf(startIds.sessionId)
 
 /** Choices alone are quickly made again. */
 export const isWorthKeeping = ({ text, attachments, reviewItemIds }: ComposerDraft): boolean =>
@@ -30,6 +35,7 @@ export function useDiscardDraft({ closeDraft, resolveKey = (key) => key }: Disca
   function close(tabKey: string, afterClose: (() => void) | undefined): void {
     const ref = refOf(resolveKey(tabKey))
     if (ref) {
+      nextPromptOf(readDraft(ref))?.clear()
       draftStarts.abort(ref)
       taskDrafts.remove(ref)
     }
@@ -39,8 +45,9 @@ export function useDiscardDraft({ closeDraft, resolveKey = (key) => key }: Disca
   return {
     onCloseDraft(tabKey, afterClose) {
       const ref = refOf(resolveKey(tabKey))
-      const draft = ref && taskDrafts.local.read(keyOf(ref))
-      if (draft && isWorthKeeping(draft)) ask({ tabKey, afterClose })
+      const draft = ref ? readDraft(ref) : emptyDraft
+      const next = nextPromptOf(draft)?.read() ?? emptyDraft
+      if (isWorthKeeping(draft) || isWorthKeeping(next)) ask({ tabKey, afterClose })
       else close(tabKey, afterClose)
     },
     dialog: asked && (
