@@ -65,7 +65,10 @@ export interface Diff {
 
 /** A file without its lines, so `hunks` is empty. An untracked one has no counts. */
 export type DiffSummaryFile = Omit<ChangedFileDiff, 'additions' | 'deletions'> &
-  Partial<Pick<ChangedFileDiff, 'additions' | 'deletions'>>
+  Partial<Pick<ChangedFileDiff, 'additions' | 'deletions'>> & {
+    /** Of an untracked file, whose renames git doesn't tell: it keeps this whatever it is called. */
+    fileId?: string
+  }
 
 export interface DiffSummary {
   files: DiffSummaryFile[]

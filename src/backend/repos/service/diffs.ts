@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
@@ -29,6 +30,15 @@ function toSummaryFile({ path, originalPath, status: letter, stats, mode }: _Git
   }
 }
 
+function factsOf(stats: Stats): Pick<DiffSummaryFile, 'fileId' | 'mode'> {
+  const { birthtimeMs, ino } = stats
+  return {
+    ...(stats.isSymbolicLink() && { mode: linkMode }),
+    // A new file may get the number of one that was deleted.
+    ...(birthtimeMs > 0 && { fileId: `${ino}.${birthtimeMs}` }),
+  }
+}
+
 export function createDiffReads({ lib }: Pick<GitServiceParts, 'lib'>, snapshots: StatusSnapshots) {
   async function listUntrackedAsAdded(repo: RepositoryHandle): Promise<DiffSummary> {
     const { files, folders } = await snapshots.read(repo)
@@ -38,7 +48,7 @@ export function createDiffReads({ lib }: Pick<GitServiceParts, 'lib'>, snapshots
         path: files[at]!,
         status: 'added',
         hunks: [],
-        ...(check.status === 'fulfilled' && check.value.isSymbolicLink() && { mode: linkMode }),
+        ...(check.status === 'fulfilled' && factsOf(check.value)),
       })),
       untrackedFolders: folders.map((folder) => ({ ...folder })),
     }

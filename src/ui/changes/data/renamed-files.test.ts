@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { followRenames, type RenamedFiles } from './renamed-files.ts'
 
 const renamed = (oldPath: string, path: string) => ({ path, oldPath })
+const untracked = (path: string) => ({ path, fileId: 'id' })
 
 test.each([
   { name: 'renamed twice before a commit', lists: [[renamed('a', 'b')], [renamed('a', 'c')]], now: { a: 'c', b: 'c' } },
@@ -15,6 +16,11 @@ test.each([
     name: 'with a new file at its second',
     lists: [[renamed('a', 'b')], [renamed('a', 'c'), { path: 'b' }]],
     now: { a: 'c' },
+  },
+  {
+    name: 'renamed before git knew it, and after',
+    lists: [[untracked('a')], [untracked('b')], [], [renamed('b', 'c')]],
+    now: { a: 'c', b: 'c', id: 'c' },
   },
 ])('every name of a file leads to what it is called now: $name', ({ lists, now }) => {
   const known = lists.reduce<RenamedFiles>(followRenames, new Map())

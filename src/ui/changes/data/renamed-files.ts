@@ -2,7 +2,7 @@ import type { DiffSummaryFile } from '#common/git/diffs.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { movedWorktrees } from './moved-worktrees.ts'
 
-/** What files of a worktree are called now, by every path that they had. */
+/** What files of a worktree are called now, by every path that they had, and untracked ones by their `fileId` too. */
 export type RenamedFiles = ReadonlyMap<string, string>
 
 const none: RenamedFiles = new Map()
@@ -22,12 +22,14 @@ movedWorktrees.add(({ former, now }) => setRenamedFiles(now.path, renamedFilesOf
 /** Adds what the changes on the disk tell. The same map when that is nothing new. */
 export function followRenames(
   known: RenamedFiles,
-  changed: readonly Pick<DiffSummaryFile, 'path' | 'oldPath'>[],
+  changed: readonly Pick<DiffSummaryFile, 'path' | 'oldPath' | 'fileId'>[],
 ): RenamedFiles {
   const listed = new Set(changed.map(({ path }) => path))
   const renamed = new Map([...known].filter(([path]) => !listed.has(path)))
-  for (const { path, oldPath } of changed) {
-    if (oldPath === undefined || listed.has(oldPath)) continue
+  for (const { path, oldPath: committed, fileId } of changed) {
+    const oldPath = committed ?? (fileId && known.get(fileId))
+    if (fileId) renamed.set(fileId, path)
+    if (oldPath === undefined || oldPath === path || listed.has(oldPath)) continue
     const last = renamed.get(oldPath) ?? oldPath
     renamed.set(oldPath, path)
     if (last === path || listed.has(last)) continue

@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { DiffSearchRequest } from '#common/git/diffs.ts'
@@ -100,9 +110,12 @@ test('every read of a busy worktree agrees with git', async () => {
   }
   const { files, untrackedFolders } = await git.diffWorkingSummary(path)
   expect([files.at(-2), untrackedFolders.length]).toEqual([
-    { path: 'link', status: 'added', hunks: [], mode: '120000' },
+    { path: 'link', status: 'added', hunks: [], mode: '120000', fileId: expect.any(String) },
     1,
   ])
+  renameSync(join(path, 'link'), join(path, 'moved'))
+  expect((await git.diffWorkingSummary(path)).files).toContainEqual({ ...files.at(-2), path: 'moved' })
+  renameSync(join(path, 'moved'), join(path, 'link'))
   expect((await git.diffUnstaged(path)).files.map((file) => [file.path, file.additions, file.deletions])).toEqual([
     ['edited [1].txt', 1, 1],
     ['gone/file', 0, 1],
