@@ -2,20 +2,17 @@ import { useSyncExternalStore } from 'react'
 import { movedWorktrees } from '#ui/changes/data/moved-worktrees.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
-import { keepForNextPage } from '#ui/foundation/drafts/for-next-page.ts'
+import { createPartsHold, keepForNextPage, type UnfinishedPart } from '#ui/foundation/drafts/for-next-page.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
 /** What somebody typed into a file, and didn't save before the file left its view. */
-export interface KeptEdit {
+export interface KeptEdit extends UnfinishedPart {
   path: string
   text: string
   /** The `editHash` of the text that the edit began from. */
   baseHash: string
   /** It goes on in the next view that shows the file, without a question. */
   isCarried?: boolean
-  /** By a page that is gone, as this one would leave it to the next: nobody is asked about it when the page closes. */
-  isLeft?: true
   caret?: { line: number; character: number }
 }
 
@@ -44,12 +41,12 @@ export interface KeptEdits {
 export function createKeptEdits(save: () => void): KeptEdits {
   let edits: readonly KeptEdit[] = []
   const views = new Set<() => readonly KeptEdit[]>()
-  const holdPage = createUnsavedHold()
+  const holdPage = createPartsHold()
   const changes = new ListenerSet<void>()
   const find = (path: string) => edits.findLast((edit) => edit.path === path)
   function set(next: readonly KeptEdit[]) {
     edits = next
-    holdPage(edits.some(({ isLeft }) => !isLeft))
+    holdPage(edits)
     changes.call()
     save()
   }

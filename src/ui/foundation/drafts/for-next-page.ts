@@ -1,4 +1,5 @@
 import { logFailure, pageLog } from '../diagnostics/page-log.ts'
+import { createUnsavedHold } from '../unsaved-work.ts'
 import { createDraftsTable } from './drafts-database.ts'
 import { createLatestWrite } from './latest-write.ts'
 
@@ -8,6 +9,18 @@ interface UnfinishedWork {
 }
 
 const table = createDraftsTable<UnfinishedWork>('unfinished')
+
+/** A part of what `keepForNextPage` keeps. */
+export interface UnfinishedPart {
+  /** By a page that is gone, as this one would leave it to the next: nobody is asked about it when the page closes. */
+  isLeft?: true
+}
+
+/** For a store of such parts, to be told of them after each change: it holds the page for what was written in this one. */
+export function createPartsHold(): (parts: Iterable<UnfinishedPart>) => void {
+  const hold = createUnsavedHold()
+  return (parts) => hold(Iterator.from(parts).some(({ isLeft }) => !isLeft))
+}
 
 /**
  * For work that a page holds itself until it is saved, and that must outlive a crash. `read` answers what there is of it

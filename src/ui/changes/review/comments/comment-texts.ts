@@ -1,26 +1,24 @@
 import { useSyncExternalStore } from 'react'
+import { createPartsHold, type UnfinishedPart } from '#ui/foundation/drafts/for-next-page.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
-import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 
 /** What is being written: a home's new comment, a reply, or a comment's new words. */
 export type TextKey = `${'draft' | 'reply' | 'edit'}:${string}`
 
-export interface WrittenText {
+export interface WrittenText extends UnfinishedPart {
   text: string
   /** What the field began with. Another window may have changed the comment since. */
   initial: string
-  /** By a page that is gone, as this one would leave it to the next: nobody is asked about it when the page closes. */
-  isLeft?: true
 }
 
 /** Outside of the views: what stands between lines of code goes away with them, and comes back with its text. */
 const texts = createPageValue<ReadonlyMap<TextKey, WrittenText>>(new Map())
-const holdPage = createUnsavedHold()
+const holdPage = createPartsHold()
 
 function put(next: ReadonlyMap<TextKey, WrittenText>): void {
   texts.set(next)
-  holdPage(next.values().some(({ text, isLeft }) => !isLeft && text.trim() !== ''))
+  holdPage(next.values().filter(({ text }) => text.trim() !== ''))
 }
 
 let awaitingFocus: TextKey | undefined
