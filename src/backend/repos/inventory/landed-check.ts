@@ -32,7 +32,8 @@ export function createLandedCheck({ lib, logger }: Pick<InventoryParts, 'lib' | 
       .getLeftRightCommitCount(`${base}...${tip}`)
       .catch(warnOf('left-right commit count'))
     if (!counts) return { tip, landed: null }
-    const landed = counts.right === 0 || (await isLandedOnTarget(lib, repo.path, base, tip))
+    // A base that got nothing since the ref's work began has none of it.
+    const landed = counts.right === 0 || (counts.left > 0 && (await isLandedOnTarget(lib, repo.path, base, tip)))
     if (landed !== null) landedPairs.set(key, landed)
     return { tip, landed }
   }

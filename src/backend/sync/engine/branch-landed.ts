@@ -20,6 +20,8 @@ export async function detectBranchLanded(
   ])
   if (!branch || !counts || branch.detached || target === branch.name || target === branch.upstream?.name) return null
   if (counts.right === 0) return counts.left > 0 && branch.upstream?.missing ? { confidence: 'highest' } : null
+  // A target that got nothing since the branch began has none of its work.
+  if (counts.left === 0) return null
 
   const key = [repository.path, head, tip, counts.right].join('\0')
   const landed = rememberedChecks.get(key) ?? (await isLandedOnTarget(lib, repository.path, tip, head))
