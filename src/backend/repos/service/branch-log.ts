@@ -5,7 +5,6 @@ import type { CommitStats, LogEntry, LogRequest, LogScope } from '#common/git/br
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { readCurrentHead } from '../facade/current-head.ts'
 import { withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -72,7 +71,7 @@ export function createBranchLog({ lib }: Pick<GitServiceParts, 'lib'>) {
     const step = <Result>(name: string, read: (signal: AbortSignal) => Promise<Result>) =>
       withinBudget(read, scopeTimeoutMs).catch(degradeTo(undefined, name))
 
-    const head = await step('reading the head', (signal) => readCurrentHead(repo, { sha: true, signal }))
+    const head = await step('reading the head', (signal) => repo.branches.getCurrentBranchReference(signal))
     const tip = head && (safeRevision(scope.headSha) ?? head.sha)
     if (!tip) return []
 

@@ -3,6 +3,7 @@ import type { PublishTarget } from '#common/git/network.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { BranchError } from '#backend/git/errors/ref-errors.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
+import { getRef } from '#backend/git/providers/refs/ref-list.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { commandFailed, hasGitErrorCode } from '../errors/git-command-error.ts'
@@ -72,7 +73,7 @@ async function planRemoteRename(
 async function findPushedRef(repo: RepositoryHandle): Promise<{ ref: string; sha: string } | undefined> {
   const branch = await repo.branches.getBranch()
   const target = branch && ((await findPushDestination(repo, branch)) ?? (await findPublishTarget(repo, branch)))
-  const sha = target && (await repo.refs.validateReference(trackingRefOf(target), { force: true }))
+  const sha = target && getRef(await repo.refs.getRefs(), trackingRefOf(target))?.objectname
   return sha ? { ref: trackingRefOf(target), sha } : undefined
 }
 

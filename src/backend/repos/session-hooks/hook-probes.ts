@@ -1,9 +1,14 @@
 import type { GitLibrary } from '../library/git-library.ts'
 import type { HookProbes } from './session-git-hooks.ts'
 
+/** How git refuses a subcommand that it doesn't know. */
+const usageExitCode = 129
 const probeHook = ['-c', 'hook.orvane-probe.event=post-checkout', '-c', 'hook.orvane-probe.command=true']
 
 export function createHookProbes({ provider: { git } }: GitLibrary): HookProbes {
+  /** Of the one git that is used until the back end ends. */
+  let hasConfigHooks: boolean | undefined
+
   return {
     // As a path, so that git expands a leading `~`.
     readOriginalHooksPath: async (cwd) =>
@@ -11,9 +16,14 @@ export function createHookProbes({ provider: { git } }: GitLibrary): HookProbes 
       undefined,
 
     // Tried instead of told by the version: a git that ignored the entries would silently leave no breadcrumbs.
-    supportsConfigHooks: async (cwd) =>
-      (
-        await git.run({ cwd, configs: probeHook, errors: 'ignore', runLocally: true }, 'hook', 'list', 'post-checkout')
-      ).stdout.includes('orvane-probe'),
+    async supportsConfigHooks(cwd) {
+      if (hasConfigHooks !== undefined) return hasConfigHooks
+      const options = { cwd, configs: probeHook, errors: 'ignore', runLocally: true } as const
+      const { stdout, exitCode } = await git.run(options, 'hook', 'list', 'post-checkout')
+      const isListed = stdout.includes('orvane-probe')
+      // Another failure is one of the folder, not of git's abilities.
+      if (exitCode === 0 || exitCode === usageExitCode) hasConfigHooks = isListed
+      return isListed
+    },
   }
 }

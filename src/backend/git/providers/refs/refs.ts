@@ -12,6 +12,7 @@ import type { GitRefTip, RefRecord } from '#backend/git/records/ref-record.ts'
 import { createReference } from '#backend/git/records/reference.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
+import { cachingOfCommits } from './commit-answers.ts'
 import { createRefParser, tipOf } from './ref-list.ts'
 import { createRefWrites } from './ref-writes.ts'
 import type { RefsGitSubProvider } from './types.ts'
@@ -56,7 +57,7 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
     if (revision.startsWith('-')) return { stdout: '', exitCode: 1 }
     const endOfOptions = (await git.supports('git:rev-parse:end-of-options')) ? '--end-of-options' : undefined
     const args = ['rev-parse', '--verify', '--quiet', ...flags, endOfOptions, revision]
-    const result = await git.run({ ...options, errors: 'ignore', expectedExitCodes: [1] }, ...args)
+    const result = await git.run({ expectedExitCodes: [1], ...options, errors: 'ignore' }, ...args)
     throwIfCancelled(options.cancellation)
     return result
   }
@@ -138,11 +139,14 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
     async validateReference(cwd, ref, { relativePath, force } = {}, cancellation) {
       if (!ref) return undefined
       if (ref === missingRevision || isUncommittedRevision(ref)) return ref
-      const caching = cached(isSha(ref) && !relativePath ? commitAnswerTtlMs : nameAnswerTtlMs, force)
+      const caching =
+        isFullSha(ref) && !relativePath && !force
+          ? await cachingOfCommits(context, cwd, await refs.getRefs(cwd, cancellation))
+          : cached(nameAnswerTtlMs, force)
       const revision = relativePath ? `${ref}:./${relativePath}` : `${ref}^{commit}`
-      const { stdout, exitCode } = await verify({ cwd, cancellation, caching }, [], revision)
       // A commit can arrive without any ref changing, so that it is missing is not worth keeping.
-      if (exitCode !== 0 && isSha(ref)) cache.gitResults.deleteByKeyPrefix(cwd, 'git rev-parse --verify')
+      const expectedExitCodes = isSha(ref) ? [] : [1]
+      const { stdout, exitCode } = await verify({ cwd, cancellation, caching, expectedExitCodes }, [], revision)
       return (exitCode === 0 && stdout.trim()) || undefined
     },
 
