@@ -115,6 +115,13 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await page.getByText('Unable to commit to prices').waitFor()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
   expect(await message.inputValue()).toBe('Prices go up')
+
+  // The hook takes no notice.
+  writeFileSync(hook, '#!/bin/sh\ntrap "" INT TERM\nsleep 600\n')
+  await message.press('Control+Enter')
+  await page.getByRole('button', { name: 'Cancel commit' }).click()
+  await page.getByRole('status').getByText('Cancelling…').waitFor()
+  await page.getByRole('button', { name: 'Cancel commit' }).waitFor({ state: 'detached' })
   rmSync(hook)
 
   const lost = join(repository.path, '.git/lost')

@@ -33,6 +33,7 @@ export const changesOverlay = {
   'changesOverlay.binTrash': 'Trash',
   'changesOverlay.branchedHere': 'branched here',
   'changesOverlay.cancelCommit': 'Cancel commit',
+  'changesOverlay.cancellingCommit': 'Cancelling…',
   'changesOverlay.changeOf': 'Change {index} of {total}',
   'changesOverlay.changeOfInFile': 'Change {index} of {total} in {file}',
   'changesOverlay.chooseSession': 'Choose a session',

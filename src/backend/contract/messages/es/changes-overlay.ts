@@ -34,6 +34,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.binTrash': 'Papelera',
   'changesOverlay.branchedHere': 'la rama empieza aquí',
   'changesOverlay.cancelCommit': 'Cancelar el commit',
+  'changesOverlay.cancellingCommit': 'Cancelando…',
   'changesOverlay.changeOf': 'Cambio {index} de {total}',
   'changesOverlay.changeOfInFile': 'Cambio {index} de {total} en {file}',
   'changesOverlay.chooseSession': 'Elige una sesión',

@@ -9,7 +9,6 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { requestChanges } from '#ui/dashboard/page/open-changes-here.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -17,7 +16,6 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '#ui/changes/data/changes-worktree.ts'
-import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
 import { useLastCommit } from '#ui/changes/data/git-reads.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import styles from './commit.module.css'
@@ -25,6 +23,7 @@ import { changeCommitDraft, commitDraftOf, finishUnansweredCommit } from './comm
 import { commitMessages, writeCommitMessage } from './commit-messages.ts'
 import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
 import { commitChanges } from './commit-flow.ts'
+import { CommitProgress } from './commit-progress.tsx'
 import { noteShownForm, raiseFailureNotice } from './failure-notice.ts'
 import { HookOutput } from './hook-output.tsx'
 
@@ -117,13 +116,6 @@ export function CommitForm(props: CommitFormProps) {
         }),
     })
   }
-  async function cancelCommit() {
-    try {
-      await git.cancelCommit(path)
-    } catch (error) {
-      toast.error({ title: gitErrorText(t, error), message: null, cause: error })
-    }
-  }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === 'Escape' && event.target === area.current && !commitInFlight) {
       event.preventDefault()
@@ -208,12 +200,7 @@ export function CommitForm(props: CommitFormProps) {
             {commitBlockText(t, block)}
           </span>
         )}
-        {commitInFlight && <span className={styles.block}>{t('changesOverlay.committing')}</span>}
-        {commitInFlight && (
-          <Button size="sm" variant="ghost" onClick={() => void cancelCommit()}>
-            {t('changesOverlay.cancelCommit')}
-          </Button>
-        )}
+        {commitInFlight && <CommitProgress repoPath={path} />}
         <OptionalTooltip content={!amend && t('changesOverlay.commitToBranch', { branch })}>
           <Button
             size="sm"
