@@ -437,8 +437,15 @@ function decode(bytes: Buffer, encoding: string): string | Buffer {
   return Buffer.isEncoding(encoding) ? bytes.toString(encoding) : new TextDecoder(encoding).decode(bytes)
 }
 
-const isExpected = ({ options }: Command, { exitCode }: AnyResult): boolean =>
-  exitCode !== undefined && (exitCode === 0 || (options.expectedExitCodes?.includes(exitCode) ?? false))
+/** On a full disk git switches to another branch all the same, and exits with 0. */
+const isHalfSwitched = ({ line }: Command, { stderr }: AnyResult): boolean =>
+  line.verb === 'checkout' && /^error: unable to (?:write|create) (?:file|symlink) /m.test(stderr)
+
+const isExpected = (command: Command, result: AnyResult): boolean => {
+  const { exitCode } = result
+  if (exitCode === 0) return !isHalfSwitched(command, result)
+  return exitCode !== undefined && (command.options.expectedExitCodes?.includes(exitCode) ?? false)
+}
 
 function failureOf({ text }: Command, { completion, stdout, stderr }: AnyResult): Error {
   if (completion.status === 'cancelled') return completion.error

@@ -1,8 +1,14 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { failureText } from '#backend/git/errors/failure-output.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { refusePaused } from './refuse-paused.ts'
-import { runGit } from './run-git.ts'
+import { createGitExecPort, runGit } from './run-git.ts'
+import { splitNul } from './untracked-in-the-way.ts'
+import { takeBackFiles, unwrittenFile } from './unwritten-files.ts'
 
 /** Checks a branch out, unless that would leave commits behind that nothing else names. */
 export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name: string): Promise<void> {
@@ -10,5 +16,19 @@ export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name
   const onlyHere = ['rev-list', '-n1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']
   if ((await runGit(lib, repo.path, onlyHere, { errors: 'ignore' })).stdout)
     throw commandFailed(`${repo.path} has commits that are on no branch. Create a branch for them first.`)
-  await repo.operations.checkout(name)
+  await repo.operations.checkout(name).catch(async (err: unknown) => {
+    const output = failureText(err)
+    if (unwrittenFile.test(output)) await goBack(lib, repo, name, output).catch(degradeTo(undefined, 'switchBranch'))
+    throw err
+  })
+}
+
+async function goBack(lib: GitLibrary, repo: RepositoryHandle, name: string, output: string): Promise<void> {
+  const port = createGitExecPort(lib, repo.path)
+  if (!/^Switched to /m.test(output)) return takeBackFiles(port, { from: 'HEAD', to: name, head: 'HEAD' })
+  // A file that was cut short counts as changed, and would be in the way.
+  const brought = await port.exec(['diff-tree', '-r', '--no-renames', '--name-only', '-z', 'HEAD@{1}', 'HEAD'])
+  for (const path of splitNul(brought))
+    if (output.includes(` ${path}`)) await rm(join(repo.path, path), { force: true })
+  await repo.operations.checkout('-')
 }

@@ -630,10 +630,10 @@ async function fillDiskAt(repository: TestRepository, file: string): Promise<() 
   return () => rmSync(join(path, 'full'))
 }
 
-test.each(['merge', 'rebase', 'pull'] as const)(
+test.each(['merge', 'rebase', 'pull', 'switch'] as const)(
   'a %s whose files can’t all be written leaves them as they were, and can be tried again',
   async (how) => {
-    const { git, repository, path } = await openGitPage({ a: 'base', gone: 'base', last: 'base', z: 'base' })
+    const { git, root, repository, path } = await openGitPage({ a: 'base', gone: 'base', last: 'base', z: 'base' })
     await repository.git('config', 'merge.autoStash', 'true')
     const theirs = { a: 'theirs', 'new/file': 'theirs', late: 'theirs', z: 'base, theirs' }
     await repository.git('switch', '--quiet', '--create', 'topic')
@@ -648,7 +648,10 @@ test.each(['merge', 'rebase', 'pull'] as const)(
     const before = await status()
 
     const removeFull = await fillDiskAt(repository, 'late')
-    const run = () => (how === 'pull' ? git.pull(path) : git[how](path, 'topic'))
+    const run = () => {
+      if (how === 'pull') return git.pull(path)
+      return how === 'switch' ? root.git.branchSwitch(path, 'topic') : git[how](path, 'topic')
+    }
     expect(await outcomeOf(run())).toBe('COMMAND_FAILED')
     expect([await status(), await git.getOperationStatus(path)]).toEqual([before, null])
     expect([readFileSync(join(path, 'last'), 'utf8'), await repository.git('stash', 'list')]).toEqual(['mine', ''])
