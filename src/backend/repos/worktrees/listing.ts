@@ -1,9 +1,13 @@
+import { join } from 'node:path'
 import type { WorktreeEntry, WorktreeLockState } from '#common/git/worktrees.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
+import { commonGitDirOf, readSmallFile } from '#backend/git/process/git-dir-files.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { canonicalKey, findAtPath, toWorktreeEntry } from './worktree-entry.ts'
+import { exists, findAdminEntry } from './worktree-folder.ts'
 
 /** A repository's worktrees as the person is to see them. */
 export interface WorktreeListing {
@@ -44,6 +48,14 @@ export const findRegisteredWorktree = async (repo: RepositoryHandle, path: strin
   findAtPath(await repo.worktrees.getWorktrees({ force: true }), path)
 
 export async function readLockState(repo: RepositoryHandle, path: string): Promise<WorktreeLockState> {
-  const locked = (await findRegisteredWorktree(repo, path).catch(() => undefined))?.locked ?? false
+  const locked = (await readLock(repo, path).catch(() => undefined)) ?? false
   return { locked: locked !== false, reason: typeof locked === 'string' ? locked : null }
+}
+
+/** Git keeps the lock in a file. Where the worktree's folder no longer leads there, only git's list does. */
+async function readLock(repo: RepositoryHandle, path: string): Promise<GitWorktree['locked'] | undefined> {
+  const entry = await findAdminEntry(commonGitDirOf(await repo.config.getGitDir()), path)
+  if (!entry || !(await exists(entry))) return (await findRegisteredWorktree(repo, path))?.locked
+  const reason = await unlessMissing(readSmallFile(join(entry, 'locked')))
+  return reason === undefined ? false : reason.trim() || true
 }
