@@ -23,7 +23,10 @@ export interface StatusOptions {
 export interface StatusGitSubProvider {
   /** Undefined when git fails. Always read after it was asked for; callers that wait together share one run. */
   getStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus | undefined>
-  /** Like `getStatus` with `force`, but raises git's failure: for callers that act on the answer. */
+  /**
+   * Like `getStatus`, but raises git's failure. With the priority `background` callers that wait share a run, too; for all
+   * others it starts at once, since they act on the answer.
+   */
   readStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus>
   getStatusForFile(repoPath: string, path: string, signal?: AbortSignal): Promise<GitStatusFile | undefined>
   getConflictingFiles(repoPath: string, signal?: AbortSignal): Promise<GitConflictFile[]>
@@ -56,14 +59,16 @@ export function createStatusSubProvider({ git }: SubProviderContext): StatusGitS
     queueKey: (repoPath, { untracked, branch, priority }) => [repoPath, untracked, branch, priority].join('\0'),
   })
 
+  const readShared = (repoPath: string, options: StatusOptions, signal?: AbortSignal) =>
+    rejectOnAbort(readInTurn(repoPath, options), signal)
+
   return {
-    readStatus: (repoPath, options, signal) => readStatus(repoPath, options, signal),
+    readStatus: (repoPath, options = {}, signal) =>
+      options.priority === 'background' ? readShared(repoPath, options, signal) : readStatus(repoPath, options, signal),
 
     getStatus(repoPath, options = {}, signal) {
-      const read = options.force
-        ? readStatus(repoPath, options, signal)
-        : rejectOnAbort(readInTurn(repoPath, options), signal)
-      return read.catch(degradeTo(undefined, 'getStatus'))
+      const read = options.force ? readStatus : readShared
+      return read(repoPath, options, signal).catch(degradeTo(undefined, 'getStatus'))
     },
 
     async getStatusForFile(repoPath, path, signal) {
