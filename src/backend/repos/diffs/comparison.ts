@@ -20,13 +20,15 @@ export async function resolveComparison(repo: RepositoryHandle, source: DiffSour
   }
   const orEmptyTree = async (name: string) =>
     (await repo.refs.validateReference(name)) ? name : repo.revision.getEmptyTreeSha()
+  const headOrEmptyTree = async () =>
+    (await repo.branches.getCurrentBranchReference())?.sha ? 'HEAD' : repo.revision.getEmptyTreeSha()
 
   switch (source.kind) {
     case 'working':
-      return { from: await orEmptyTree('HEAD'), rev: uncommittedRevision }
+      return { from: await headOrEmptyTree(), rev: uncommittedRevision }
     case 'base': {
       const base = source.baseSha ? await commitOf(source.baseSha) : (await readMergeBase(repo)).sha
-      return { from: base ?? (await orEmptyTree('HEAD')), rev: uncommittedRevision }
+      return { from: base ?? (await headOrEmptyTree()), rev: uncommittedRevision }
     }
     case 'commit': {
       const rev = await commitOf(source.hash)

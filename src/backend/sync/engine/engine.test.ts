@@ -12,6 +12,7 @@ import type { ConflictAnswer, ConflictHandler } from './conflict-rounds.ts'
 import { refreshCheckout, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import { detectLandedPrefix } from './landed-prefix.ts'
+import { detectSync } from './previews.ts'
 import { removeSyncWorktree } from './scratch-worktree.ts'
 import { syncBranch, type SyncBranchOptions } from './sync-branch.ts'
 import { describeApplyRisk } from './sync-state.ts'
@@ -305,4 +306,27 @@ test('later work blocks an undo, and a forced one keeps it under refs that it na
   expect(await repository.git('for-each-ref', '--format=%(objectname)', 'refs/orvane/undone')).toContain(later)
   const backup = /git stash apply (\S+)/.exec(warnings.join('\n'))?.[1] ?? ''
   expect(await repository.git('show', `${backup}:b`, `${backup}:extra`)).toBe('editednew')
+})
+
+test('only what may differ between a branch and its target is compared', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ a: '1\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  const detect = async () => {
+    kit.commands.length = 0
+    const { ahead, behind, conflicts, diff } = await detectSync(kit.library.forRepo(repository.path), 'main')
+    const compared = kit.commands
+      .map((command) => command.split(' ', 1)[0])
+      .filter((verb) => /^(diff|merge-tree)$/.test(verb!))
+    return { ahead, behind, conflicts, files: diff?.files, compared: compared.toSorted() }
+  }
+  expect(await detect()).toEqual({ ahead: 0, behind: 0, conflicts: false, files: 0, compared: [] })
+  await repository.commit({ a: 'topic\n' })
+  expect(await detect()).toMatchObject({ ahead: 1, behind: 0, conflicts: false, files: 1 })
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ a: 'main\n' })
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await detect()).toMatchObject({ ahead: 1, behind: 1, conflicts: true, files: 1 })
+  await repository.git('reset', '--quiet', '--hard', 'main~')
+  expect(await detect()).toMatchObject({ ahead: 0, behind: 1, conflicts: false, files: 0, compared: [] })
 })

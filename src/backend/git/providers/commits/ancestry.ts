@@ -44,6 +44,9 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
 
     async getLeftRightCommitCount(repoPath, range, { authors, excludeMerges } = {}, cancellation) {
       refuseOptionLike(range)
+      const ends = range.split('...')
+      const areCommits = ends.every(isFullSha)
+      if (areCommits && ends[0] === ends[1]) return { left: 0, right: 0 }
       const args = [
         'rev-list',
         '--left-right',
@@ -54,7 +57,7 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
         '--',
       ]
       const count = async (signal: AbortSignal | undefined) => {
-        const caching = range.split('...').every(isFullSha)
+        const caching = areCommits
           ? await cachingOfCommits({ cache, provider }, repoPath, await provider.refs.getRefs(repoPath, signal))
           : undefined
         const { stdout } = await git.run({ cwd: repoPath, cancellation: signal, caching }, ...args)
