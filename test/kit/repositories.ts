@@ -1,6 +1,7 @@
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
+import { once } from '#common/collections/once.ts'
 import { runChild } from '#backend/foundation/processes/child-run.ts'
 import { temporaryFolder, writeFiles, type Files, type TemporaryFolder } from './folders.ts'
 import { openSmallShell, type SmallShell } from './small-shell.ts'
@@ -50,10 +51,24 @@ function readNewCommit(path: string): Promise<string> | string {
   }
 }
 
+const readNewConfig = once(async () => {
+  using folder = temporaryFolder()
+  await git(folder.path, ['init', '--quiet'])
+  return readFileSync(join(folder.path, '.git/config'), 'utf8')
+})
+
+/** As `git init` does, which would be one more of the thousands of times that git is started. */
+async function initGitDir(path: string, { bare = false } = {}): Promise<void> {
+  const config = await readNewConfig()
+  const ofBare = config.replace('bare = false', 'bare = true').replace(/^.*logallrefupdates.*\n/m, '')
+  writeFiles(path, { HEAD: 'ref: refs/heads/main\n', config: bare ? ofBare : config })
+  for (const name of ['objects', 'refs/heads', 'hooks', 'info']) mkdirSync(join(path, name), { recursive: true })
+}
+
 /** On the branch `main`, with one commit that holds the files. */
 export async function createRepository(files: Files = { 'README.md': '# Test\n' }): Promise<TestRepository> {
   const folder = temporaryFolder()
-  await git(folder.path, ['init', '--quiet', '--initial-branch=main', 'repository'])
+  await initGitDir(join(folder.path, 'repository/.git'))
   const repository = openRepository(folder, 'Ada Lovelace')
   await repository.commit(files, 'First commit')
   return repository
@@ -102,8 +117,13 @@ function openRepository(folder: TemporaryFolder, person: string): TestRepository
     },
     async addRemote(name = 'origin') {
       const remote = join(folder.path, 'remotes', `${name}.git`)
-      await git(folder.path, ['init', '--quiet', '--bare', '--initial-branch=main', remote])
-      await git(path, ['remote', 'add', name, remote])
+      await initGitDir(remote, { bare: true })
+      const lines = [
+        `[remote "${name}"]`,
+        `url = ${JSON.stringify(remote)}`,
+        `fetch = +refs/heads/*:refs/remotes/${name}/*`,
+      ]
+      appendFileSync(join(path, '.git/config'), `${lines.join('\n\t')}\n`)
       await git(path, ['push', '--quiet', '--set-upstream', '--all', name])
       return remote
     },
