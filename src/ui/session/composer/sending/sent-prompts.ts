@@ -1,7 +1,6 @@
 import { contentHashKey } from '#common/text/content-hash.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
-import type { TranscriptEntry, UserEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { createId, type ComposerAttachment } from '../attachments/composer-attachment.ts'
 import type { DraftContent } from '../drafts/session-drafts.ts'
@@ -163,15 +162,15 @@ export const isPromptInStream = (stream: SessionStreamState, promptId: string): 
   stream.messages.some((entry) => entry.type === 'user' && entry.promptId === promptId)
 
 /**
- * Two devices that send the shared draft at once come to the same id, since they see the same last prompt, and the back end
- * takes each id once. Undefined for a repetition, which the transcript or its last prompt tells apart.
+ * Two devices that send the shared draft at once come to the same id, since they see the same last prompts, and the back end
+ * takes each id once. A repetition comes after another row or behind another prompt. Undefined where that can't be seen: the
+ * last prompt of the transcript is not loaded.
  */
 function sharedPromptId(stream: SessionStreamState, fingerprint: string): string | undefined {
-  const { epoch, messages, queuedPrompts } = stream
-  const isPrompt = (entry: TranscriptEntry): entry is UserEntry => entry.type === 'user' && entry.promptId !== undefined
-  const lastId = (queuedPrompts.at(-1) ?? messages.findLast(isPrompt))?.promptId
-  if (lastId === undefined) return undefined
-  const id = contentHashKey(JSON.stringify([epoch, lastId, fingerprint])).key
+  const { baseSeq = 0, epoch, messages, queuedPrompts } = stream
+  const { sourceSeq: lastSent = 0 } = messages.findLast(({ type }) => type === 'user') ?? {}
+  if (lastSent <= baseSeq) return undefined
+  const id = contentHashKey(JSON.stringify([epoch, lastSent, queuedPrompts.at(-1)?.promptId, fingerprint])).key
   return isPromptInStream(stream, id) ? undefined : id
 }
 
