@@ -14,12 +14,13 @@ function change(key: string, attempt: AbortController | undefined): void {
 export const draftStarts = {
   /** Answers the attempt's abort signal, by which it is known from then on; false while another attempt runs. */
   begin(ref: DraftRef): AbortSignal | false {
-    const key = keyOf(ref)
-    if (attempts.read().has(key)) return false
+    if (draftStarts.isUnderWay(ref)) return false
     const attempt = new AbortController()
-    change(key, attempt)
+    change(keyOf(ref), attempt)
     return attempt.signal
   },
+
+  isUnderWay: (ref: DraftRef): boolean => attempts.read().has(keyOf(ref)),
 
   isStarting: (ref: DraftRef, attempt: AbortSignal): boolean => attempts.read().get(keyOf(ref))?.signal === attempt,
 

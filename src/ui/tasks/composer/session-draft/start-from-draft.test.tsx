@@ -7,10 +7,11 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
-import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { sessionDrafts, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { createStartIds, startFromDraft, type DraftStart } from './start-from-draft.ts'
 import { taskPromptDraft } from './task-prompt-draft.ts'
+import { useDiscardDraft } from './use-discard-draft.tsx'
 import { useStartDraft } from './use-start-draft.ts'
 
 type StartClient = Parameters<typeof startFromDraft>[0]
@@ -133,4 +134,28 @@ test.each([
     expect(onLanded).toHaveBeenCalledTimes(landings)
     expect(taskDrafts.local.read(keyOf(ref))?.startIds).toEqual(landings ? startIds : undefined)
   })
+})
+
+test('a draft that is discarded takes nothing from the session that it has become', async () => {
+  await taskDrafts.load()
+  const ref = { taskId: 'task', draftId: 'become' }
+  const startIds = createStartIds()
+  taskDrafts.update(ref, (draft) => ({ ...draft, text: 'Mend it', startIds, startedText: 'Mend it' }))
+  const next = sessionDrafts.draftOf(startIds.sessionId)
+  next.setText('And test it')
+  function Tabs() {
+    const { dialog, onCloseDraft } = useDiscardDraft({ closeDraft() {} })
+    return (
+      <>
+        <button onClick={() => onCloseDraft(keyOf(ref))}>Close</button>
+        {dialog}
+      </>
+    )
+  }
+  const { queryClient } = await openTestWindow({ pages: { dashboard: Tabs } })
+  queryClient.setQueryData(queryKeys.agentSessions(), [{ id: startIds.sessionId, state: 'idle' } as SessionRecord])
+  await page.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await vi.waitFor(() => expect(taskDrafts.local.read(keyOf(ref))).toBeUndefined())
+  expect(next.read().text).toBe('And test it')
 })

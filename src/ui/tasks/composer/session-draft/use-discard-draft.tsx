@@ -1,15 +1,14 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useState, type ReactNode } from 'react'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { emptyDraft, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
-import { refOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { refOf, type DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { draftStarts } from './draft-starts.ts'
 import { readDraft } from './start-from-draft.ts'
-
-/** What was written while the agent of a draft's session was being started. */
-const nextPromptOf = ({ startIds }: ComposerDraft) => startIds && sessionDrafts.draftOf(startIds.sessionId)
 
 /** Choices alone are quickly made again. */
 export const isWorthKeeping = ({ text, attachments, reviewItemIds }: ComposerDraft): boolean =>
@@ -30,12 +29,20 @@ interface DiscardDraft {
 /** Closes drafts. What somebody has written is asked about first. */
 export function useDiscardDraft({ closeDraft, resolveKey = (key) => key }: DiscardDraftOptions): DiscardDraft {
   const t = useTranslation()
+  const queryClient = useQueryClient()
   const [asked, ask] = useState<{ tabKey: string; afterClose: (() => void) | undefined } | null>(null)
+
+  /** What was written while the agent was being started. It belongs to a session that stays when the draft goes. */
+  function nextPromptOf(ref: DraftRef) {
+    const { sessionId } = readDraft(ref).startIds ?? {}
+    const staysWithout = !draftStarts.isUnderWay(ref) && cachedSessions(queryClient).some(({ id }) => id === sessionId)
+    return sessionId === undefined || staysWithout ? undefined : sessionDrafts.draftOf(sessionId)
+  }
 
   function close(tabKey: string, afterClose: (() => void) | undefined): void {
     const ref = refOf(resolveKey(tabKey))
     if (ref) {
-      nextPromptOf(readDraft(ref))?.clear()
+      nextPromptOf(ref)?.clear()
       draftStarts.abort(ref)
       taskDrafts.remove(ref)
     }
@@ -46,7 +53,7 @@ export function useDiscardDraft({ closeDraft, resolveKey = (key) => key }: Disca
     onCloseDraft(tabKey, afterClose) {
       const ref = refOf(resolveKey(tabKey))
       const draft = ref ? readDraft(ref) : emptyDraft
-      const next = nextPromptOf(draft)?.read() ?? emptyDraft
+      const next = (ref && nextPromptOf(ref)?.read()) ?? emptyDraft
       if (isWorthKeeping(draft) || isWorthKeeping(next)) ask({ tabKey, afterClose })
       else close(tabKey, afterClose)
     },
