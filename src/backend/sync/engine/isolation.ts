@@ -1,8 +1,8 @@
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { explainRefFailure, inWorktree, readRef, resolveRef, updateRefGuarded, type OpOptions } from './git-port.ts'
+import { explainRefFailure, readRef, resolveRef, updateRefGuarded, type OpOptions } from './git-port.ts'
 import { publishToBranch } from './publish.ts'
-import { createScratchWorktree, removeSyncWorktree } from './scratch-worktree.ts'
+import { createScratchWorktree, inScratchWorktree, removeSyncWorktree } from './scratch-worktree.ts'
 import { SyncError } from './sync-error.ts'
 
 export interface IsolationOptions {
@@ -37,7 +37,7 @@ export function createIsolation({ publishTo, worktreeDir }: IsolationOptions): I
     const target = typeof publishTo === 'function' ? publishTo(branch) : publishTo
     const before = target === undefined ? null : await validatePublishTarget(port, branch, target, { signal })
     const { path, tip } = await createScratchWorktree(port, branch, { worktreeDir, signal })
-    const git = inWorktree(port, path)
+    const git = inScratchWorktree(port, path)
     let isKept = false
     return {
       git,

@@ -38,6 +38,18 @@ export interface ScratchWorktree {
   tip: string
 }
 
+/**
+ * Of what Git LFS keeps, the scratch worktree has only what git has. Nobody opens it there, and it may take gigabytes, or a
+ * download that fails.
+ */
+const skipLargeFiles = (port: SyncGitPort): SyncGitPort => ({
+  ...port,
+  exec: (args, options) => port.exec(args, { ...options, env: { GIT_LFS_SKIP_SMUDGE: '1', ...options?.env } }),
+})
+
+export const inScratchWorktree = (port: SyncGitPort, path: string): SyncGitPort =>
+  skipLargeFiles(inWorktree(port, path))
+
 export async function createScratchWorktree(
   port: SyncGitPort,
   branch: string,
@@ -53,9 +65,10 @@ export async function createScratchWorktree(
   const tip = await resolveRef(port, headsPrefix + branch, { signal })
   try {
     // With `--force`, git forgets an earlier worktree of this path whose folder is gone.
-    await port.exec([...withoutHooks, 'worktree', 'add', '--force', '--detach', path, tip], { signal })
+    const add = [...withoutHooks, 'worktree', 'add', '--force', '--detach', path, tip]
+    await skipLargeFiles(port).exec(add, { signal })
     await assertScopedToWorktree(port, path, { signal })
-    await settleFiles(inWorktree(port, path), { signal })
+    await settleFiles(inScratchWorktree(port, path), { signal })
   } catch (err) {
     await removeSyncWorktree(port, path, options).catch(() => {})
     throw err

@@ -78,6 +78,15 @@ test('a branch is updated also where a file counts as changed for its line ends'
   expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
 })
 
+test('an update is prepared also where Git LFS can download none of its files', async () => {
+  const { repository, path, sync } = await openTopic({ mine: 'pointer' }, { theirs: 'pointer' })
+  writeFiles(path, { '.git/info/attributes': 'mine filter=large\ntheirs filter=large' })
+  const filter = { clean: 'cat', smudge: 'test -n "$GIT_LFS_SKIP_SMUDGE" && cat', required: 'true' }
+  for (const [key, value] of Object.entries(filter)) await repository.git('config', `filter.large.${key}`, value)
+  for (const type of ['rebase', 'merge'] as const)
+    expect(await sync.run(path, { type, target: 'main' })).toMatchObject({ status: 'prepared' })
+})
+
 test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and nothing changes', async (type) => {
   const files = { base: 'topic\n', 'é ü.txt': 'topic\r\n' }
   const { repository, path, sync, tips, leftovers, record } = await openTopic(files, {
