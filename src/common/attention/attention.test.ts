@@ -61,6 +61,9 @@ test.each<[string, object, object]>([
   ['unread', { status: 'on-hold' }, { sessions: [sessionOf('s', 'idle', { unseen: true })] }],
   ['running', { starred: true }, { sessions: [sessionOf('s', 'running'), sessionOf('u', 'unread')] }],
   ['running', { hasLaunchSession: true }, {}],
+  ['running', { hasLaunchSession: true, worktreeEntries: [{}], plannedPlaces: [{}] }, {}],
+  // Its agent waits for a sign-in.
+  ['recent', { hasLaunchSession: true, worktreeEntries: [{}] }, {}],
   ['done', { starred: true }, { stage: 'done' }],
   ['important', { starred: true }, {}],
   ['not-started', { notStarted: true }, {}],

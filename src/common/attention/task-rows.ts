@@ -48,9 +48,15 @@ const noBlockedTerminals: BucketContext = { blockedTerminalTaskIds: new Set() }
 
 type BucketSource = Pick<TaskRow, 'task' | 'sessions' | 'stage' | 'lastActivityAt'> & { stageSettled?: boolean }
 
-/** Its places are being prepared, and no agent has been started in them yet. */
-export const isPreparing = ({ task, sessions }: Pick<TaskRow, 'task' | 'sessions'>): boolean =>
-  task.hasLaunchSession === true && sessions.length === 0
+/** Its places are being made. Once they are there, its agent starts, or waits until the person has signed in. */
+export function isPreparing({ task, sessions }: Pick<TaskRow, 'task' | 'sessions'>): boolean {
+  const { hasLaunchSession = false, plannedPlaces = [], worktreeEntries } = task
+  const awaitsPlaces = worktreeEntries.length === 0 || plannedPlaces.some(({ error }) => error === undefined)
+  return hasLaunchSession && sessions.length === 0 && awaitsPlaces
+}
+
+export const isTaskWorking = (row: Pick<TaskRow, 'task' | 'sessions'>): boolean =>
+  row.sessions.some(isSessionWorking) || isPreparing(row)
 
 /** `heldUnread`: the person is reading it, and it must not jump away from under them. */
 export function dashboardTaskBucket(
@@ -65,7 +71,7 @@ export function dashboardTaskBucket(
   if (task.status === 'active') {
     const waits = buckets.includes('blocked') || blockedTerminalTaskIds.has(task.id)
     if (waits || taskAttention(row)) return 'needs-attention'
-    if (sessions.some(isSessionWorking) || isPreparing(row)) return 'running'
+    if (isTaskWorking(row)) return 'running'
   }
   if (heldUnread || buckets.includes('unread')) return 'unread'
   if (task.status === 'on-hold') return task.hold?.kind ?? 'on-hold'

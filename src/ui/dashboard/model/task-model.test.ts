@@ -273,6 +273,10 @@ test('a task leaves the running ones a moment after its agent rests, however lon
   expect(resting.presence.lingering.has('t')).toBe(true)
   expect(stepRunningPresence(resting.state, [row('idle')], restsSince + lingerMs).presence.enteredAt.size).toBe(0)
   expect(stepRunningPresence(undefined, [row('running', 'archived')], 1)).toMatchObject({ state: { seeded: true } })
+
+  // Its place among the working ones is that of its agent, which follows in a moment.
+  const preparing = { ...row('idle'), sessions: [], task: taskOf('t', { hasLaunchSession: true }) }
+  expect(stepRunningPresence(undefined, [preparing], 5000).presence.enteredAt.get('t')).toBe(1000)
 })
 
 test('an open row stays among the unread ones until it is closed', () => {

@@ -1,5 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { isSessionWorking } from '#common/attention/session-buckets.ts'
+import { isTaskWorking } from '#common/attention/task-rows.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 
 /** Which tasks stand among the running ones. */
@@ -11,7 +11,7 @@ export interface RunningPresence {
 }
 
 export interface PresenceState {
-  /** Some session has been seen working. */
+  /** Some task has been seen working. */
   seeded: boolean
   entries: ReadonlyMap<string, PresenceEntry>
 }
@@ -39,8 +39,9 @@ export function stepRunningPresence(
   const lingering = new Set<string>()
   let nextExpiryAt: number | undefined
   let isAnyWorking = false
-  for (const { id, task, sessions, sortStamp } of rows) {
-    const isWorking = sessions.some(isSessionWorking)
+  for (const row of rows) {
+    const { id, task, sortStamp } = row
+    const isWorking = isTaskWorking(row)
     isAnyWorking ||= isWorking
     if (task.status !== 'active') continue
     const known = previous?.entries.get(id)
