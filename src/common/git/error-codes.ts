@@ -60,6 +60,11 @@ export interface HookOutput {
   truncated: boolean
 }
 
+export interface IndexLockedData {
+  /** The lock file, where it is so old that the git that made it was probably killed. */
+  leftLock: string
+}
+
 export interface TrashFailedData {
   /** The paths, as they were asked for, that are not done yet. */
   remaining: string[]

@@ -1,5 +1,6 @@
+import { statSync } from 'node:fs'
 import { CancellationError, isCancellation } from '#common/async/cancellation.ts'
-import type { GitErrorCode, UntrustedLocation } from '#common/git/error-codes.ts'
+import type { GitErrorCode, IndexLockedData, UntrustedLocation } from '#common/git/error-codes.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { isGone } from '#backend/foundation/files/is-gone.ts'
@@ -43,10 +44,20 @@ export function toGitCommandError(
   return commandFailed(withHint(error.message, flattenGitMessage(underlying.message)), stderr)
 }
 
+/** Git holds the lock while it commits, and with it while hooks run. */
+const longestCommitMs = 5 * 60_000
+
+function findLeftLock(stderr: string): IndexLockedData | undefined {
+  const leftLock = /'([^\n]*index\.lock)'/.exec(stderr)?.[1]
+  const made = leftLock && statSync(leftLock, { throwIfNoEntry: false })
+  return made && Date.now() - made.mtimeMs > longestCommitMs ? { leftLock } : undefined
+}
+
 /** What can befall every operation alike. */
 function recognize(error: unknown, repoPath: string): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
-  const coded = (code: GitErrorCode, message: string) => new GitCommandError(code, message, { stderr, cause: error })
+  const coded = (code: GitErrorCode, message: string, data?: unknown) =>
+    new GitCommandError(code, message, { stderr, data, cause: error })
   if (error instanceof UnableToFindGitError) return coded('GIT_NOT_FOUND', error.message)
   if (isCancellation(error)) {
     const timedOut = error instanceof CancellationError && error.reason === 'timeout'
@@ -62,6 +73,7 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
     return coded(
       'INDEX_LOCKED',
       'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
+      findLeftLock(stderr),
     )
   if (gitErrorPatterns.diskFull.test(stderr)) {
     const text = 'The disk is full or failing. Free some space, then try again.'

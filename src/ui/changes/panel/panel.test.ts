@@ -248,8 +248,9 @@ test.each([
 test('a failed commit is read by its code', () => {
   const read = (code: string, data?: unknown) => readCommitFailure(t, new CodedError(code, 'No', { data }))
   expect(read('COMMIT_HOOK_FAILED', { output: 3 })).toEqual({ kind: 'hook-failed', output: '', truncated: false })
-  expect([read('INDEX_LOCKED'), read('GPG_FAILED')]).toEqual([
+  expect([read('INDEX_LOCKED'), read('INDEX_LOCKED', { leftLock: '/r/index.lock' }), read('GPG_FAILED')]).toEqual([
     { kind: 'index-locked' },
+    { kind: 'other', message: expect.stringContaining('delete /r/index.lock') },
     { kind: 'other', message: 'No' },
   ])
 })

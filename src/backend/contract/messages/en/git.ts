@@ -61,6 +61,8 @@ export const git = {
   'git.discardUnstagedConfirm': 'Discard unstaged changes',
   'git.discardUnstagedConfirmTitle': 'Discard unstaged changes?',
   'git.error.indexLocked': 'Another Git process is busy in this repository. Try again in a moment.',
+  'git.error.indexLockLeft':
+    'A Git process has locked this repository for minutes. If none is running here any more, delete {file} and try again.',
   'git.errorTimedOut': 'Git took too long and was stopped. Try again.',
   'git.fetch': 'Fetch',
   'git.file.copyPath': 'Copy path',

@@ -62,6 +62,8 @@ export const git: TranslationOf<typeof english> = {
   'git.discardUnstagedConfirm': 'Descartar los cambios sin preparar',
   'git.discardUnstagedConfirmTitle': '¿Descartar los cambios sin preparar?',
   'git.error.indexLocked': 'Otro proceso de Git está ocupado en este repositorio. Inténtalo de nuevo en un momento.',
+  'git.error.indexLockLeft':
+    'Un proceso de Git bloquea este repositorio desde hace minutos. Si ya no hay ninguno en marcha aquí, elimina {file} e inténtalo de nuevo.',
   'git.errorTimedOut': 'Git ha tardado demasiado y se ha detenido. Inténtalo de nuevo.',
   'git.fetch': 'Hacer fetch',
   'git.file.copyPath': 'Copiar la ruta',

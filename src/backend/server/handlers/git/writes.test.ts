@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
@@ -295,9 +305,12 @@ test('a commit that is refused says why, and loses nothing', async () => {
     ),
   ).toBe('HEAD_CHANGED')
 
-  writeFiles(path, { '.git/index.lock': '' })
-  expect(await outcomeOf(git.commit(path, 'Work'))).toBe('INDEX_LOCKED')
-  rmSync(join(path, '.git/index.lock'))
+  const lock = join(path, '.git/index.lock')
+  writeFileSync(lock, '')
+  await expect(git.commit(path, 'Work')).rejects.not.toHaveProperty('data.leftLock')
+  utimesSync(lock, 0, 0)
+  await expect(git.commit(path, 'Work')).rejects.toMatchObject({ code: 'INDEX_LOCKED', data: { leftLock: lock } })
+  rmSync(lock)
 
   installHook(repository, 'pre-commit', 'echo checking; echo "2 problems"; echo; exit 1')
   await expect(git.commit(path, 'Work')).rejects.toMatchObject({

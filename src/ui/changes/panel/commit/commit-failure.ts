@@ -3,7 +3,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
+import { gitErrorText, leftLockOf } from '#ui/changes/data/git-error-text.ts'
 import { operationNameKeys } from '#ui/changes/data/worktree-git-state.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 
@@ -26,7 +26,7 @@ export function readCommitFailure(t: Translator, error: unknown): CommitFailure 
   if (error instanceof CodedError) {
     const { output, truncated, remaining } = recordOf(error.data) ?? {}
     const kind = plainKinds[error.code]
-    if (kind) return { kind }
+    if (kind && !leftLockOf(error)) return { kind }
     if (error.code === 'COMMIT_HOOK_FAILED') {
       return { kind: 'hook-failed', output: textOf(output) ?? '', truncated: truncated === true }
     }
