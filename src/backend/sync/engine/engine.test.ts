@@ -318,7 +318,7 @@ test('only what may differ between a branch and its target is compared', async (
     const compared = kit.commands
       .map((command) => command.split(' ', 1)[0])
       .filter((verb) => /^(diff|merge-tree)$/.test(verb!))
-    return { ahead, behind, conflicts, files: diff?.files, compared: compared.toSorted() }
+    return { ahead, behind, conflicts, files: diff?.files, compared }
   }
   expect(await detect()).toEqual({ ahead: 0, behind: 0, conflicts: false, files: 0, compared: [] })
   await repository.commit({ a: 'topic\n' })
