@@ -1,6 +1,7 @@
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { isBusy } from '#common/session/state.ts'
 import type { PreparedPlace, RepoConfig, RepoConfigOf } from '#common/tasks/repo-config.ts'
+import { repoHasNoCommits } from '#backend/repos/errors/reason-mappings.ts'
 import { toPlace } from '../locks/worktree-registry.ts'
 import { TaskRequestRefusal } from '../service/task-errors.ts'
 import { withRepoWorktreeLock } from '../service/task-parts.ts'
@@ -93,7 +94,9 @@ export function prepareNewBranchInPlace(
     const base = baseBranch ?? main.branch
     if (baseBranch && !config.baseRefOverride)
       await fetchRemoteBranch(context, config, branches, baseBranch, fetchIntent)
-    await git.branchCreate(repoPath, name, baseBranch, { noTrack: true })
+    await git.branchCreate(repoPath, name, baseBranch, { noTrack: true }).catch(async (err: unknown) => {
+      throw (await git.resolveRef(repoPath, 'HEAD')) ? err : repoHasNoCommits()
+    })
     await switchTo(context, config, name, true)
     if (base) await git.storeBranchBase(repoPath, name, base)
     return { place: await placeOn(context, main, name, base), fetched: 'skipped' }

@@ -188,6 +188,13 @@ test('places start from what the remote has now, and from what is here when it c
   })
 })
 
+test('a repository without a commit says so, wherever the new branch is to be checked out', async () => {
+  const { at, repository, newBranch, prepare } = await openTaskPage()
+  await repository.git('update-ref', '-d', 'HEAD')
+  for (const place of [newBranch(), { ...at, strategy: 'new-branch-in-place' as const }])
+    expect(await outcomeOf(prepare('Work', { repos: [place] }))).toBe('REPO_HAS_NO_COMMITS')
+})
+
 test('a new branch starts from what its remote has now, also when the name of the remote has a slash', async () => {
   const { repository, newBranch, prepare } = await openTaskPage()
   using colleague = await cloneRepository(await repository.addRemote('ada/shop'))
