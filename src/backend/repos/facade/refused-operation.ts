@@ -1,10 +1,12 @@
 import { failureText } from '#backend/git/errors/failure-output.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
+import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { sparingHiddenEdits } from './hidden-edits.ts'
-import { createGitExecPort } from './run-git.ts'
+import { createGitExecPort, type GitExecPort } from './run-git.ts'
+import { splitNul } from './untracked-in-the-way.ts'
 import { takeBackFiles, unwrittenFile } from './unwritten-files.ts'
 
 /**
@@ -49,7 +51,7 @@ async function restoreFiles(
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (!incoming || (paused && (incoming.how === 'merge' || paused.steps))) {
     const to = paused?.commit?.sha
-    if (isHalfWritten && to) await takeBackFiles(port, { from: `${to}^`, to, head: 'HEAD' })
+    if (isHalfWritten && to) await takeBackFiles(port, { from: `${to}^`, to, head: 'HEAD', output })
     return
   }
   const [, stashed] = /^Created autostash: (\w+)/m.exec(output) ?? []
@@ -62,15 +64,31 @@ async function restoreFiles(
 
   const { ref, how } = incoming
   if (isHalfWritten && !(await repo.commits.isAncestorOf(ref, 'HEAD'))) {
-    const from = how === 'rebase' ? 'HEAD' : (await port.exec(['merge-base', 'HEAD', ref])).trim()
-    await takeBackFiles(port, { from, to: ref, head: 'HEAD' })
+    const range = how === 'merge' ? await findMerged(repo, port, ref) : { from: 'HEAD', to: ref }
+    await takeBackFiles(port, { ...range, head: 'HEAD', output })
   }
   if (!stashed) return
   const [changes, base, head] = (await port.exec(['rev-parse', stashed, `${stashed}^`, 'HEAD'])).split('\n')
   // Git had merged after all, and failed later, as at a submodule. The files of the stash would take that back.
-  if (!changes || base !== head) return
-  // A stash is not applied over files that count as changed.
-  await port.exec(['read-tree', '--reset', '-u', changes])
+  if (!changes || !base || base !== head) return
+  // A stash is not applied over files that count as changed. Others may have been edited meanwhile.
+  const stashedFiles = splitNul(
+    await port.exec(['diff-tree', '-r', '--no-renames', '--name-only', '-z', base, changes]),
+  )
+  for (const paths of pathspecBatches(stashedFiles))
+    await port.exec(['restore', `--source=${changes}`, '--staged', '--worktree', '--', ...paths])
   await port.exec(['read-tree', '-m', `${changes}^2`])
   await repo.stash.deleteStash('stash@{0}', changes)
+}
+
+/** A git that can't predict the merge brings into the files at most what the other side has changed. */
+async function findMerged(
+  repo: RepositoryHandle,
+  port: GitExecPort,
+  ref: string,
+): Promise<{ from: string; to: string }> {
+  const [head, tip] = await repo.refs.resolveCommits(['HEAD', ref])
+  const prediction = head && tip ? await repo.branches.getPotentialMergeConflicts(head, tip) : undefined
+  if (prediction && prediction.status !== 'error' && prediction.treeOid) return { from: 'HEAD', to: prediction.treeOid }
+  return { from: (await port.exec(['merge-base', 'HEAD', ref])).trim(), to: ref }
 }

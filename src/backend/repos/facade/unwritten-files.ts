@@ -1,3 +1,6 @@
+import { lstat, rmdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { quotePath } from '#backend/git/parsers/path-quoting.ts'
 import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { GitExecPort } from './run-git.ts'
 import { splitNul } from './untracked-in-the-way.ts'
@@ -12,18 +15,56 @@ interface HalfWritten {
   to: string
   /** The commit that the index was read from. */
   head: string
+  /** What git said. */
+  output: string
 }
 
-/** Git had found nothing in the way, and leaves behind what it has written until it failed. The index is as it was. */
-export async function takeBackFiles(port: Pick<GitExecPort, 'exec'>, { from, to, head }: HalfWritten): Promise<void> {
-  const list = async (...args: string[]) =>
-    new Set(splitNul(await port.exec([args[0]!, '--no-renames', '--name-only', '-z', ...args.slice(1)])))
-  const added = await list('diff-tree', '-r', '--diff-filter=A', from, to)
-  for (const paths of pathspecBatches([...added]))
-    await port.exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
-  const changed = (await list('diff-files')).intersection(await list('diff-tree', '-r', from, to))
-  // Git leaves a file alone whose new version is staged already, and it may have later edits.
-  const staged = await list('diff-index', '--cached', head)
-  const stdin = [...changed.difference(staged)].join('\0')
-  await port.exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin })
+type Exec = (args: readonly string[], options?: Parameters<GitExecPort['exec']>[1]) => Promise<string>
+
+/**
+ * Git leaves behind what it has written until it failed. The index is as it was. Edits stay: git had let them be where it
+ * brings nothing new, and an agent may have made others meanwhile.
+ */
+export async function takeBackFiles(
+  port: Pick<GitExecPort, 'exec'>,
+  { from, to, head, output }: HalfWritten,
+): Promise<void> {
+  const root = (await port.exec(['rev-parse', '--show-toplevel'])).trim()
+  const exec: Exec = (args, options) => port.exec(['-C', root, ...args], options)
+  const list = async (verb: string, ...args: string[]) =>
+    new Set(splitNul(await exec([verb, '--no-renames', '--name-only', '-z', ...args])))
+  const brought = (await list('diff-tree', '-r', from, to)).intersection(await list('diff-tree', '-r', head, to))
+  const added = brought.intersection(await list('diff-tree', '-r', '--diff-filter=A', head, to))
+  const changed = brought.intersection(await list('diff-files'))
+
+  const kept = await findUnknown(exec, root, [...added, ...changed], output)
+  for (const paths of pathspecBatches([...added.difference(kept)]))
+    await exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
+  // A folder that came in the place of a file gives way once it is empty.
+  for (const path of changed.intersection(kept))
+    await rmdir(join(root, path)).then(
+      () => kept.delete(path),
+      () => {},
+    )
+  const stdin = [...changed.difference(kept)].join('\0')
+  await exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin })
+}
+
+/** Folders, and files whose content git doesn't have, but for the one in whose midst it failed. */
+async function findUnknown(exec: Exec, root: string, paths: readonly string[], output: string): Promise<Set<string>> {
+  const [, unfinished] = /unable to write file (.+)$/m.exec(output) ?? []
+  const folders = new Set<string>()
+  const files: string[] = []
+  for (const path of paths) {
+    const stats = await lstat(join(root, path)).catch(() => undefined)
+    if (stats?.isDirectory()) folders.add(path)
+    else if (stats?.isFile() && stats.size > 0 && path !== unfinished) files.push(path)
+  }
+  if (files.length === 0) return folders
+  const ids = await exec(['hash-object', '--stdin-paths'], {
+    stdin: files.map((path) => `${quotePath(path)}\n`).join(''),
+  })
+  const options = { stdin: ids, env: { GIT_NO_LAZY_FETCH: '1' } }
+  const facts = (await exec(['cat-file', '--batch-check'], options)).split('\n')
+  return folders.union(new Set(files.filter((_, index) => facts[index]?.endsWith(' missing'))))
 }

@@ -155,9 +155,10 @@ export async function refreshCheckout(
   try {
     await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
   } catch (err) {
-    const [reason] = unwrittenFile.exec(errorMessage(err)) ?? []
+    const output = errorMessage(err)
+    const [reason] = unwrittenFile.exec(output) ?? []
     if (!reason) throw err
-    await takeBackFiles(port, { from: fromSha, to: toSha, head: fromSha })
+    await takeBackFiles(port, { from: fromSha, to: toSha, head: fromSha, output })
     throw new UnwrittenFilesError(reason, err)
   }
 }

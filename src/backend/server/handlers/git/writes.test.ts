@@ -674,6 +674,25 @@ test.each(['merge', 'rebase', 'pull', 'switch'] as const)(
   },
 )
 
+test.each([
+  ['before or meanwhile', 'false'],
+  ['meanwhile, when others were put aside', 'true'],
+])('a merge that can’t write all files leaves edits alone that were made %s', async (_, autoStash) => {
+  const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', same: 'base' })
+  await repository.addBranch('topic', { a: 'theirs', b: 'theirs', same: '1', early: 'theirs', late: 'theirs' })
+  await repository.commit({ same: '1' })
+  writeFiles(path, { same: 'mine' })
+  await repository.git('config', 'merge.autoStash', autoStash)
+  await fillDiskAt(repository, 'late')
+  // Git names the file at which the disk was full, and leaves the half of it.
+  const fail = "printf the > late; echo 'error: unable to write file late' >&2; false"
+  await repository.git('config', 'filter.disk.smudge', `printf agent | tee a > early; ${fail}`)
+  expect(await outcomeOf(git.merge(path, 'topic'))).toBe('COMMAND_FAILED')
+  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M a', ' M same', '?? early'])
+  const contents = ['a', 'early', 'same'].map((file) => readFileSync(join(path, file), 'utf8'))
+  expect(contents).toEqual(['agent', 'agent', 'mine'])
+})
+
 test('a rebase that can’t write a file of a commit goes on with that commit', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', b: 'base' })
   await repository.addBranch('topic', { theirs: '' })
