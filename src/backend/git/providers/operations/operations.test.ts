@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
@@ -52,6 +52,28 @@ test('a rebase that waits for changes to be staged names no conflicts', async ()
   await staging.stageFiles(['a.txt'])
   writeFiles(repository.path, { 'a.txt': 'and more\n' })
   await expect(pausedOps.continuePausedOperation()).rejects.toMatchObject({ details: { reason: 'unstagedChanges' } })
+})
+
+test.each([
+  { name: 'a command of it failed', steps: ['--exec', 'test -e ready'] },
+  { name: 'its branch could not be moved', steps: [] },
+])('a rebase applies no commit twice when it goes on after $name', async ({ steps }) => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  await repository.addBranch('topic', { theirs: '' })
+  await repository.commit({ mine: '', '.gitignore': 'ready' })
+  const hook = '.git/hooks/reference-transaction'
+  writeFiles(repository.path, {
+    [hook]: '#!/bin/sh\ntest "$1" != prepared || test -e ready || ! grep -q refs/heads/main',
+  })
+  chmodSync(join(repository.path, hook), 0o755)
+  const args = ['-c', 'sequence.editor=true', 'rebase', '--interactive', '--reschedule-failed-exec', ...steps, 'topic']
+  await expect(repository.git(...args)).rejects.toThrow()
+  writeFiles(repository.path, { ready: '' })
+  const { pausedOps } = kit.library.forRepo(repository.path)
+  await pausedOps.continuePausedOperation()
+  expect(await pausedOps.hasPausedOperation()).toBe(false)
+  expect(await repository.git('diff', '--name-only', 'topic', 'main')).toBe('.gitignore\nmine')
 })
 
 test('a fixup that conflicts leaves nothing of its own in the message', async () => {

@@ -82,6 +82,18 @@ export async function readMarkedOperation(gitDir: string): Promise<MarkedOperati
 /** The last step, with the commit that it applies. Git ends in the midst of one when a filter fails, as the machine may. */
 const lastPick = /(?:^|\n)((?:p|pick|r|reword|e|edit|s|squash|f|fixup|m|merge) (?:-[cC] )?([0-9a-f]{7,}).*)$/
 
+type ReadFile = (name: string) => Promise<string | undefined>
+
+async function findCutOffStep(read: ReadFile, done: string): Promise<{ step: string; sha: string } | undefined> {
+  const [, step, sha] = lastPick.exec(done) ?? []
+  if (!step || !sha) return undefined
+  const [todo = '', applied = ''] = await Promise.all([read('git-rebase-todo'), read('rewritten-list')])
+  // Where a command failed, git notes the step before it once more, and begins with the command when it goes on.
+  const [before, failed = ''] = done.split('\n').slice(-3)
+  const isRepeated = before === step && todo.startsWith(failed)
+  return isRepeated || applied.includes(sha) ? undefined : { step, sha }
+}
+
 async function readRebase(
   gitDir: string,
   folder: string,
@@ -100,8 +112,8 @@ async function readRebase(
     readDotGitFile(gitDir, [folder, counters[0]], { numeric: true }),
     readDotGitFile(gitDir, [folder, counters[1]], { numeric: true }),
   ])
-  const [, cutOff, cutOffAt] = (stop === undefined && done && lastPick.exec(done)) || []
-  const commit = cutOffAt ?? stoppedAt
+  const cutOff = stop === undefined && done ? await findCutOffStep(read, done) : undefined
+  const commit = cutOff?.sha ?? stoppedAt
   return {
     type: 'rebase',
     incoming: { name: headName?.startsWith('refs/') ? headName : (sha ?? 'HEAD'), sha },
@@ -110,7 +122,7 @@ async function readRebase(
     // The last line is where it has stopped now.
     ...(done && /^e(?:dit)? .*\n/m.test(done) && { wasEdited: true }),
     ...(autostash && { autostash }),
-    ...(cutOff && { cutOff }),
+    ...(cutOff && { cutOff: cutOff.step }),
     ...(commit && { commit: { sha: commit } }),
     ...(current !== undefined && total !== undefined && { steps: { current, total } }),
   }
