@@ -68,7 +68,7 @@ test.each([
   })
   chmodSync(join(repository.path, hook), 0o755)
   const args = ['-c', 'sequence.editor=true', 'rebase', '--interactive', '--reschedule-failed-exec', ...steps, 'topic']
-  await expect(repository.git(...args)).rejects.toThrow()
+  await expect(repository.git(...args)).rejects.toThrow('rebase')
   writeFiles(repository.path, { ready: '' })
   const { pausedOps } = kit.library.forRepo(repository.path)
   await pausedOps.continuePausedOperation()

@@ -89,8 +89,8 @@ async function findCutOffStep(read: ReadFile, done: string): Promise<{ step: str
   if (!step || !sha) return undefined
   const [todo = '', applied = ''] = await Promise.all([read('git-rebase-todo'), read('rewritten-list')])
   // Where a command failed, git notes the step before it once more, and begins with the command when it goes on.
-  const [before, failed = ''] = done.split('\n').slice(-3)
-  const isRepeated = before === step && todo.startsWith(failed)
+  const [before, failed] = done.split('\n').slice(-3)
+  const isRepeated = before === step && failed !== undefined && todo.startsWith(failed)
   return isRepeated || applied.includes(sha) ? undefined : { step, sha }
 }
 
