@@ -8,7 +8,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { refusePaused } from './refuse-paused.ts'
 import { createGitExecPort, runGit } from './run-git.ts'
 import { splitNul } from './untracked-in-the-way.ts'
-import { takeBackFiles, unwrittenFile } from './unwritten-files.ts'
+import { findUnfinished, takeBackFiles, unwrittenFile } from './unwritten-files.ts'
 
 /** Checks a branch out, unless that would leave commits behind that nothing else names. */
 export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name: string): Promise<void> {
@@ -25,10 +25,10 @@ export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name
 
 async function goBack(lib: GitLibrary, repo: RepositoryHandle, name: string, output: string): Promise<void> {
   const port = createGitExecPort(lib, repo.path)
-  if (!/^Switched to /m.test(output)) return takeBackFiles(port, { from: 'HEAD', to: name, head: 'HEAD' })
+  if (!/^Switched to /m.test(output)) return takeBackFiles(port, { from: 'HEAD', to: name, head: 'HEAD', output })
   // A file that was cut short counts as changed, and would be in the way.
   const brought = await port.exec(['diff-tree', '-r', '--no-renames', '--name-only', '-z', 'HEAD@{1}', 'HEAD'])
-  for (const path of splitNul(brought))
-    if (output.includes(` ${path}`)) await rm(join(repo.path, path), { force: true })
+  for (const path of findUnfinished(output).intersection(new Set(splitNul(brought))))
+    await rm(join(repo.path, path), { force: true })
   await repo.operations.checkout('-')
 }

@@ -9,6 +9,10 @@ import { splitNul } from './untracked-in-the-way.ts'
 export const unwrittenFile =
   /unable to (?:write|create|unlink) (?:file|symlink|old|new index)\b(?!.*\.git\/).*|cannot create directory at .*|\S+: smudge filter .*/
 
+/** The files of which git has written only the beginning. */
+export const findUnfinished = (output: string): Set<string> =>
+  new Set(output.matchAll(/unable to write file (.+)$/gm).map(([, path]) => path!))
+
 interface HalfWritten {
   /** What changed between the two was to be brought into the files. */
   from: string
@@ -50,15 +54,15 @@ export async function takeBackFiles(
   await exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin })
 }
 
-/** Folders, and files whose content git doesn't have, but for the one in whose midst it failed. */
+/** Folders, and files whose content git doesn't have, but for those in whose midst it failed. */
 async function findUnknown(exec: Exec, root: string, paths: readonly string[], output: string): Promise<Set<string>> {
-  const [, unfinished] = /unable to write file (.+)$/m.exec(output) ?? []
+  const unfinished = findUnfinished(output)
   const folders = new Set<string>()
   const files: string[] = []
   for (const path of paths) {
     const stats = await lstat(join(root, path)).catch(() => undefined)
     if (stats?.isDirectory()) folders.add(path)
-    else if (stats?.isFile() && stats.size > 0 && path !== unfinished) files.push(path)
+    else if (stats?.isFile() && stats.size > 0 && !unfinished.has(path)) files.push(path)
   }
   if (files.length === 0) return folders
   const ids = await exec(['hash-object', '--stdin-paths'], {
