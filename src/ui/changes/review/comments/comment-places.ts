@@ -5,10 +5,13 @@ import { entityLink } from '#common/links/entity-link.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { frameKindOf } from '#ui/foundation/routes/window-kind.ts'
+import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
+import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
+import { readDraft } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
 import { previewIdOf } from '#ui/tasks/page/preview-ids.ts'
 
 export interface CommentPlaces {
@@ -39,15 +42,24 @@ export function useCommentPlaces(closeView: (() => void) | undefined): CommentPl
       openSession: (taskId, sessionId) =>
         logFailure('opening the session of a comment', show(taskId, { session: sessionId })),
       async startSessionWith(taskId, items) {
-        await addToTaskDraft(taskId, items)
-        await show(taskId, { draft: previewIdOf({ kind: 'draft', taskId }) })
+        const ref = idleDraftOf(taskId)
+        await addToDraft(ref, items)
+        await show(taskId, { draft: previewIdOf({ kind: 'draft', ...ref }) })
       },
     }
   }, [router, closeView])
 }
 
-async function addToTaskDraft(taskId: string, items: readonly ReviewItem[]): Promise<void> {
-  const ref = { taskId, draftId: '' }
+/** The task's own draft, or the one after it while that becomes a session, which would not get what is added now. */
+function idleDraftOf(taskId: string): DraftRef {
+  let ref = { taskId, draftId: '' }
+  while (draftStarts.isUnderWay(ref)) {
+    ref = { taskId, draftId: readDraft(ref).startIds?.sessionId ?? crypto.randomUUID() }
+  }
+  return ref
+}
+
+async function addToDraft(ref: DraftRef, items: readonly ReviewItem[]): Promise<void> {
   await taskDrafts.ensure(ref)
   taskDrafts.update(ref, (draft) => ({
     ...draft,

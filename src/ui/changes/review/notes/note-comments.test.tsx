@@ -1,12 +1,16 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
 import type { NoteResource } from '#common/tasks/task-resources.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { sessionOf } from '#ui/session/view/testing/test-view.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
+import { previewIdOf } from '#ui/tasks/page/preview-ids.ts'
 import type { Note } from '#ui/tasks/resources/notes/note-edits.ts'
 import { requestNoteComment } from '#ui/tasks/resources/notes/note-reveal.ts'
 import { NoteView } from '#ui/tasks/resources/notes/note-view.tsx'
@@ -46,7 +50,10 @@ const answered: ReviewItem = {
 const openNote = (comment: ReviewItem, agent: object = {}, app: object = {}) => {
   const pending = () => new Promise<never>(() => {})
   return openTestWindow({
-    pages: { dashboard: () => <NoteView taskId="t" resource={{ ...note, kind: 'note' } as unknown as NoteResource} /> },
+    pages: {
+      dashboard: () => <NoteView taskId="t" resource={{ ...note, kind: 'note' } as unknown as NoteResource} />,
+      'task-detail': () => 'Task',
+    },
     client: {
       app: {
         getTaskContext: async () => ({ items: [note as unknown as Note] }),
@@ -160,6 +167,25 @@ test('a click on the button begins a comment on the first lines when the pointer
   // It shows only under the pointer.
   await page.getByRole('button', { name: 'Add comment' }).click({ force: true })
   await expect.element(page.getByRole('textbox', { name: 'Comment on line 1' })).toHaveFocus()
+})
+
+test('a comment that is to start a session while another one starts waits in the draft of the next one', async () => {
+  const starting = { taskId: 't', draftId: '' }
+  const startIds = { sessionId: 'first', initialPromptId: 'p' }
+  await taskDrafts.load()
+  taskDrafts.update(starting, () => ({ text: 'Build a car', attachments: [], startIds, startedText: 'Build a car' }))
+  const attempt = draftStarts.begin(starting) as AbortSignal
+  onTestFinished(() => draftStarts.end(starting, attempt))
+  const open = { ...answered, replies: [], resolvedAt: null, resolvedBySessionId: null }
+  const { router } = await openNote(open, { listTaskSessions: async () => [] })
+  await page.getByRole('article').getByRole('button', { name: 'Start session' }).click()
+  const draft = previewIdOf({ kind: 'draft', taskId: 't', draftId: 'first' })
+  await expect.poll(() => router.state.location.search).toMatchObject({ draft })
+  expect(taskDrafts.local.read(keyOf({ taskId: 't', draftId: 'first' }))).toMatchObject({
+    text: expect.stringContaining('Round?'),
+    reviewItemIds: ['c'],
+  })
+  expect(taskDrafts.keepUnsent(starting, 'first')).toBe(false)
 })
 
 // Last: its notice stays for a while, and lies over the note.
