@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { StartSessionResult } from '#common/session/start-request.ts'
 import { askOrvaneDraft, openAskOrvane } from '#ui/foundation/assistant-panel.ts'
@@ -78,4 +78,29 @@ test('words that are dictated while the files of a question are uploaded stay fo
   await expect.poll(() => startPanelSession.mock.calls).toMatchObject([[{ initialPrompt: 'What is this?' }]])
   await expect.element(question).not.toBeInTheDocument()
   expect(prompt.read().text).toContain('And why?')
+})
+
+test('what is written on while a chat starts reaches that chat, also when its start is tried again', async () => {
+  const refusal = Promise.withResolvers<StartSessionResult>()
+  const startPanelSession = vi.fn<(request: { sessionId: string }) => Promise<StartSessionResult>>()
+  startPanelSession
+    .mockReturnValueOnce(refusal.promise)
+    .mockImplementation(async ({ sessionId }) => ({ sessionId, promptDelivered: false }) as StartSessionResult)
+  await openPanel({ startPanelSession })
+  sessionDrafts.draftOf(askOrvaneDraft).clear()
+  openAskOrvane({ sessionId: null })
+  await expect.element(panel.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await question.fill('Where am I?')
+  await panel.getByRole('button', { name: 'Ask', exact: true }).click()
+  await expect.element(panel.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
+  await userEvent.keyboard('And why?')
+  refusal.reject(new Error('The disk is full.'))
+
+  await expect.element(panel.getByRole('listitem')).toHaveTextContent('And why?')
+  await question.fill('Where is this?')
+  await panel.getByRole('button', { name: 'Ask', exact: true }).click()
+  await expect.element(question).not.toBeInTheDocument()
+  const { sessionId } = startPanelSession.mock.lastCall![0]
+  await expect.poll(() => sessionDrafts.draftOf(sessionId).read().text).toBe('Where is this?\n\nAnd why?')
+  expect(sessionDrafts.draftOf(askOrvaneDraft).read().text).toBe('')
 })

@@ -10,6 +10,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { askOrvaneDraft } from '#ui/foundation/assistant-panel.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { continuationPrompt, type DraftSource } from '#ui/foundation/drafts/composer-draft.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -18,16 +19,20 @@ import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { usePastedTaskLinks } from '#ui/session/composer/attachments/pasted-task-links.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
+import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
+import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
+import { withoutSent } from '#ui/session/composer/sending/send-rules.ts'
 import { parseLaunchOverrides, startOptionsOf } from '#ui/session/data/launch-choice.ts'
 import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { launchChoiceOverrides, type LaunchChoice } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
 import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
+import { NextPromptComposer, SetAsideNextPrompt } from '#ui/tasks/composer/session-draft/next-prompt.tsx'
 import type { SignInAttempt } from '#ui/session/resume/attempt-dialog.ts'
 import styles from './assistant.module.css'
 import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
@@ -40,7 +45,7 @@ const isStarting = createPageValue(false)
 
 const noIdentity = { key: '', sessionId: '', initialPromptId: '' }
 /** The same prompt, sent again after a failure, asks for the same chat. */
-let identity = noIdentity
+const identity = createPageValue(noIdentity)
 
 const noSuggestions: readonly never[] = []
 
@@ -80,6 +85,8 @@ export function NewChat(props: NewChatProps) {
   const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
   const { mutateAsync: start } = useStartPanelSession(onAuthRequired)
   const isBusy = usePageValue(isStarting)
+  const { sessionId: startedId } = usePageValue(identity)
+  const writesOn = isBusy && startedId !== ''
   const isEmpty = useDraft(prompt, isBlankDraft) && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
@@ -102,8 +109,14 @@ export function NewChat(props: NewChatProps) {
     if (!agent || adapterId === null || !isStartable(agent)) return
     const { text: before, attachments: given } = prompt.read()
     const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
-    if (identity.key !== key) identity = { key, sessionId: crypto.randomUUID(), initialPromptId: createId() }
-    const { sessionId, initialPromptId } = identity
+    const earlier = identity.read()
+    if (earlier.key !== key) identity.set({ key, sessionId: crypto.randomUUID(), initialPromptId: createId() })
+    const { sessionId, initialPromptId } = identity.read()
+    const next = sessionDrafts.draftOf(sessionId)
+    // What was written while an earlier attempt was under way goes along with this one.
+    if (earlier.sessionId !== '' && earlier.sessionId !== sessionId) {
+      logFailure('moving the next prompt', moveDraft(sessionDrafts.draftOf(earlier.sessionId), next, 'behind'))
+    }
 
     const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
     const uploaded = await uploadPromptAttachments(given, { kind: 'staging' }, uploader).catch(() => undefined)
@@ -129,11 +142,10 @@ export function NewChat(props: NewChatProps) {
     const started = await start(request).catch(() => undefined)
     if (!started) return
     const { stagedMissing = [], promptDelivered, promptRetained } = started
-    identity = noIdentity
-    // Another chat may have moved its own draft here by now.
-    if (prompt.read().text === sent.text) prompt.clear()
+    // Somebody may have added to it by now.
+    prompt.write(withoutSent(prompt.read(), before.trim(), uploaded.updated))
     // What the agent didn't get stands in the composer of its chat.
-    if (promptDelivered === false && !promptRetained) sessionDrafts.draftOf(sessionId).write(sent)
+    if (promptDelivered === false && !promptRetained) next.write(mergeIntoDraft(next.read(), sent))
     if (stagedMissing.length > 0) {
       toast.warning({
         title: t('taskComposer.stagedMissing.title'),
@@ -143,6 +155,7 @@ export function NewChat(props: NewChatProps) {
     }
     recordReportedLocation(sessionId, location)
     onStarted(sessionId)
+    identity.set(noIdentity)
   }
   const menu = useSessionComposerActions({
     taskId: undefined,
@@ -160,38 +173,52 @@ export function NewChat(props: NewChatProps) {
         )}
       </div>
       {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
-      <PromptComposer
-        ref={composer}
-        draft={prompt}
-        access={access}
-        disabled={isBusy}
-        working={isBusy}
-        label={t('askOrvane.prompt')}
-        dictationTarget={t('askOrvane.newChat')}
-        placeholder={t('askOrvane.placeholder')}
-        suggestions={noSuggestions}
-        addPastedText={usePastedTaskLinks(undefined, prompt)}
-        onSend={() => menu.onSend({ kind: 'send' })}
-        header={
-          source && (
-            <SegmentedChip className={styles.source}>
-              <ChipLabel title={t('composer.sourceSession.detail', { name: source.title })}>
-                <MessagesSquare aria-hidden />
-                {t('composer.sourceSession.label', { name: source.title })}
-              </ChipLabel>
-              <ChipRemoveButton aria-label={t('composer.sourceSession.remove')} onClick={onSourceRemoved} />
-            </SegmentedChip>
-          )
-        }
-        options={<LaunchAgentSettings {...picker} strategy="acp" onStrategyChange={null} />}
-      >
-        <SendControl
-          disabled={isBusy || isEmpty || !agent}
-          label={t('askOrvane.send')}
-          shortcut={menu.sendShortcut}
-          onSend={(kind) => menu.onSend(kind)}
+      {writesOn && (
+        <NextPromptComposer
+          key={focusRequest}
+          taskId={undefined}
+          sessionId={startedId}
+          first={prompt}
+          active
+          access={access}
+          dictationTarget={t('askOrvane.newChat')}
         />
-      </PromptComposer>
+      )}
+      {!isBusy && startedId !== '' && <SetAsideNextPrompt sessionId={startedId} first={prompt} />}
+      <div hidden={writesOn}>
+        <PromptComposer
+          ref={composer}
+          draft={prompt}
+          access={access}
+          disabled={isBusy}
+          working={isBusy}
+          label={t('askOrvane.prompt')}
+          dictationTarget={t('askOrvane.newChat')}
+          placeholder={t('askOrvane.placeholder')}
+          suggestions={noSuggestions}
+          addPastedText={usePastedTaskLinks(undefined, prompt)}
+          onSend={() => menu.onSend({ kind: 'send' })}
+          header={
+            source && (
+              <SegmentedChip className={styles.source}>
+                <ChipLabel title={t('composer.sourceSession.detail', { name: source.title })}>
+                  <MessagesSquare aria-hidden />
+                  {t('composer.sourceSession.label', { name: source.title })}
+                </ChipLabel>
+                <ChipRemoveButton aria-label={t('composer.sourceSession.remove')} onClick={onSourceRemoved} />
+              </SegmentedChip>
+            )
+          }
+          options={<LaunchAgentSettings {...picker} strategy="acp" onStrategyChange={null} />}
+        >
+          <SendControl
+            disabled={isBusy || isEmpty || !agent}
+            label={t('askOrvane.send')}
+            shortcut={menu.sendShortcut}
+            onSend={(kind) => menu.onSend(kind)}
+          />
+        </PromptComposer>
+      </div>
     </div>
   )
 }

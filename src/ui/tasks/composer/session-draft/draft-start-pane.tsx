@@ -163,6 +163,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             first={prompt}
             active={active}
             access={access}
+            dictationTarget={t('taskDetail.session.new')}
             suggestions={suggestions}
           />
         )}

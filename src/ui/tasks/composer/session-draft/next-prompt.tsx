@@ -24,8 +24,9 @@ interface NextPromptProps {
   first: PromptDraft
 }
 
-interface NextPromptComposerProps extends NextPromptProps, Pick<PromptComposerProps, 'access' | 'suggestions'> {
-  taskId: string
+interface NextPromptComposerProps
+  extends NextPromptProps, Pick<PromptComposerProps, 'access' | 'dictationTarget' | 'suggestions'> {
+  taskId: string | undefined
   active: boolean
 }
 
@@ -44,7 +45,6 @@ export function NextPromptComposer({ taskId, sessionId, first, active, ...compos
         ref={handle}
         draft={draft}
         working
-        dictationTarget={t('taskDetail.session.new')}
         placeholder={t('composer.placeholderQueue')}
         addPastedText={usePastedTaskLinks(taskId, draft)}
         onSend={waitForAgent}
