@@ -58,7 +58,7 @@ export function AgentsModelsCard({ query }: CardProps) {
             {rows.map((row) => (
               <tr key={`${row.adapterId}|${row.model}`}>
                 <th scope="row">
-                  <span className={styles.name}>{nameOf(row.adapterId)}</span>
+                  <span className={styles.name}>{nameOf(row.adapterId)}</span>{' '}
                   {row.model && <span className={styles.detail}>{modelDisplayName(row.model)}</span>}
                   <StackedBar
                     segments={[{ key: 'time', value: row.timeMs, colour: seriesColour(0) }]}
