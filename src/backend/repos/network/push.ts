@@ -1,6 +1,7 @@
 import type { PublishTarget, PushOptions } from '#common/git/network.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import { parseConfigValues } from '#backend/git/config/config-output.ts'
 import { PushError } from '#backend/git/errors/network-errors.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import type { PushTarget } from '#backend/git/providers/operations/types.ts'
@@ -13,8 +14,11 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { RemoteAccess } from './remote-access.ts'
 import { trackRemoteBranch } from './tracked-branches.ts'
 
-const readPushRemote = async ({ config }: RepositoryHandle, branch: string) =>
-  (await config.getConfig(`branch.${branch}.pushRemote`)) ?? (await config.getConfig('remote.pushDefault'))
+/** From the listing that all worktrees share: every one of them is asked when a branch moves. */
+async function readPushRemote({ branches }: RepositoryHandle, branch: string): Promise<string | undefined> {
+  const settings = parseConfigValues((await branches.getAheadOfBaseConfigListing()) ?? '')
+  return settings.get(`branch.${branch}.pushremote`) ?? settings.get('remote.pushdefault')
+}
 
 /** Where a branch without an upstream would go. Undefined where several remotes leave that open. */
 export async function findPublishTarget(

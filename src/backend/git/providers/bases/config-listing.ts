@@ -4,7 +4,7 @@ import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 
 const keys =
-  '^(branch\\..*\\.(remote|merge)|remote\\..*|init\\.defaultbranch|includeif\\..*|extensions\\.worktreeconfig)$'
+  '^(branch\\..*\\.(remote|merge|pushremote)|remote\\..*|init\\.defaultbranch|includeif\\..*|extensions\\.worktreeconfig)$'
 const perWorktreeKey = /(?:^|\0)(?:includeif\.|extensions\.worktreeconfig)/
 
 /** One listing serves all worktrees, unless it shows configuration that can differ between them. */
