@@ -16,6 +16,14 @@ import { useStartDraft } from './use-start-draft.ts'
 
 type StartClient = Parameters<typeof startFromDraft>[0]
 
+function StartButton({ draft: ref, prompt, text }: { draft: DraftStart['ref']; prompt: PromptDraft; text: string }) {
+  const start = useStartDraft({ ref, prompt, startedFrom: { surface: 'task' }, awaitsSignIn: false, onLanded() {} })
+  const agent = { adapterIdOverride: 'codex' } as DraftStart['agent']
+  const place = { worktreeId: 'tree', worktreePath: '/trees/cart', repoId: 'repo' }
+  const request = { text, agent, strategy: undefined, place, repo: undefined }
+  return <button onClick={() => start.mutate(request)}>Start</button>
+}
+
 test('another attempt to start a draft asks for the same session, in the worktree of the first', async () => {
   await taskDrafts.load()
   const ref = { taskId: 'task', draftId: 'draft' }
@@ -90,16 +98,9 @@ test('a window that has not heard of the wait for a sign-in ends it too, so that
   const task = { id: 'waiting', name: 'Cart', hasLaunchSession: true } as TaskSummary
   const prompt = { read: () => ({ text: 'Mend it', attachments: [] }), setAttachments() {} } as unknown as PromptDraft
   const calls: string[] = []
-  function Start() {
-    const ref = { taskId: task.id, draftId: 'draft' }
-    const start = useStartDraft({ ref, prompt, startedFrom: { surface: 'task' }, awaitsSignIn: false, onLanded() {} })
-    const agent = { adapterIdOverride: 'codex' } as DraftStart['agent']
-    const place = { worktreeId: 'tree', worktreePath: '/trees/cart', repoId: 'repo' }
-    const request = { text: 'Mend it', agent, strategy: undefined, place, repo: undefined }
-    return <button onClick={() => start.mutate(request)}>Start</button>
-  }
+  const draft = { taskId: task.id, draftId: 'draft' }
   await openTestWindow({
-    pages: { dashboard: Start },
+    pages: { dashboard: () => <StartButton draft={draft} prompt={prompt} text="Mend it" /> },
     client: {
       app: { listTasks: async () => [task], cancelTaskSignInWait: async () => void calls.push('end the wait') },
       agent: {
@@ -134,6 +135,25 @@ test.each([
     expect(onLanded).toHaveBeenCalledTimes(landings)
     expect(taskDrafts.local.read(keyOf(ref))?.startIds).toEqual(landings ? startIds : undefined)
   })
+})
+
+test('what was changed since a start without an answer gets a session of its own', async () => {
+  await taskDrafts.load()
+  const ref = { taskId: 'task', draftId: 'changed' }
+  const startIds = createStartIds()
+  taskDrafts.update(ref, (draft) => ({ ...draft, text: 'Mend it today', startIds, startedText: 'Mend it' }))
+  const startSession = vi
+    .fn<BackendClient['agent']['startSession']>()
+    .mockImplementation(async ({ sessionId }) => ({ sessionId: sessionId! }) as never)
+  const { queryClient } = await openTestWindow({
+    pages: { dashboard: () => <StartButton draft={ref} prompt={taskPromptDraft(ref)} text="Mend it today" /> },
+    client: { agent: { startSession } },
+  })
+  queryClient.setQueryData(queryKeys.agentSessions(), [{ id: startIds.sessionId, state: 'spawning' } as SessionRecord])
+  await page.getByRole('button', { name: 'Start' }).click()
+  await vi.waitFor(() => expect(startSession).toHaveBeenCalledOnce())
+  const [{ sessionId, initialPrompt }] = startSession.mock.lastCall!
+  expect([initialPrompt, sessionId === startIds.sessionId]).toEqual(['Mend it today', false])
 })
 
 test('a draft that is discarded takes nothing from the session that it has become', async () => {

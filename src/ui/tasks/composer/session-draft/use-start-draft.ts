@@ -9,6 +9,7 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
 import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -89,6 +90,10 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
       toast.error({ title: translate('changesOverlay.commentsAlreadySentStart') })
       return undefined
     }
+    // An earlier attempt may be under way, or have had no answer: what was changed since needs a session of its own.
+    const { startIds: earlier } = readDraft(ref)
+    const isTaken = cachedSessions(queryClient).some(({ id }) => id === earlier?.sessionId)
+    if (earlier && isTaken) taskDrafts.keepUnsent(ref, earlier.sessionId)
     rememberLaunchChoice(agent)
     rememberSettings(ref)
     const said = { text: text.trim(), startedText, attachments, reviewItemIds }
