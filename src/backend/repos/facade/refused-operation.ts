@@ -49,7 +49,8 @@ async function restoreFiles(
   const port = createGitExecPort(lib, repo.path, ['-c', 'submodule.recurse=false'])
   const isHalfWritten = unwrittenFile.test(output)
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  if (!incoming || (paused && (incoming.how === 'merge' || paused.steps))) {
+  // A rebase that has no steps yet can't go on. Any other operation can, also one that had been waiting before.
+  if (!incoming || (paused && (incoming.how === 'merge' || paused.type !== 'rebase' || paused.steps))) {
     const to = paused?.commit?.sha
     if (isHalfWritten && to) await takeBackFiles(port, { from: `${to}^`, to, head: 'HEAD', output })
     return

@@ -693,6 +693,18 @@ test.each([
   expect(contents).toEqual(['agent', 'agent', 'mine'])
 })
 
+test('a pull that git refuses during a merge leaves that merge to be finished', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base' })
+  await repository.addBranch('topic', { a: 'theirs' })
+  await repository.commit({ a: 'mine' })
+  await repository.addBranch('upstream', { new: '' })
+  await repository.git('branch', '--set-upstream-to', 'upstream')
+  await repository.git('config', 'pull.rebase', 'true')
+  expect(await git.merge(path, 'topic')).toMatchObject({ conflicted: true })
+  await expect(git.pull(path)).rejects.toThrow('merge')
+  expect(await git.getOperationStatus(path)).toMatchObject({ type: 'merge' })
+})
+
 test('a rebase that can’t write a file of a commit goes on with that commit', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', b: 'base' })
   await repository.addBranch('topic', { theirs: '' })
