@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
-import { render } from 'vitest-browser-react'
+import { cleanup, render } from 'vitest-browser-react'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -94,6 +94,15 @@ test('the arrow keys lead through earlier prompts and back to what was being wri
   textbox().element().focus()
   await userEvent.keyboard('{ArrowUp}')
   expect(textOf(chat)).toBe('Second')
+})
+
+test('whoever leaves the composer at an earlier prompt comes back to what was being written', async () => {
+  const chat = await renderChat({ log: [prompt('First')] })
+  await expect.poll(() => page.getByRole('list').elements().length).toBe(0)
+  await userEvent.keyboard('Mine{Home}{ArrowUp}')
+  expect(textOf(chat)).toBe('First')
+  await cleanup()
+  expect(textOf(chat)).toBe('Mine')
 })
 
 test('links to notes show their titles', async () => {

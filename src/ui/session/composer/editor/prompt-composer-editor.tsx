@@ -151,6 +151,8 @@ export function PromptComposerEditor({
     return () => {
       unsubscribe()
       leftAt.set(draft, view.state)
+      // The next editor doesn't know the way back from an earlier prompt to what was being written.
+      draft.setText(draft.storedText(), { shown: true })
     }
   }, [draft, latest])
 
