@@ -26,7 +26,7 @@ export interface DropOptions {
 }
 
 const isDropStamped = (name: EntryName): name is DropStampedEntry => dropStampedEntries.some((entry) => entry === name)
-const configListings: readonly EntryName[] = ['aheadOfBaseConfigListing', 'ignoreConfigListing']
+const configListings: readonly EntryName[] = ['aheadOfBaseConfigListing', 'configListing']
 /** Where a path's git data lies changes only with its registration, and what is known of commits never does. */
 const droppableEntries = entryNames.filter((name) => name !== 'gitDir' && name !== 'commitAnswers')
 

@@ -156,12 +156,8 @@ export class GitCache extends CacheCore {
     return this.getSharedOrCreate(this.aheadOfBaseConfigListing, path, reader, undefined, signal)
   }
 
-  getIgnoreConfigListing(path: string, reader: EntryReader<'ignoreConfigListing'>) {
-    return this.getSharedOrCreate(this.ignoreConfigListing, path, reader)
-  }
-
-  getConfigRegex(path: string, key: string, reader: EntryReader<'configPatterns'>) {
-    return this.getSharedOrCreateWithKey(this.configPatterns, path, key, reader)
+  getConfigListing(path: string, reader: EntryReader<'configListing'>) {
+    return this.getSharedOrCreate(this.configListing, path, reader)
   }
 
   getBranchMetadataMap(path: string, reader: EntryReader<'branchMetadataMap'>) {

@@ -20,9 +20,11 @@ export function parseConfigListing(output: string): Map<string, string[]> {
   return listing
 }
 
-/** The same with the value that counts, which is the last. */
-export const parseConfigValues = (output: string): Map<string, string> =>
-  new Map(Array.from(parseConfigListing(output), ([key, values]) => [key, values.at(-1)!]))
+/** Of several values, the last counts. */
+export const lastValues = (listing: ReadonlyMap<string, string[]>): Map<string, string> =>
+  new Map(Array.from(listing, ([key, values]) => [key, values.at(-1)!]))
+
+export const parseConfigValues = (output: string): Map<string, string> => lastValues(parseConfigListing(output))
 
 /** As git lists it: section and variable in lower case, the subsection between them as it is. */
 export const normalizeConfigKey = (key: string): string => key.replace(/^[^.]*|[^.]*$/g, (part) => part.toLowerCase())
@@ -31,4 +33,21 @@ export const normalizeConfigKey = (key: string): string => key.replace(/^[^.]*|[
 export function splitBranchKey(key: string): { branch: string; field: string } | undefined {
   const [, branch, field] = /^branch\.(.+)\.([^.]+)$/s.exec(key) ?? []
   return branch && field ? { branch, field } : undefined
+}
+
+/**
+ * The values of a file that holds only keys of branches, as git itself writes them. Nothing for any other file: quotes,
+ * comments and includes are for git to read.
+ */
+export function parsePlainBranches(text: string): Map<string, string> | undefined {
+  const values = new Map<string, string>()
+  let branch: string | undefined
+  for (const line of text.split('\n')) {
+    const [, name] = /^\[branch "([^"\\]+)"\]$/.exec(line) ?? []
+    const [, field, value] = /^\t([a-z][a-z\d-]*) = ([^\s"\\#;]+)$/i.exec(line) ?? []
+    if (name) branch = name
+    else if (branch && field && value) values.set(`branch.${branch}.${field.toLowerCase()}`, value)
+    else if (line) return undefined
+  }
+  return values
 }

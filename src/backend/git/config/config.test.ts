@@ -93,3 +93,41 @@ test('a worktree with configuration of its own has its own ignore settings', asy
   expect(await t.provider.config.getIgnoreConfig(linked)).toEqual({ excludesFile: 'mine', ignoreCase: 'true' })
   expect((await t.provider.config.getIgnoreConfig(repo.path)).excludesFile).toBeUndefined()
 })
+
+test('one listing answers for all patterns and worktrees, until the configuration changes', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const linked = await repo.addWorktree('linked')
+  const { config } = t.provider
+  for (const value of ['1', '2']) {
+    await repo.git('config', 'core.excludesFile', value)
+    await repo.git('config', '--add', 'remote.Origin.fetch', value)
+    t.commands.length = 0
+    expect((await config.getIgnoreConfig(linked)).excludesFile).toBe(value)
+    expect(
+      (await config.getConfigRegexAll(repo.path, String.raw`^remote\..+\.fetch$`)).get('remote.Origin.fetch'),
+    ).toEqual(['1', '2'].slice(0, Number(value)))
+    expect(t.commands.filter((command) => command.includes('config'))).toHaveLength(1)
+  }
+})
+
+test.each([
+  {
+    name: 'as git writes it',
+    text: '[branch "a.B"]\n\tqm-Merge-base = origin/x\n\tqm-merge-base = y\n[branch "c"]\n',
+    starts: 0,
+  },
+  { name: 'with quotes', text: '[branch "a"]\n\tqm-merge-base = "b#1"\n', starts: 1 },
+  { name: 'with a comment', text: '[branch "a"]\n\tqm-merge-base = b #1\n', starts: 1 },
+  { name: 'with a key of no branch', text: '[branch "a"]\n\tqm-merge-base = b\n[qm]\n\tc = d\n', starts: 1 },
+  { name: 'with a value over two lines', text: '[branch "a"]\n\tqm-merge-base = b\\\nc\n', starts: 1 },
+  { name: 'with Windows line ends', text: '[branch "a"]\r\n\tqm-merge-base = b\r\n', starts: 1 },
+])('a qm config file $name holds what git reads in it', async ({ text, starts }) => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  writeFiles(repo.path, { '.git/qm/config': text })
+  const { values } = await t.provider.config.getQmConfigMap(repo.path)
+  expect(t.commands.filter((command) => command.includes('config'))).toHaveLength(starts)
+  const listed = await repo.git('config', '-f', '.git/qm/config', '--list')
+  expect(values).toEqual(new Map(listed.split('\n').map((line) => line.split('=') as [string, string])))
+})

@@ -5,7 +5,13 @@ import { isPassThroughError } from '../process/errors.ts'
 import type { GitResult } from '../process/run-options.ts'
 import { refuseOptionLike } from '../process/safe-arguments.ts'
 import type { SubProviderContext } from '../providers/context.ts'
-import { normalizeConfigKey, parseConfigListing, parseConfigValues, parseGitBoolean } from './config-output.ts'
+import {
+  lastValues,
+  normalizeConfigKey,
+  parseConfigListing,
+  parseConfigValues,
+  parseGitBoolean,
+} from './config-output.ts'
 import type { GitConfig } from './types.ts'
 
 const ignoreKeys = String.raw`^(core\.excludesfile|core\.ignorecase|includeif\..*|extensions\.worktreeconfig)$`
@@ -41,18 +47,13 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
     return result.stdout
   }
 
-  async function readSharedIgnoreListing(path: string) {
-    const output = await cache.getIgnoreConfigListing(path, (commonPath, controller) =>
-      readListing(commonPath, ignoreKeys).catch((err: unknown) => {
-        if (isPassThroughError(err)) throw err
-        controller.invalidate()
-        return undefined
-      }),
-    )
-    if (output === undefined) return undefined
-    const values = parseConfigValues(output)
+  async function readSharedIgnoreConfig(path: string) {
+    const values = await config.getConfigRegexAll(path, ignoreKeys).catch((err: unknown) => {
+      if (isPassThroughError(err)) throw err
+    })
+    if (!values) return undefined
     const mayDiffer = values.keys().some((key) => key.startsWith('includeif.') || key === 'extensions.worktreeconfig')
-    return mayDiffer && cache.getCommonPath(path) !== normalizePath(path) ? undefined : values
+    return mayDiffer && cache.getCommonPath(path) !== normalizePath(path) ? undefined : lastValues(values)
   }
 
   const config: GitConfig = {
@@ -69,13 +70,15 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
     async getConfigRegex(path, regex) {
       const read = async () => parseConfigListing(await readListing(path, regex))
       const listing = await cache.configPatterns.getOrCreate(path, regex, read, configLifetime)
-      return new Map(Array.from(listing, ([key, values]) => [key, values.at(-1)!]))
+      return lastValues(listing)
     },
 
-    getConfigRegexAll: (path, regex) =>
-      cache.getConfigRegex(path, `\0all\0${regex}`, (commonPath) =>
-        readListing(commonPath, regex).then(parseConfigListing),
-      ),
+    async getConfigRegexAll(path, regex) {
+      const pattern = new RegExp(regex)
+      // One process serves all patterns.
+      const listing = await cache.getConfigListing(path, (at) => readListing(at, '.').then(parseConfigListing))
+      return new Map([...listing].filter(([key]) => pattern.test(key)))
+    },
 
     getConfigRegexCore: (path, regex, options = {}) =>
       readListing(path, regex, scopeOf(path, options)).then(parseConfigValues),
@@ -101,7 +104,7 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
 
     async getIgnoreConfig(path) {
       const values =
-        (await readSharedIgnoreListing(path)) ??
+        (await readSharedIgnoreConfig(path)) ??
         (await config.getConfigRegex(path, ignoreKeys).catch(() => new Map<string, string>()))
       return {
         excludesFile: values.get('core.excludesfile')?.trim() || undefined,

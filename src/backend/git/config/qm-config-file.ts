@@ -5,9 +5,9 @@ import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { isPassThroughError } from '../process/errors.ts'
-import { commonGitDirOf } from '../process/git-dir-files.ts'
+import { commonGitDirOf, readSmallFile } from '../process/git-dir-files.ts'
 import type { SubProviderContext } from '../providers/context.ts'
-import { parseConfigValues } from './config-output.ts'
+import { parseConfigValues, parsePlainBranches } from './config-output.ts'
 import type { GitConfig, GitDirReader, QmConfigMap } from './types.ts'
 
 /** The qm config file on disk: where it lies, reading it whole, its one writer at a time, and moving old keys into it. */
@@ -85,7 +85,10 @@ export function createQmConfigFile({ git, cache }: SubProviderContext, config: G
     /** Git itself can't tell a missing file from one that it may not read. */
     async read(path: string, file: string): Promise<QmConfigMap> {
       try {
+        git.assertPathTrusted(path)
         if (!(await unlessMissing(stat(file)))?.size) return { values: new Map(), failed: false }
+        const plain = await readSmallFile(file).then(parsePlainBranches, () => undefined)
+        if (plain) return { values: plain, failed: false }
         const { stdout } = await git.run({ cwd: path }, 'config', '--null', '--list', '-f', file)
         return { values: parseConfigValues(stdout), failed: false }
       } catch (err) {

@@ -75,7 +75,7 @@ export function createWorktreeCreation(
     const env = await credentials.gitCredentialEnvironment()
     if (process.platform !== 'linux' && process.platform !== 'win32') return { timeout: 0, env }
     const own = await repo.config
-      .getConfigRegex(String.raw`^checkout\.(workers|thresholdforparallelism)$`)
+      .getConfigRegexAll(String.raw`^checkout\.(workers|thresholdforparallelism)$`)
       .catch((err: unknown) => {
         logger.debug('checkout tuning read failed; leaving parallel checkout to the user', { err })
       })
