@@ -59,6 +59,8 @@ test('a new worktree has no changes where the line ends of a file are not as the
 test('a worktree at the place of a deleted one inherits neither its base nor who made it', async () => {
   const { git, root, path, repoId, repository, at, row } = await openWithWorktree()
   await root.discovery.sweep(repoId)
+  // A sweep that is asked for during another one runs after it.
+  await vi.waitFor(() => expect(row()?.gitDirId).toBeTruthy())
   // Nothing sees the place without a worktree.
   await repository.git('worktree', 'remove', at)
   await repository.git('worktree', 'add', '--quiet', '-b', 'another', at)
