@@ -33,6 +33,9 @@ export const configLifetime = { createTTL: 30_000 }
 export const isConfigAnswer = ({ exitCode }: GitResult): boolean => exitCode === 0 || exitCode === 1
 
 export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitConfig {
+  /** By listing and pattern. Every branch asks, and there may be thousands, each with keys of its own. */
+  const matches = new WeakMap<ReadonlyMap<string, string[]>, Map<string, ReadonlyMap<string, string[]>>>()
+
   const scopeOf = (path: string | undefined, { file, global }: { file?: string; global?: boolean }) =>
     file ? ['-f', file] : global || !path ? ['--global'] : []
 
@@ -74,10 +77,14 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
     },
 
     async getConfigRegexAll(path, regex) {
-      const pattern = new RegExp(regex)
       // One process serves all patterns.
       const listing = await cache.getConfigListing(path, (at) => readListing(at, '.').then(parseConfigListing))
-      return new Map([...listing].filter(([key]) => pattern.test(key)))
+      return matches
+        .getOrInsertComputed(listing, () => new Map())
+        .getOrInsertComputed(regex, () => {
+          const pattern = new RegExp(regex)
+          return new Map([...listing].filter(([key]) => pattern.test(key)))
+        })
     },
 
     getConfigRegexCore: (path, regex, options = {}) =>
