@@ -51,9 +51,13 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   const req = { repoId, commandId: command!.id, worktreePath: repoPath, taskId: serving.id }
   const { terminalId } = await request<{ terminalId: string }>('/api/repo-commands/run', { req })
   const bound = db.getTaskWorktreeEntries(task.id)
-  // From here on, only the status that `git worktree remove` runs before it deletes has this variable with a whole path.
+  // From here on, only the status that `git worktree remove` runs before it deletes has this variable.
   const hang = `touch '${at('removing')}'; while [ -d '${folder.path}' ]; do sleep 1; done`
-  await repository.git('config', 'core.fsmonitor', `case "$GIT_WORK_TREE" in /*) ${hang};; esac; false`)
+  await repository.git(
+    'config',
+    'core.fsmonitor',
+    `if [ -n "$GIT_WORK_TREE" ] && ps -o args= -p $PPID | grep -q ' status '; then ${hang}; fi; false`,
+  )
   const deletion = request('/git/worktrees', { repoPath, repoId, worktreePath: params.path }, 'DELETE')
   await Promise.race([deletion, vi.waitFor(() => expect(existsSync(at('removing'))).toBe(true))])
   await first.kill()
