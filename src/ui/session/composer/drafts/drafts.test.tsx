@@ -242,6 +242,21 @@ test('what two devices wrote at once, one of them offline, ends up in one text',
   await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('Mend the login\n\nHurry'))
 })
 
+test.each([
+  { name: 'another device', theirs: '', ours: 'Mend the login and test it' },
+  { name: 'this one, while somebody wrote on elsewhere', theirs: 'Mend the login and test it', ours: '' },
+])('a prompt that was sent on $name leaves only what was added to it', async ({ theirs, ours }) => {
+  const chat = await renderChat()
+  const draft = sessionDrafts.draftOf(chat.sessionId)
+  await draft.loaded
+  draft.setText('Mend the login')
+  await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('Mend the login'))
+  chat.drafts.set(chat.sessionId, theirs)
+  draft.setText(ours)
+  await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('and test it'))
+  expect(draft.read().text).toBe('and test it')
+})
+
 test('an answer of the back end that is older than what was sent since brings nothing back', async () => {
   const answer = Promise.withResolvers<string>()
   const getEditorDraft = vi.fn<() => Promise<string>>().mockReturnValueOnce(answer.promise).mockResolvedValue('')

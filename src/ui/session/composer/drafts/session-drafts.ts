@@ -215,7 +215,7 @@ class StoredDraft implements PromptDraft {
     const place = this.#known.lastIndexOf(text)
     // Earlier ones are over: if the back end has such a text again, somebody else wrote it.
     this.#known = place < 0 ? [] : this.#known.slice(place)
-    const both = place < 0 ? mergeEdits(base, text, ours) : ours
+    const both = place < 0 ? mergePrompts(base, text, ours) : ours
     if (both === ours) return ours
     this.#keepText(both)
     this.#change({ ...this.#content, text: both }, 'elsewhere')
@@ -316,6 +316,17 @@ class StoredDraft implements PromptDraft {
     else this.#unstored.delete(table)
     release?.()
   }
+}
+
+/** Whoever empties a prompt has sent it, mostly: of what was written on elsewhere, only that part is left to say. */
+function mergePrompts(base: string, theirs: string, ours: string): string {
+  const sent = base.trim()
+  const isSent = sent !== '' && (theirs.trim() === '' || ours.trim() === '')
+  const written = (theirs + ours).trimStart()
+  const added = written.slice(sent.length)
+  // Not in the middle of a word.
+  const isAddition = isSent && written.startsWith(sent) && !/^[\p{L}\p{N}]/u.test(added)
+  return isAddition ? added.trimStart() : mergeEdits(base, theirs, ours)
 }
 
 const withoutProgress = ({ status: _status, progress: _progress, ...attachment }: ComposerAttachment) => attachment
