@@ -4,6 +4,7 @@ import { emptyDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
 import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
 import { parsePreviewId } from '../preview-ids.ts'
 import { continuationDraftPreview, nextDraftPreview } from './new-session-draft.ts'
 
@@ -26,10 +27,26 @@ test('a new session begins where the last one was, and one that a place is named
   expect(next('first')).toEqual({ ...emptyDraft, strategy: 'terminal', workdirKey: 'first' })
 })
 
-test('a new session leads to what was begun on another device', () => {
+test('a new session leads to what was begun on another device, and not to what is starting already', () => {
   const taskId = crypto.randomUUID()
-  taskDrafts.update({ taskId, draftId: 'of the phone' }, (draft) => ({ ...draft, text: 'Mend the cart' }))
-  expect(draftOf(nextDraftPreview(taskId, 'last-used', () => false))).toMatchObject({ text: 'Mend the cart' })
+  const next = () => draftOf(nextDraftPreview(taskId, 'last-used', () => false))?.text
+  for (const draftId of ['', 'of the phone']) {
+    taskDrafts.update({ taskId, draftId }, (draft) => ({ ...draft, text: `Mend the cart ${draftId}` }))
+  }
+  draftStarts.begin({ taskId, draftId: '' })
+  expect(next()).toBe('Mend the cart of the phone')
+  draftStarts.begin({ taskId, draftId: 'of the phone' })
+  expect(next()).toBeUndefined()
+})
+
+test('whoever asks for a new session again and again sees all that was begun, and then an empty composer', () => {
+  const taskId = crypto.randomUUID()
+  for (const draftId of ['', 'second']) {
+    taskDrafts.update({ taskId, draftId }, (draft) => ({ ...draft, text: draftId || 'first' }))
+  }
+  let shown = ''
+  const next = () => draftOf((shown = nextDraftPreview(taskId, 'last-used', (previewId) => previewId === shown)))?.text
+  expect([next(), next(), next(), next()]).toEqual(['first', 'second', undefined, 'first'])
 })
 
 test.each([

@@ -8,6 +8,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
 import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
 import { worktreeKeyOf } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
 import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-draft.tsx'
 import { previewIdOf } from '../preview-ids.ts'
@@ -17,7 +18,7 @@ const previewOf = (taskId: string, draftId: string) =>
 
 /**
  * The composer for the next session, by its preview id. What was begun and is on no tab comes first, so that asking again
- * and again leads through everything that was written.
+ * and again leads through everything that was written, and then to an empty one.
  */
 export function nextDraftPreview(
   taskId: string,
@@ -31,9 +32,15 @@ export function nextDraftPreview(
     const draft = taskDrafts.local.read(keyOf({ taskId, draftId }))
     return draft !== undefined && isWorthKeeping(draft)
   }
-  const free = ids.filter((draftId) => !isOpen(previewOf(taskId, draftId)))
+  // In one whose session is starting already, the person would write to that one.
+  const isFree = (draftId: string) =>
+    !isOpen(previewOf(taskId, draftId)) && !draftStarts.isUnderWay({ taskId, draftId })
+  const free = ids.filter(isFree)
+  const [shown, ...others] = ids.filter((draftId) => isOpen(previewOf(taskId, draftId)))
+  // Where each draft takes the place of the one before, those above it had their turn.
+  const turn = shown !== undefined && others.length === 0 && isBegun(shown) ? ids.indexOf(shown) : -1
   // Whoever names a place wants a session there, and not the one that was begun for another.
-  const begun = workdirKey === undefined ? free.find(isBegun) : undefined
+  const begun = workdirKey === undefined ? free.find((id) => isBegun(id) && ids.indexOf(id) > turn) : undefined
   const draftId = begun ?? (free.includes('') && !isBegun('') ? '' : crypto.randomUUID())
   const ref = { taskId, draftId }
   if (draftId !== '') openDraftTab(taskId, draftId, workdirKey, startingAgent)
