@@ -335,13 +335,24 @@ test('a started draft becomes its session wherever the person is, and a discarde
   await rail.getByText('Say Hello from afar').waitFor({ state: 'detached' })
   // Somebody else has done it, and half a message stood in its composer.
   await page.getByText('Session archived').waitFor()
+  // A session that could not be restored is not shown when it comes back later.
+  await page.route('**/agent/restore', (route) => route.fulfill({ status: 500, json: { error: 'No room.' } }))
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('No room.').waitFor()
+  await agent.restoreSession(id)
+  await rail.getByText('Say Hello from afar').waitFor()
+  const selected = page.getByRole('tab', { selected: true })
+  expect(await selected.innerText()).not.toContain('Say Hello from afar')
+  await page.unroute('**/agent/restore')
+  await agent.closeSession(id)
+  await page.getByText('Session archived').waitFor()
   await goTo(`${opened.path}?session=${id}`)
   await page.getByText('Set aside').waitFor()
   expect(await page.getByText('Session archived').count()).toBe(1)
   await page.getByRole('button', { name: 'Resume' }).click()
   await next.getByText('say More').waitFor()
   await page.getByText('Hello from afar', { exact: true }).waitFor()
-  expect(await page.getByRole('tab', { selected: true }).innerText()).toContain('Say Hello from afar')
+  expect(await selected.innerText()).toContain('Say Hello from afar')
 }, 400_000)
 
 test('a window that becomes narrow and wide again leaves the person where they write', async () => {

@@ -84,7 +84,7 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
   })
   useArchivedWhileWriting(
     contents,
-    (sessionId) => void sessionActions.restore(sessionId).then(() => steady.sessionPane.onRestored(sessionId)),
+    (sessionId) => void sessionActions.restore(sessionId, () => steady.sessionPane.onRestored(sessionId)),
   )
   function openNewSession(workdirKey?: string) {
     const isOpen = (previewId: string) => tabs.isOpen(selectionKey(previewSelection(previewId)))

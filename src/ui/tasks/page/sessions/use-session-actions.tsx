@@ -16,7 +16,8 @@ import { sessionMenuSections } from './session-menu.ts'
 export interface SessionActions {
   archive: (session: Pick<SessionRecord, 'id'>) => void
   rename: (session: SessionRecord) => void
-  restore: (sessionId: string) => Promise<void>
+  /** `showAgain` runs once the session is back. Without it, the session is shown where it is shown now. */
+  restore: (sessionId: string, showAgain?: () => void) => Promise<void>
   menuOf: (session: SessionRecord) => MenuSection[]
   archivedMenuOf: (session: Pick<ArchivedSession, 'sessionId' | 'label' | 'worktreePath'>) => MenuSection[]
   dialogs: ReactNode
