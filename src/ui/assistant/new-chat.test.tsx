@@ -93,9 +93,13 @@ test('what is written on while a chat starts reaches that chat, also when its st
   await question.fill('Where am I?')
   await panel.getByRole('button', { name: 'Ask', exact: true }).click()
   await expect.element(panel.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
-  await userEvent.keyboard('And why?')
+  await userEvent.keyboard('And wh')
   refusal.reject(new Error('The disk is full.'))
 
+  // Whoever is writing has not heard of it yet.
+  await expect.element(panel.getByRole('listitem')).toHaveTextContent(/Not sent.*Where am I/)
+  await userEvent.keyboard('y?')
+  await panel.getByRole('button', { name: 'Edit' }).click()
   await expect.element(panel.getByRole('listitem')).toHaveTextContent('And why?')
   await question.fill('Where is this?')
   await panel.getByRole('button', { name: 'Ask', exact: true }).click()

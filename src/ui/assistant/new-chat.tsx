@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { MessagesSquare } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { errorMessage } from '#common/text/error-message.ts'
 import { ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
+import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -27,12 +28,13 @@ import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { withoutSent } from '#ui/session/composer/sending/send-rules.ts'
+import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { parseLaunchOverrides, startOptionsOf } from '#ui/session/data/launch-choice.ts'
 import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { launchChoiceOverrides, type LaunchChoice } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
 import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-composer-agent.ts'
-import { NextPromptComposer, SetAsideNextPrompt } from '#ui/tasks/composer/session-draft/next-prompt.tsx'
+import { NextPromptComposer, SetAsideNextPrompt, useWritesOn } from '#ui/tasks/composer/session-draft/next-prompt.tsx'
 import type { SignInAttempt } from '#ui/session/resume/attempt-dialog.ts'
 import styles from './assistant.module.css'
 import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
@@ -82,19 +84,26 @@ export function NewChat(props: NewChatProps) {
     const isKept = stored && startingAgentValueFor(askPanelSurface, queryClient) === 'last-used'
     return isKept ? { agent: stored, agentChosen: true } : {}
   })
-  const { picker, agent, readSelection } = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
+  const composerAgent = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
+  const { picker, agent, isAgentMissing, isSettled, readSelection } = composerAgent
   const { mutateAsync: start } = useStartPanelSession(onAuthRequired)
   const isBusy = usePageValue(isStarting)
   const { sessionId: startedId } = usePageValue(identity)
-  const writesOn = isBusy && startedId !== ''
+  const next = { sessionId: startedId, first: prompt }
+  const { writesOn, editFirst } = useWritesOn(next, isBusy)
+  useComposerFocus(composer, !writesOn)
   const isEmpty = useDraft(prompt, isBlankDraft) && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
 
+  // Whoever is quick has asked before it is known which agent answers.
+  const [isAwaited, setAwaited] = useState(false)
   async function send(written: string): Promise<void> {
     // What was dictated a moment ago stands in the prompt, and is not drawn yet.
     const isSilent = written === '' && isBlankDraft(prompt.read())
-    if (isStarting.read() || (isSilent && !source) || composer.current?.isPreparing()) return
+    const isWhole = (!isSilent || source !== undefined) && !composer.current?.isPreparing()
+    setAwaited(isWhole && !isSettled)
+    if (isStarting.read() || !isWhole || !isSettled) return
     isStarting.set(true)
     try {
       await startChat(isSilent ? continuationPrompt : written)
@@ -112,10 +121,10 @@ export function NewChat(props: NewChatProps) {
     const earlier = identity.read()
     if (earlier.key !== key) identity.set({ key, sessionId: crypto.randomUUID(), initialPromptId: createId() })
     const { sessionId, initialPromptId } = identity.read()
-    const next = sessionDrafts.draftOf(sessionId)
+    const nextPrompt = sessionDrafts.draftOf(sessionId)
     // What was written while an earlier attempt was under way goes along with this one.
     if (earlier.sessionId !== '' && earlier.sessionId !== sessionId) {
-      logFailure('moving the next prompt', moveDraft(sessionDrafts.draftOf(earlier.sessionId), next, 'behind'))
+      logFailure('moving the next prompt', moveDraft(sessionDrafts.draftOf(earlier.sessionId), nextPrompt, 'behind'))
     }
 
     const uploader = { ...createAttachmentUploader(client, access), attachLink: undefined }
@@ -145,7 +154,7 @@ export function NewChat(props: NewChatProps) {
     // Somebody may have added to it by now.
     prompt.write(withoutSent(prompt.read(), before.trim(), uploaded.updated))
     // What the agent didn't get stands in the composer of its chat.
-    if (promptDelivered === false && !promptRetained) next.write(mergeIntoDraft(next.read(), sent))
+    if (promptDelivered === false && !promptRetained) nextPrompt.write(mergeIntoDraft(nextPrompt.read(), sent))
     if (stagedMissing.length > 0) {
       toast.warning({
         title: t('taskComposer.stagedMissing.title'),
@@ -163,6 +172,10 @@ export function NewChat(props: NewChatProps) {
     send: (text) =>
       void send(text).catch((err: unknown) => toast.error({ title: errorMessage(err), message: null, cause: err })),
   })
+  const sendAwaited = useEffectEvent(() => menu.onSend({ kind: 'send' }))
+  useEffect(() => {
+    if (isAwaited && isSettled) sendAwaited()
+  }, [isAwaited, isSettled])
   return (
     <div className={styles.newChat}>
       <div className={styles.lead}>
@@ -172,19 +185,21 @@ export function NewChat(props: NewChatProps) {
           <p>{t('askOrvane.lead')}</p>
         )}
       </div>
-      {agent && !isStartable(agent) && <MissingAgent key={agent.id} agent={agent} />}
+      {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
       {writesOn && (
         <NextPromptComposer
           key={focusRequest}
+          {...next}
           taskId={undefined}
-          sessionId={startedId}
-          first={prompt}
           active
+          isStarting={isBusy}
+          onRetry={() => menu.onSend({ kind: 'send' })}
+          onEditFirst={editFirst}
           access={access}
           dictationTarget={t('askOrvane.newChat')}
         />
       )}
-      {!isBusy && startedId !== '' && <SetAsideNextPrompt sessionId={startedId} first={prompt} />}
+      {!writesOn && startedId !== '' && <SetAsideNextPrompt {...next} />}
       <div hidden={writesOn}>
         <PromptComposer
           ref={composer}
@@ -212,7 +227,7 @@ export function NewChat(props: NewChatProps) {
           options={<LaunchAgentSettings {...picker} strategy="acp" onStrategyChange={null} />}
         >
           <SendControl
-            disabled={isBusy || isEmpty || !agent}
+            disabled={isBusy || isEmpty}
             label={t('askOrvane.send')}
             shortcut={menu.sendShortcut}
             onSend={(kind) => menu.onSend(kind)}

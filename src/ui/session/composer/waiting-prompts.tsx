@@ -127,7 +127,7 @@ function WaitingPrompt({ prompt: { text, attachments = [] }, state, isFailed = f
 }
 
 interface LoneWaitingPromptProps extends Pick<WaitingPromptProps, 'prompt' | 'children'> {
-  state: 'sending' | 'set-aside'
+  state: 'sending' | 'set-aside' | 'rejected'
 }
 
 /** For a prompt of a session that is not there yet. */
@@ -135,7 +135,7 @@ export function LoneWaitingPrompt({ state, ...prompt }: LoneWaitingPromptProps) 
   const t = useTranslation()
   return (
     <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>
-      <WaitingPrompt {...prompt} state={sentStates[state]} />
+      <WaitingPrompt {...prompt} state={sentStates[state]} isFailed={state === 'rejected'} />
     </ul>
   )
 }

@@ -1,5 +1,5 @@
 import { GitBranch, MessagesSquare, NotebookText } from 'lucide-react'
-import { useEffect, useMemo, useRef, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
@@ -40,7 +40,7 @@ import { StrategyPicker } from '../repo/strategy-picker.tsx'
 import { strategyPickerLabel } from '../repo/strategy-texts.ts'
 import { agentOfDraft, withDraftAgent } from './draft-agent.ts'
 import { useIsDraftStarting } from './draft-starts.ts'
-import { NextPromptComposer, SetAsideNextPrompt } from './next-prompt.tsx'
+import { NextPromptComposer, SetAsideNextPrompt, useWritesOn } from './next-prompt.tsx'
 import styles from './session-draft.module.css'
 import { worktreeKeyOf } from './start-from-draft.ts'
 import { StartProblem } from './start-problem.tsx'
@@ -80,6 +80,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const client = useBackendClient()
   const access = useFileAccess()
   const composer = useRef<PromptComposerHandle>(null)
+  const root = useRef<HTMLDivElement>(null)
   const ref = useMemo(() => ({ taskId, draftId }), [taskId, draftId])
   const prompt = useMemo(() => taskPromptDraft(ref), [ref])
   const settings = useDraftSettings(ref)
@@ -93,13 +94,14 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const worktreePath = targetRepo?.path ?? place?.worktreePath
   const repoId = targetRepo?.id ?? place?.repoId ?? ''
 
-  const { picker, agent, agents, isAgentMissing, runsInTerminal, readSelection } = useComposerAgent({
+  const composerAgent = useComposerAgent({
     draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
     onChange: (next) => change((draft) => withDraftAgent(draft, next)),
     taskId,
     worktreePath,
     repoId,
   })
+  const { picker, agent, error, isAgentMissing, isSettled, runsInTerminal, readSelection } = composerAgent
   const { commands = noCommands, request } = useRepoCommands(agent?.id, worktreePath, { onDemand: true })
   const suggestions = useMemo(
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands, request }) : []),
@@ -110,30 +112,49 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const isSignInAwaited = useTaskLaunchPhase(taskId) === 'awaiting-sign-in'
   const awaitsSignIn = useTaskSpawnFailure(taskId)?.awaitingSignIn === true || isSignInAwaited
   const start = useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded })
-  const isBusy = useIsDraftStarting(ref) || start.isPending
-  const { startIds, startedText } = settings
-  const writesOn = isBusy && startIds !== undefined
+  // Whoever is quick has written the prompt before it is known which agent gets it, and where.
+  const [awaitedText, setAwaitedText] = useState<string>()
+  const isKnown = ready && isSettled
+  const isBusy = useIsDraftStarting(ref) || start.isPending || awaitedText !== undefined
+  const next = { sessionId: settings.startIds?.sessionId ?? '', first: prompt }
+  const { writesOn, editFirst } = useWritesOn(next, isBusy)
   useComposerFocus(composer, active && !writesOn)
   const isEmpty = useDraft(prompt, isBlankDraft)
   const hasName = !branchTarget?.value.branchName || cleanBranchName(branchTarget.value.branchName) !== ''
-  const isReady = ready && (targetRepo ? hasName : place !== undefined)
+  const isPlaced = targetRepo ? hasName : place !== undefined
 
-  function submit(text: string): void {
+  function begin(text: string): void {
     const selection = readSelection()
     const { adapterIdOverride } = selection
-    if (isBusy || !isReady || !agent || adapterIdOverride === null || !isStartable(agent)) return
-    if (composer.current?.isPreparing()) return
-    const isSilent = text.trim() === '' && countAttachments(prompt.read().attachments) === 0
-    const said = isSilent && source?.include ? (source.firstPrompt ?? continuationPrompt) : text
-    if (isSilent && said === text && !runsInTerminal) return composer.current?.focus()
+    const isAgentThere = agent !== undefined && adapterIdOverride !== null && isStartable(agent)
+    if (!isPlaced || !isAgentThere) {
+      editFirst()
+      const missing = isPlaced ? (isAgentMissing ? 'data-agent-missing' : 'data-agent-choice') : 'data-place-choice'
+      return root.current?.querySelector<HTMLElement>(`[${missing}] button`)?.focus()
+    }
     start.mutate({
-      text: said,
+      text,
       agent: { ...selection, adapterIdOverride },
       strategy: picker.strategy,
       place: targetRepo ? undefined : place,
       repo: targetRepo,
     })
   }
+  function submit(text: string): void {
+    if (isBusy || composer.current?.isPreparing()) return
+    const isSilent = text.trim() === '' && countAttachments(prompt.read().attachments) === 0
+    const said = isSilent && source?.include ? (source.firstPrompt ?? continuationPrompt) : text
+    if (isSilent && said === text && !runsInTerminal) return composer.current?.focus()
+    beginOnceKnown(said)
+  }
+  function beginOnceKnown(text: string): void {
+    setAwaitedText(isKnown ? undefined : text)
+    if (isKnown) begin(text)
+  }
+  const beginAwaited = useEffectEvent(beginOnceKnown)
+  useEffect(() => {
+    if (isKnown && awaitedText !== undefined) beginAwaited(awaitedText)
+  }, [isKnown, awaitedText])
   const menu = useSessionComposerActions({ taskId, readText: () => prompt.read().text, send: submit })
   const maySend = !isEmpty || source?.include === true || runsInTerminal
 
@@ -144,7 +165,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
       change((draft) => ({ ...draft, branchTarget: { repoId: id, value: defaultStrategyValue('worktree') } })),
   })
   return (
-    <div className={styles.pane}>
+    <div ref={root} className={styles.pane}>
       <div className={styles.column}>
         {start.error && (
           <StartProblem
@@ -154,22 +175,25 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             onRetry={() => submit(prompt.read().text)}
           />
         )}
-        {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
-        {isBusy ? <p role="status">{t('chat.startingAgent', { name: agent?.name ?? '' })}</p> : lead}
+        {error && <p role="alert">{error.message}</p>}
+        {isAgentMissing && (
+          <div data-agent-missing="">{agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />}</div>
+        )}
+        {isBusy ? agent && <p role="status">{t('chat.startingAgent', { name: agent.name })}</p> : lead}
         {writesOn && (
           <NextPromptComposer
+            {...next}
             taskId={taskId}
-            sessionId={startIds.sessionId}
-            first={prompt}
             active={active}
+            isStarting={isBusy}
+            onRetry={() => submit(prompt.read().text)}
+            onEditFirst={editFirst}
             access={access}
             dictationTarget={t('taskDetail.session.new')}
             suggestions={suggestions}
           />
         )}
-        {!isBusy && startIds && startedText !== undefined && (
-          <SetAsideNextPrompt sessionId={startIds.sessionId} first={prompt} />
-        )}
+        {!writesOn && next.sessionId !== '' && <SetAsideNextPrompt {...next} />}
         <div hidden={writesOn}>
           <PromptComposer
             ref={composer}
@@ -186,16 +210,18 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             header={
               <>
                 <ComposerCardTopRow>
-                  <WorkdirMenu
-                    workdirs={workdirs}
-                    repos={newWorktreeRepos}
-                    chosen={place}
-                    targetRepo={targetRepo}
-                    disabled={isBusy}
-                    onPickWorkdir={({ key }) => places.selectWorkdir(key)}
-                    onPickRepo={({ id }) => places.selectRepo(id)}
-                    onAdd={() => void places.chooseFolder()}
-                  />
+                  <span data-place-choice="" className={styles.choice}>
+                    <WorkdirMenu
+                      workdirs={workdirs}
+                      repos={newWorktreeRepos}
+                      chosen={place}
+                      targetRepo={targetRepo}
+                      disabled={isBusy}
+                      onPickWorkdir={({ key }) => places.selectWorkdir(key)}
+                      onPickRepo={({ id }) => places.selectRepo(id)}
+                      onAdd={() => void places.chooseFolder()}
+                    />
+                  </span>
                 </ComposerCardTopRow>
                 {(targetRepo || source?.include) && (
                   <ComposerChipRow>
@@ -249,17 +275,19 @@ export function DraftStartPane(props: DraftStartPaneProps) {
                 >
                   <NotebookText aria-hidden />
                 </ComposerToolButton>
-                <LaunchAgentSettings {...picker} />
+                <span data-agent-choice="" className={styles.choice}>
+                  <LaunchAgentSettings {...picker} />
+                </span>
               </>
             }
           >
             <SendControl
-              disabled={!agents || !isReady || isBusy || !maySend}
+              disabled={isBusy || !maySend}
               label={t('taskComposer.startSession')}
               shortcut={menu.sendShortcut}
               onSend={(kind) => menu.onSend(kind)}
               actions={menu.actions}
-              actionsDisabled={!agents || !isReady || isBusy}
+              actionsDisabled={isBusy}
             />
           </PromptComposer>
         </div>

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -24,32 +24,63 @@ interface NextPromptProps {
   first: PromptDraft
 }
 
+/** Whether a person writes on. They still do when the start fails, or their next words would end up in the first prompt. */
+export function useWritesOn({ sessionId, first }: NextPromptProps, isStarting: boolean) {
+  const [stays, setStays] = useState(false)
+  const [wasStarting, setWasStarting] = useState(isStarting)
+  if (isStarting !== wasStarting) {
+    const isWritten = (draft: PromptDraft) => !isBlankDraft(draft.read())
+    setWasStarting(isStarting)
+    setStays(!isStarting && sessionId !== '' && isWritten(sessionDrafts.draftOf(sessionId)) && isWritten(first))
+  }
+  return { writesOn: sessionId !== '' && (isStarting || stays), editFirst: () => setStays(false) }
+}
+
 interface NextPromptComposerProps
   extends NextPromptProps, Pick<PromptComposerProps, 'access' | 'dictationTarget' | 'suggestions'> {
   taskId: string | undefined
   active: boolean
+  /** The first prompt is on its way. Otherwise its start has failed. */
+  isStarting: boolean
+  onRetry: () => void
+  onEditFirst: () => void
 }
 
 /** Where a person writes on while an agent starts. Their words stand in the session's own composer once that is there. */
-export function NextPromptComposer({ taskId, sessionId, first, active, ...composer }: NextPromptComposerProps) {
+export function NextPromptComposer(props: NextPromptComposerProps) {
+  const { taskId, sessionId, first, active, isStarting, onRetry, onEditFirst, ...composer } = props
   const t = useTranslation()
   const draft = sessionDrafts.draftOf(sessionId)
   const handle = useRef<PromptComposerHandle>(null)
   useComposerFocus(handle, active)
   const sent = useDraft(first, (content) => (isBlankDraft(content) ? null : content))
+  const onSend = isStarting ? waitForAgent : onRetry
   return (
     <>
-      {sent && <LoneWaitingPrompt prompt={sent} state="sending" />}
+      {sent && (
+        <LoneWaitingPrompt prompt={sent} state={isStarting ? 'sending' : 'rejected'}>
+          {!isStarting && (
+            <Button variant="ghost" size="xs" onClick={onEditFirst}>
+              {t('composer.waiting.takeBack')}
+            </Button>
+          )}
+        </LoneWaitingPrompt>
+      )}
       <PromptComposer
         {...composer}
         ref={handle}
         draft={draft}
-        working
+        working={isStarting}
         placeholder={t('composer.placeholderQueue')}
         addPastedText={usePastedTaskLinks(taskId, draft)}
-        onSend={waitForAgent}
+        onSend={onSend}
       >
-        <SendControl disabled label={t('composer.send.now')} shortcut={useSendShortcut()} onSend={waitForAgent} />
+        <SendControl
+          disabled={isStarting}
+          label={t(isStarting ? 'composer.send.now' : 'agent.error.tryAgain')}
+          shortcut={useSendShortcut()}
+          onSend={onSend}
+        />
       </PromptComposer>
     </>
   )

@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { DraftStartPane } from './draft-start-pane.tsx'
+
+test('a prompt that is sent before its agent is known goes as soon as it is, and whoever writes on is left alone when it fails', async () => {
+  const agents = Promise.withResolvers<AgentListEntry[]>()
+  const refusal = Promise.withResolvers<never>()
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockReturnValue(refusal.promise)
+  const task = { id: 'quick', name: 'Cart', prompt: '', folderPath: '/tasks/cart', issueLinks: [], prLinks: [] }
+  await openTestWindow({
+    pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId="draft" active onLanded={() => {}} /> },
+    client: {
+      app: {
+        listTasks: async () => [task as unknown as TaskSummary],
+        listTaskResources: async () => [],
+        listTaskDrafts: async () => [],
+        getRepos: async () => [],
+      },
+      agent: {
+        listAdapters: () => agents.promise,
+        listClaudeAccounts: async () => [],
+        listSessions: async () => [],
+        startSession,
+      },
+    },
+  })
+  const [first, next] = ['First message', 'Prompt'].map((name) => page.getByRole('textbox', { name, exact: true }))
+  await expect.element(first!).toHaveFocus()
+  await userEvent.keyboard('Mend it{Enter}')
+  await expect.element(next!).toHaveFocus()
+  await userEvent.keyboard('And te')
+  agents.resolve([{ id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry])
+  await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ initialPrompt: 'Mend it' }]]))
+
+  refusal.reject(new Error('The disk is full.'))
+  await expect.element(page.getByText('The disk is full.')).toBeVisible()
+  await userEvent.keyboard('st it')
+  await expect.element(next!).toHaveTextContent('And test it')
+  await page.getByRole('button', { name: 'Edit' }).click()
+  await expect.element(first!).toHaveFocus()
+  await expect.element(first!).toHaveTextContent(/^Mend it$/)
+  await expect.element(page.getByRole('listitem')).toHaveTextContent('And test it')
+})
