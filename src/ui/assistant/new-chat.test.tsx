@@ -108,3 +108,22 @@ test('what is written on while a chat starts reaches that chat, also when its st
   await expect.poll(() => sessionDrafts.draftOf(sessionId).read().text).toBe('Where is this?\n\nAnd why?')
   expect(sessionDrafts.draftOf(askOrvaneDraft).read().text).toBe('')
 })
+
+test.each([
+  { name: 'that could not start has what was written on beside the question', state: undefined },
+  { name: 'that has started takes the place of the question', state: 'idle' },
+] as const)('after a reload, a chat $name', async ({ state }) => {
+  const sessionId = crypto.randomUUID()
+  const start = { key: 'key', sessionId, initialPromptId: 'first', written: 'Where am I?' }
+  localStorage.setItem('orvane.askOrvaneStart', JSON.stringify(start))
+  window.dispatchEvent(new StorageEvent('storage', { key: 'orvane.askOrvaneStart' }))
+  const prompt = sessionDrafts.draftOf(askOrvaneDraft)
+  prompt.write({ text: 'Where am I?', attachments: [] })
+  sessionDrafts.draftOf(sessionId).setText('And why?')
+  await openPanel({ listSessions: async () => (state ? [{ id: sessionId, state }] : []) })
+  openAskOrvane({ sessionId: null })
+  await expect
+    .poll(() => [prompt.read().text, panel.getByText('And why?').query() !== null])
+    .toEqual(state ? ['', false] : ['Where am I?', true])
+  expect(sessionDrafts.draftOf(sessionId).read().text).toBe('And why?')
+})

@@ -30,6 +30,7 @@ import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { withoutSent } from '#ui/session/composer/sending/send-rules.ts'
 import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { parseLaunchOverrides, startOptionsOf } from '#ui/session/data/launch-choice.ts'
+import { useAgentSessionById } from '#ui/session/data/roster.ts'
 import { askPanelSurface, startingAgentValueFor } from '#ui/session/workspace/launch/starting-agent.ts'
 import { useStartPanelSession } from '#ui/tasks/actions/use-start-panel-session.ts'
 import { launchChoiceOverrides, type LaunchChoice } from '#ui/tasks/composer/agent/launch-agent-restore.ts'
@@ -37,6 +38,7 @@ import { useComposerAgent, type DraftAgent } from '#ui/tasks/composer/agent/use-
 import { NextPromptComposer, SetAsideNextPrompt, useWritesOn } from '#ui/tasks/composer/session-draft/next-prompt.tsx'
 import type { SignInAttempt } from '#ui/session/resume/attempt-dialog.ts'
 import styles from './assistant.module.css'
+import { forgetStart, lastStart } from './last-start.ts'
 import { recordReportedLocation, type PanelLocation } from './panel-location.ts'
 
 /** The agent that answered last. */
@@ -44,10 +46,6 @@ const lastAgent = createStoredValue('askOrvaneAgent', parseLaunchOverrides)
 
 /** A chat is starting. It goes on doing so while the person looks at another one. */
 const isStarting = createPageValue(false)
-
-const noIdentity = { key: '', sessionId: '', initialPromptId: '' }
-/** The same prompt, sent again after a failure, asks for the same chat. */
-const identity = createPageValue(noIdentity)
 
 const noSuggestions: readonly never[] = []
 
@@ -87,14 +85,29 @@ export function NewChat(props: NewChatProps) {
   const composerAgent = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
   const { picker, agent, isAgentMissing, isSettled, readSelection } = composerAgent
   const { mutateAsync: start } = useStartPanelSession(onAuthRequired)
-  const isBusy = usePageValue(isStarting)
-  const { sessionId: startedId } = usePageValue(identity)
+  const { sessionId: startedId } = usePageValue(lastStart)
+  const { data: started } = useAgentSessionById(startedId)
+  const isBusy = usePageValue(isStarting) || started?.state === 'spawning'
   const next = { sessionId: startedId, first: prompt }
   const { writesOn, editFirst } = useWritesOn(next, isBusy)
   useComposerFocus(composer, !writesOn)
   const isEmpty = useDraft(prompt, isBlankDraft) && !source
 
   useEffect(() => composer.current?.focus(), [focusRequest])
+
+  // The page was loaded anew while the chat started.
+  const takeOver = useEffectEvent(async () => {
+    await prompt.loaded
+    const { sessionId, written, attachmentIds } = lastStart.read()
+    if (sessionId !== startedId) return
+    prompt.write(withoutSent(prompt.read(), written.trim(), attachmentIds))
+    forgetStart(sessionId)
+    onStarted(sessionId)
+  })
+  const isThere = started !== undefined && !isBusy
+  useEffect(() => {
+    if (isThere) logFailure('showing a chat that has started', takeOver())
+  }, [isThere])
 
   // Whoever is quick has asked before it is known which agent answers.
   const [isAwaited, setAwaited] = useState(false)
@@ -117,10 +130,14 @@ export function NewChat(props: NewChatProps) {
     const { adapterIdOverride: adapterId, accountId } = selection
     if (!agent || adapterId === null || !isStartable(agent)) return
     const { text: before, attachments: given } = prompt.read()
-    const key = [adapterId, accountId, text, given.map(({ id }) => id).join(), source?.sessionId].join('\0')
-    const earlier = identity.read()
-    if (earlier.key !== key) identity.set({ key, sessionId: crypto.randomUUID(), initialPromptId: createId() })
-    const { sessionId, initialPromptId } = identity.read()
+    const attachmentIds = given.map(({ id }) => id)
+    const key = [adapterId, accountId, text, attachmentIds.join(), source?.sessionId].join('\0')
+    const earlier = lastStart.read()
+    if (earlier.key !== key) {
+      const [chatId, promptId] = [crypto.randomUUID(), createId()]
+      lastStart.update(() => ({ key, sessionId: chatId, initialPromptId: promptId, written: before, attachmentIds }))
+    }
+    const { sessionId, initialPromptId } = lastStart.read()
     const nextPrompt = sessionDrafts.draftOf(sessionId)
     // What was written while an earlier attempt was under way goes along with this one.
     if (earlier.sessionId !== '' && earlier.sessionId !== sessionId) {
@@ -148,11 +165,11 @@ export function NewChat(props: NewChatProps) {
       ...(source && { sourceSessionId: source.sessionId, origin: 'from-session' as const }),
     }
     // A notice tells why a chat could not start.
-    const started = await start(request).catch(() => undefined)
-    if (!started) return
-    const { stagedMissing = [], promptDelivered, promptRetained } = started
+    const answer = await start(request).catch(() => undefined)
+    if (!answer) return
+    const { stagedMissing = [], promptDelivered, promptRetained } = answer
     // Somebody may have added to it by now.
-    prompt.write(withoutSent(prompt.read(), before.trim(), uploaded.updated))
+    prompt.write(withoutSent(prompt.read(), before.trim(), attachmentIds))
     // What the agent didn't get stands in the composer of its chat.
     if (promptDelivered === false && !promptRetained) nextPrompt.write(mergeIntoDraft(nextPrompt.read(), sent))
     if (stagedMissing.length > 0) {
@@ -164,7 +181,7 @@ export function NewChat(props: NewChatProps) {
     }
     recordReportedLocation(sessionId, location)
     onStarted(sessionId)
-    identity.set(noIdentity)
+    forgetStart(sessionId)
   }
   const menu = useSessionComposerActions({
     taskId: undefined,

@@ -241,7 +241,7 @@ export class ChatSender {
         (error: unknown) => this.handleSendFailure(error, sending, promptId, route),
       )
       .finally(release)
-    draft.write(withoutSent(draft.read(), written, attachments))
+    draft.write(withoutSent(draft.read(), written, idsOf(attachments)))
     // At once: as long as another device shows the prompt, somebody may send it from there as well.
     logFailure('sending a draft', flushDraft(draft.storedText()))
   }
@@ -305,7 +305,7 @@ export class ChatSender {
       // It arrived after all. Left in the composer, it would be sent twice.
       const now = draft.read()
       if (prompt.isRestored && isWithin(now, prompt)) {
-        draft.write(withoutSent(now, prompt.text.trim(), prompt.attachments))
+        draft.write(withoutSent(now, prompt.text.trim(), idsOf(prompt.attachments)))
       }
     }
   }
@@ -499,6 +499,8 @@ function tellTakingBackFailed(err: unknown): void {
   pageLog('composer', 'taking prompts back failed', { err }, 'warn')
   toast.error({ title: translate('chat.sendFailed.title'), message: translate('chat.queueRestoreFailed') })
 }
+
+const idsOf = (attachments: readonly ComposerAttachment[]) => attachments.map(({ id }) => id)
 
 const isSameDraft = ({ text, attachments }: DraftContent, other: PromptContent) =>
   promptFingerprint({ text: text.trim(), attachments, reviewItemIds: [] }) ===

@@ -1,7 +1,6 @@
 import { isCodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import type { QueuedPrompt, SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
-import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import type { DraftContent } from '../drafts/session-drafts.ts'
 import { isPromptInStream } from './sent-prompts.ts'
 
@@ -42,11 +41,11 @@ export const listWaiting = (queued: readonly QueuedPrompt[]): QueuedPrompt[] =>
   queued.filter(({ origin, held }) => !origin || held)
 
 /** What stays in the composer when a prompt has left it: nothing, or what was added meanwhile. */
-export function withoutSent(draft: DraftContent, text: string, sent: readonly ComposerAttachment[]): DraftContent {
+export function withoutSent(draft: DraftContent, text: string, attachmentIds: readonly string[]): DraftContent {
   const now = draft.text.trim()
   return {
     text: now.startsWith(text) ? now.slice(text.length).trimStart() : draft.text,
-    attachments: draft.attachments.filter(({ id }) => !sent.some((attachment) => attachment.id === id)),
+    attachments: draft.attachments.filter(({ id }) => !attachmentIds.includes(id)),
   }
 }
 
