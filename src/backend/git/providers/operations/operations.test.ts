@@ -76,6 +76,23 @@ test.each([
   expect(await repository.git('diff', '--name-only', 'topic', 'main')).toBe('.gitignore\nmine')
 })
 
+test.skipIf(process.platform === 'win32').each(['HEAD~2', 'topic'])(
+  'a rebase onto %s that ended while a message was edited goes on after that commit',
+  async (onto) => {
+    using kit = createTestLibrary()
+    using repository = await createRepository()
+    await repository.addBranch('topic', { theirs: '' })
+    await repository.commit({ first: '' }, 'First')
+    await repository.commit({ second: '' }, 'Second')
+    const editors = ['sequence.editor=sed -i.old 1s/pick/reword/', 'core.editor=kill -9 $(ps -o ppid= $PPID) $PPID; :']
+    const rebase = repository.git(...editors.flatMap((editor) => ['-c', editor]), 'rebase', '--interactive', onto)
+    await expect(rebase).rejects.toThrow('rebase')
+    const { pausedOps } = kit.library.forRepo(repository.path)
+    await pausedOps.continuePausedOperation()
+    expect(await repository.git('log', '-2', '--format=%s', 'main')).toBe('Second\nFirst')
+  },
+)
+
 test('a fixup that conflicts leaves nothing of its own in the message', async () => {
   using kit = createTestLibrary()
   using repository = await createConflictingBranches()

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PausedOperationType } from '#common/git/status.ts'
 import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
-import type { GitPausedOperationStatus, PausedMarker } from './types.ts'
+import type { CutOffStep, GitPausedOperationStatus, PausedMarker } from './types.ts'
 
 const markerFiles = new Map<string, PausedMarker & PausedOperationType>([
   ['CHERRY_PICK_HEAD', 'cherry-pick'],
@@ -84,7 +84,7 @@ const lastPick = /(?:^|\n)((?:p|pick|r|reword|e|edit|s|squash|f|fixup|m|merge) (
 
 type ReadFile = (name: string) => Promise<string | undefined>
 
-async function findCutOffStep(read: ReadFile, done: string): Promise<{ step: string; sha: string } | undefined> {
+async function findCutOffStep(read: ReadFile, done: string): Promise<CutOffStep | undefined> {
   const [, step, sha] = lastPick.exec(done) ?? []
   if (!step || !sha) return undefined
   const [todo = '', applied = ''] = await Promise.all([read('git-rebase-todo'), read('rewritten-list')])
@@ -122,7 +122,7 @@ async function readRebase(
     // The last line is where it has stopped now.
     ...(done && /^e(?:dit)? .*\n/m.test(done) && { wasEdited: true }),
     ...(autostash && { autostash }),
-    ...(cutOff && { cutOff: cutOff.step }),
+    ...(cutOff && { cutOff }),
     ...(commit && { commit: { sha: commit } }),
     ...(current !== undefined && total !== undefined && { steps: { current, total } }),
   }

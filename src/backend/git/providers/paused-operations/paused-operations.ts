@@ -14,7 +14,7 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { readDotGitFile, readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
-import type { PausedOperationsGitSubProvider } from './types.ts'
+import type { CutOffStep, PausedOperationsGitSubProvider } from './types.ts'
 import { keepRebasedMessage, keepWholeMessage, removeHints } from './whole-message.ts'
 
 async function repeatStep(gitDir: string, step: string): Promise<void> {
@@ -53,6 +53,13 @@ export function createPausedOperationsSubProvider({
       if (sha) return { type, incoming: { name: sha, sha }, commit: { sha } }
     }
     return undefined
+  }
+
+  /** Git makes a commit before it asks for its new message, and may have ended while the person wrote that. */
+  async function awaitedMessage(cwd: string, { step, sha }: CutOffStep): Promise<boolean> {
+    if (!step.startsWith('r')) return false
+    const args = ['--cherry-pick', '--right-only', `HEAD...${sha}`, '^HEAD^@', '--']
+    return !(await git.run({ cwd }, 'rev-list', ...args)).stdout.includes(sha)
   }
 
   const pausedOps: PausedOperationsGitSubProvider = {
@@ -124,7 +131,8 @@ export function createPausedOperationsSubProvider({
       const keepMessage = operation.type === 'rebase' ? keepRebasedMessage : isEdited ? () => [] : keepWholeMessage
       const configs = await keepMessage(gitDir)
       let args = commitArgs
-      if (operation.cutOff && !skip) await repeatStep(gitDir, operation.cutOff)
+      const { cutOff } = operation
+      if (cutOff && !skip && !(await awaitedMessage(repoPath, cutOff))) await repeatStep(gitDir, cutOff.step)
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
         args = continueArgs

@@ -1,5 +1,11 @@
 import type { PausedOperationType } from '#common/git/status.ts'
 
+/** The step of a rebase in whose midst git ended. It would go on after it, and leave its commit out. */
+export interface CutOffStep {
+  step: string
+  sha: string
+}
+
 export interface GitPausedOperationStatus {
   type: PausedOperationType
   repoPath: string
@@ -16,8 +22,7 @@ export interface GitPausedOperationStatus {
   toEdit?: string
   /** A rebase has stopped for edits before, and gone on with what came of them. */
   wasEdited?: boolean
-  /** The step of a rebase in whose midst git ended. It would go on after it, and leave its commit out. */
-  cutOff?: string
+  cutOff?: CutOffStep
   /** The local changes that a rebase has put aside. */
   autostash?: string
   /** The commit that was being applied. */
