@@ -1,3 +1,4 @@
+import type { EntryLifetime } from '#common/collections/promise-cache.ts'
 import type { ConflictCheckResult } from '#common/git/conflict-check.ts'
 import type { GitUser, QmConfigMap } from '../config/types.ts'
 import type { IgnoreFilter } from '../ignore/ignore-filter.ts'
@@ -24,20 +25,23 @@ interface Entry<S extends Store> {
   create(beforeRead: BeforeRead): S
 }
 
-const single = <V>(keptPer: KeptPer = 'path'): Entry<PathStore<V>> => ({
+const single = <V>(keptPer: KeptPer = 'path', lifetime?: EntryLifetime): Entry<PathStore<V>> => ({
   keptPer,
-  create: (beforeRead) => new PathStore(beforeRead),
+  create: (beforeRead) => new PathStore(beforeRead, lifetime),
 })
-const keyed = <V>(keptPer: KeptPer = 'path', keysPerPath = 1000): Entry<KeyedStore<V>> => ({
+const keyed = <V>(keptPer: KeptPer = 'path', capacity = 1000, lifetime?: EntryLifetime): Entry<KeyedStore<V>> => ({
   keptPer,
-  create: (beforeRead) => new KeyedStore(beforeRead, keysPerPath),
+  create: (beforeRead) => new KeyedStore(beforeRead, { capacity, ...lifetime }),
 })
 const plain = <V>(): Entry<ValueStore<V>> => ({ keptPer: 'path', create: () => new ValueStore() })
 
+/** Nobody watches the files that the person's configuration includes; this is how long a change of them can go unseen. */
+const configLifetime: EntryLifetime = { createTTL: 30_000 }
+
 /** Everything that the git cache holds. */
 export const cacheEntries = {
-  aheadOfBaseConfigKey: single<string | undefined>(),
-  aheadOfBaseConfigListing: single<string | undefined>('common'),
+  aheadOfBaseConfigKey: single<string | undefined>('path', configLifetime),
+  aheadOfBaseConfigListing: single<string | undefined>('common', configLifetime),
   baseBranchName: keyed<string | undefined>('both'),
   bestRemotes: single<_GitRemote[]>(),
   blame: keyed<unknown>('path', 50),
@@ -51,9 +55,9 @@ export const cacheEntries = {
   /** What git says of commits that are named by their hashes. The key holds what can change that, so no reset drops it. */
   commitAnswers: keyed<GitResult<string | Buffer>>('common'),
   commitCount: keyed<number | undefined>(),
-  configKeys: keyed<string | undefined>(),
-  configListing: single<ReadonlyMap<string, string[]>>('common'),
-  configPatterns: keyed<ReadonlyMap<string, string[]>>(),
+  configKeys: keyed<string | undefined>('path', 1000, configLifetime),
+  configListing: single<ReadonlyMap<string, string[]>>('common', configLifetime),
+  configPatterns: keyed<ReadonlyMap<string, string[]>>('path', 1000, configLifetime),
   conflictDetection: keyed<ConflictCheckResult>(),
   contributors: keyed<unknown>('path', 20),
   contributorsLite: keyed<unknown>('path', 20),

@@ -4,6 +4,7 @@ import {
   type CacheLoader,
   type EntryLifetime,
   type GetOrCreateOptions,
+  type PromiseCacheOptions,
 } from '#common/collections/promise-cache.ts'
 import { normalizePath } from '../paths.ts'
 
@@ -25,9 +26,9 @@ export class KeyedStore<V> implements Store {
   readonly #results: RepoPromiseCacheMap<string, V>
   readonly #beforeRead: BeforeRead
 
-  constructor(beforeRead: BeforeRead, capacity?: number) {
+  constructor(beforeRead: BeforeRead, options?: PromiseCacheOptions) {
     this.#beforeRead = beforeRead
-    this.#results = new RepoPromiseCacheMap({ capacity })
+    this.#results = new RepoPromiseCacheMap(options)
   }
 
   /** Keys over all paths. */
@@ -89,8 +90,8 @@ export class PathStore<V> implements Store {
   /** The same results, each under the empty key. */
   readonly keyed: KeyedStore<V>
 
-  constructor(beforeRead: BeforeRead) {
-    this.keyed = new KeyedStore(beforeRead)
+  constructor(beforeRead: BeforeRead, lifetime?: EntryLifetime) {
+    this.keyed = new KeyedStore(beforeRead, lifetime)
   }
 
   get size(): number {

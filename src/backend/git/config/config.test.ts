@@ -1,9 +1,15 @@
 import { existsSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import type { GitBranchMetadata } from '../records/branch.ts'
+
+/** Stands still, however busy the machine is. */
+function stopClock(): Disposable {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  return { [Symbol.dispose]: () => void vi.useRealTimers() }
+}
 
 test('old keys move into the qm config file once, also when a write comes first', async () => {
   using repo = await createRepository()
@@ -97,6 +103,7 @@ test('a worktree with configuration of its own has its own ignore settings', asy
 test('one listing answers for all patterns and worktrees, until the configuration changes', async () => {
   using repo = await createRepository()
   using t = createTestLibrary()
+  using _clock = stopClock()
   const linked = await repo.addWorktree('linked')
   const { config } = t.provider
   for (const value of ['1', '2']) {
@@ -108,6 +115,24 @@ test('one listing answers for all patterns and worktrees, until the configuratio
       (await config.getConfigRegexAll(repo.path, String.raw`^remote\..+\.fetch$`)).get('remote.Origin.fetch'),
     ).toEqual(['1', '2'].slice(0, Number(value)))
     expect(t.commands.filter((command) => command.includes('config'))).toHaveLength(1)
+  }
+})
+
+test('a change of a file that the configuration includes is seen within half a minute', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  await repo.git('config', 'include.path', 'shared')
+  const { branches, config } = t.provider
+  const read = async () => [
+    await config.getConfig(repo.path, 'remote.pushDefault'),
+    (await config.getConfigRegexAll(repo.path, '^remote')).get('remote.pushdefault')?.[0],
+    /(?<=^remote\.pushdefault\n)\w+/m.exec((await branches.getAheadOfBaseConfigListing(repo.path)) ?? '')?.[0],
+  ]
+  using _clock = stopClock()
+  for (const remote of ['origin', 'fork']) {
+    writeFiles(repo.path, { '.git/shared': `[remote]\n\tpushDefault = ${remote}\n` })
+    vi.advanceTimersByTime(30_000)
+    expect(await read()).toEqual([remote, remote, remote])
   }
 })
 

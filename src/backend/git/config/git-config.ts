@@ -26,8 +26,6 @@ const signingKeys = {
 } as const
 /** Of `git config --unset` for a key that is not there. */
 const noSuchKeyExitCode = 5
-/** The person's global files are not watched; this is how long a change of them can go unseen. */
-export const configLifetime = { createTTL: 30_000 }
 
 /** Exit code 1 says that no key matched. */
 export const isConfigAnswer = ({ exitCode }: GitResult): boolean => exitCode === 0 || exitCode === 1
@@ -67,12 +65,12 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
         if (!isConfigAnswer(result)) controller.invalidate()
         return result.exitCode === 0 ? result.stdout.replace(/\0$/, '') : undefined
       }
-      return cache.configKeys.getOrCreate(path, normalizeConfigKey(key), read, configLifetime)
+      return cache.configKeys.getOrCreate(path, normalizeConfigKey(key), read)
     },
 
     async getConfigRegex(path, regex) {
       const read = async () => parseConfigListing(await readListing(path, regex))
-      const listing = await cache.configPatterns.getOrCreate(path, regex, read, configLifetime)
+      const listing = await cache.configPatterns.getOrCreate(path, regex, read)
       return lastValues(listing)
     },
 

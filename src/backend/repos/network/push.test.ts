@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { findPublishTarget } from './push.ts'
@@ -17,6 +17,9 @@ test('where a branch is pushed is read once for all worktrees, but for those wit
     })
     return Promise.all(targets)
   }
+  // On a busy machine, what was read of the configuration may be forgotten again by the second worktree.
+  using _clock = { [Symbol.dispose]: vi.useRealTimers }
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
   expect(await findRemotes()).toEqual(['fork', 'fork', 'own'])
   expect(kit.commands.filter((command) => command.includes('pushremote'))).toHaveLength(1)
 
