@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { chmodSync, existsSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -166,6 +166,20 @@ test('a held index lock is waited out, and reported when it stays', async () => 
   await t.git.run({ cwd: repo.path, beforeIndexLockRetry: () => rmSync(lock) }, 'add', '.')
   expect(await repo.git('status', '--porcelain')).toBe('A  new.txt')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a checkout that could not write a file has failed for everybody, though git calls it done',
+  async () => {
+    using repo = await createRepository()
+    await repo.addBranch('topic', { large: 'x'.repeat(100_000) })
+    const withLittleRoom = `trap '' XFSZ; ulimit -f 8; exec "$0" "$@"`
+    using t = createTestLibrary({
+      spawn: (command, args, options) => spawn('sh', ['-c', withLittleRoom, command, ...args], options),
+    })
+    const { exitCode, stderr } = await t.git.run({ cwd: repo.path, errors: 'ignore' }, 'checkout', 'topic')
+    expect([exitCode, stderr]).toEqual([1, expect.stringContaining('unable to write file large')])
+  },
+)
 
 test.each<{ name: string; options: GitRunOptions; args?: string[] }>([
   { name: 'the working folder', options: { cwd: '/evil' } },

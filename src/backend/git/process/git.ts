@@ -419,10 +419,14 @@ function toldInFolder({ text, options: { cwd }, line }: Command, ended: ProcessO
   return { ...noOutput, startError: new MissingFolderError(cwd, text) }
 }
 
-function toResult({ text, options: { encoding = 'utf8' } }: Command, outcome: ProcessOutcome): AnyResult {
-  const { exitCode } = outcome
+/** On a full disk git switches to another branch all the same, and exits with 0. */
+const isHalfSwitched = ({ verb }: GitCommandLine, stderr: string): boolean =>
+  verb === 'checkout' && /^error: unable to (?:write|create) (?:file|symlink) /m.test(stderr)
+
+function toResult({ text, line, options: { encoding = 'utf8' } }: Command, outcome: ProcessOutcome): AnyResult {
   const stdout = decode(outcome.endedBy ? Buffer.alloc(0) : outcome.stdout, encoding)
   const stderr = outcome.stderr.toString()
+  const exitCode = outcome.exitCode === 0 && isHalfSwitched(line, stderr) ? 1 : outcome.exitCode
   if (exitCode !== undefined) return { stdout, stderr, exitCode, completion: { status: 'exited', code: exitCode } }
   const error = failureWithoutExit(text, outcome, { stdout: stdout.toString(), stderr })
   const completion =
@@ -437,15 +441,8 @@ function decode(bytes: Buffer, encoding: string): string | Buffer {
   return Buffer.isEncoding(encoding) ? bytes.toString(encoding) : new TextDecoder(encoding).decode(bytes)
 }
 
-/** On a full disk git switches to another branch all the same, and exits with 0. */
-const isHalfSwitched = ({ line }: Command, { stderr }: AnyResult): boolean =>
-  line.verb === 'checkout' && /^error: unable to (?:write|create) (?:file|symlink) /m.test(stderr)
-
-const isExpected = (command: Command, result: AnyResult): boolean => {
-  const { exitCode } = result
-  if (exitCode === 0) return !isHalfSwitched(command, result)
-  return exitCode !== undefined && (command.options.expectedExitCodes?.includes(exitCode) ?? false)
-}
+const isExpected = ({ options }: Command, { exitCode }: AnyResult): boolean =>
+  exitCode !== undefined && (exitCode === 0 || (options.expectedExitCodes?.includes(exitCode) ?? false))
 
 function failureOf({ text }: Command, { completion, stdout, stderr }: AnyResult): Error {
   if (completion.status === 'cancelled') return completion.error
