@@ -1,5 +1,6 @@
-// Commands to a terminal: with parameters, with a text that a bell or a terminator ends, and of one letter.
-const escapes = /\u001B(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001B]*(?:\u0007|\u001B\\)?|[@-_])/g
+// Commands to a terminal: with parameters, with a text that a bell or a terminator ends, and of one letter. Where a text was
+// cut off within one, the lines below are no part of it.
+const escapes = /\u001B(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001B\n]*(?:\u0007|\u001B\\)?|[@-_])/g
 
 /** Without the colours, links and cursor movements that programs print for a terminal. */
 export const withoutTerminalEscapes = (text: string): string => text.replace(escapes, '')

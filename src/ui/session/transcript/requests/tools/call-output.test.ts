@@ -11,6 +11,11 @@ test.each<{ name: string; call: Partial<ToolCallEntry>; output: string }>([
     output: 'red link',
   },
   {
+    name: 'a terminal that was cut off within a link',
+    call: { terminalOutput: 'see \u001b]8;;http://a\nAll tests pass.' },
+    output: 'see \nAll tests pass.',
+  },
+  {
     name: 'a progress line, in its last state',
     call: { terminalOutput: 'a\n10%\r50%\r100%\ndone' },
     output: 'a\n100%\ndone',
