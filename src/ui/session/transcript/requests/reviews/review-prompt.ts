@@ -19,8 +19,8 @@ export function buildReviewPrompt(text: string, comments: readonly ReviewItem[],
 export function withoutComments(prompt: string, comments: readonly ReviewItem[], root: string | undefined): string {
   return comments.reduce((text, comment) => {
     const section = sectionOf(comment, root)
-    const [before, ...after] = text.split(section)
-    return after.length === 0 ? text : mergeTexts(before!, after.join(section))
+    const [before = '', ...after] = text.split(section)
+    return after.length === 0 ? text : mergeTexts(before.trimEnd(), after.join(section).trimStart())
   }, prompt)
 }
 

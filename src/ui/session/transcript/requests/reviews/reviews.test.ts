@@ -179,7 +179,13 @@ test('comments stand below the person’s words, and not twice when the prompt w
     ].join('\n'),
   )
   expect(buildReviewPrompt(prompt, comments, '/repo')).toEqual({ prompt, reviewItemIds })
-  expect(withoutComments(`${prompt}\n\nToday.`, comments, '/repo')).toBe('Please fix this.\n\nToday.')
+  const { prompt: alone } = buildReviewPrompt('', comments, '/repo')
+  const takenBack = [prompt, `${prompt}\n\nToday.`, `${alone}\n\nToday.`]
+  expect(takenBack.map((text) => withoutComments(text, comments, '/repo'))).toEqual([
+    'Please fix this.',
+    'Please fix this.\n\nToday.',
+    'Today.',
+  ])
 })
 
 const reply = (createdAt: number, more: Partial<ReviewReply> = {}): ReviewReply => ({
