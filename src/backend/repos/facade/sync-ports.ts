@@ -124,7 +124,9 @@ export function createConflictFilePort(root: string, execPort: GitExecPort, lib:
       return sha
     },
 
-    stageFiles: async (paths, cancellation) => repo.staging.stageFiles(paths.map(inRoot), { cancellation }),
+    async stageFiles(paths, cancellation) {
+      await repo.staging.stageFiles(paths.map(inRoot), { cancellation })
+    },
     checkoutFile: async (paths, side, cancellation) =>
       repo.operations.restore([paths].flat().map(inRoot), { side }, { cancellation }),
     removeFile: async (path, cancellation) => repo.staging.removeFiles([inRoot(path)], { force: true, cancellation }),

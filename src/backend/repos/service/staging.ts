@@ -24,8 +24,11 @@ const mayExist = async (path: string) =>
 
 export function createStagingOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
   return {
-    /** Without paths, everything. A path that an agent has removed meanwhile is passed over. */
-    stage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<void> => {
+    /**
+     * Without paths, everything. A path that an agent has removed meanwhile is passed over. Answers the repositories among
+     * the files, whose own ones are not staged.
+     */
+    stage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<string[]> => {
       if (paths.length === 0) return repo.staging.stageFiles(['.'])
       const chosen = new Set(paths.map((path) => normalizePath(path)))
       const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
@@ -40,7 +43,7 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
       const others = [...chosen.difference(new Set([...changed, ...inIndex]))]
       const exists = await Promise.all(others.map((path) => mayExist(join(repo.path, path))))
       await repo.staging.stageFiles(changed, { tracked: true })
-      await repo.staging.stageFiles(others.filter((_, at) => exists[at]))
+      return repo.staging.stageFiles(others.filter((_, at) => exists[at]))
     }),
 
     resolveConflicts: repositoryOperation(

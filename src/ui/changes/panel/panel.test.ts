@@ -192,13 +192,16 @@ function openService(changes: Changes, git: Record<string, unknown>, edited: str
 }
 
 test('an empty list stages nothing, and a file with an unsaved edit waits for it', async () => {
-  const stage = vi.fn<() => Promise<void>>(async () => {})
+  const stage = vi.fn<() => Promise<string[]>>(async () => [])
   const { service, said } = openService({ unstaged: 'a b' }, { stage }, ['b'])
   await service.stage([])
   await service.stage()
   expect([stage.mock.calls, said]).toEqual([[], ['warning: Save or discard your edit to b first']])
   await service.stage(['a'])
   expect([stage.mock.calls, said.at(-1)]).toEqual([[['/r', ['a']]], 'Staged a'])
+  stage.mockResolvedValue(['tool'])
+  await service.stage(['tool/'])
+  expect(said).toContain('warning: The files of tool are not staged: it is a repository of its own')
 })
 
 test('what the bin refuses is offered for good, and only edits of files that are gone are given up', async () => {
@@ -219,7 +222,7 @@ test('what the bin refuses is offered for good, and only edits of files that are
 })
 
 test('conflicted files are checked for markers before they count as resolved', async () => {
-  const stage = vi.fn<() => Promise<void>>(async () => {})
+  const stage = vi.fn<() => Promise<string[]>>(async () => [])
   const conflictMarkers = vi
     .fn<() => Promise<unknown>>()
     .mockResolvedValueOnce([{ path: 'x', state: 'markers' }])

@@ -327,6 +327,10 @@ export const changesOverlay = {
   'changesOverlay.modeCommentsCountUnread': 'Comments, {count} open, {unread} unread',
   'changesOverlay.modeFiles': 'Files',
   'changesOverlay.moreActions': 'More actions',
+  'changesOverlay.nestedNotStaged': {
+    one: 'The files of {path} are not staged: it is a repository of its own',
+    other: 'The files of {path} and other folders are not staged: they are repositories of their own',
+  },
   'changesOverlay.newReplyCount': { one: '{count} new reply', other: '{count} new replies' },
   'changesOverlay.nextFileTip': 'Next file',
   'changesOverlay.noBaseBranch': 'No base branch to compare against yet',

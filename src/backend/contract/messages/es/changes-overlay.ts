@@ -336,6 +336,10 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.modeCommentsCountUnread': 'Comentarios, abiertos: {count}, sin leer: {unread}',
   'changesOverlay.modeFiles': 'Archivos',
   'changesOverlay.moreActions': 'Más acciones',
+  'changesOverlay.nestedNotStaged': {
+    one: 'Los archivos de {path} no se han preparado: es un repositorio aparte',
+    other: 'Los archivos de {path} y de otras carpetas no se han preparado: son repositorios aparte',
+  },
   'changesOverlay.newReplyCount': { one: '{count} respuesta nueva', other: '{count} respuestas nuevas' },
   'changesOverlay.nextFileTip': 'Archivo siguiente',
   'changesOverlay.noBaseBranch': 'Todavía no hay una rama base con la que comparar',

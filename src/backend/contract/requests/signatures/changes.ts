@@ -51,8 +51,8 @@ export interface ChangesSignatures {
     options?: { permanent?: boolean },
   ) => { trashed: boolean }
 
-  /** Without files, everything. */
-  'git.stage': (repoPath: string, files?: readonly string[]) => void
+  /** Without files, everything. Answers the repositories among them, whose own files are not staged. */
+  'git.stage': (repoPath: string, files?: readonly string[]) => string[]
   'git.resolveConflicts': (
     repoPath: string,
     paths: readonly string[],

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { getRelativePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
+import { GitError } from '#backend/git/process/errors.ts'
 import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import {
   isUnreadableName,
@@ -29,16 +30,23 @@ interface StagingOptions {
 export interface StagingGitSubProvider {
   /** `current` copies the worktree's index; `ref` holds the tree of that revision. */
   createTemporaryIndex(repoPath: string, kind: 'empty' | 'current' | 'ref', ref?: string): Promise<TemporaryIndex>
-  /** Also stages that a file was deleted. `tracked` is for files of the index: git adds none in an ignored folder. */
+  /**
+   * Also stages that a file was deleted. `tracked` is for files of the index: git adds none in an ignored folder. Answers the
+   * repositories among the files, whose own ones are not staged.
+   */
   stageFiles(
     repoPath: string,
     paths: readonly string[],
     options?: StagingOptions & { tracked?: boolean },
-  ): Promise<void>
+  ): Promise<string[]>
   unstageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
   /** From the index and the working tree. */
   removeFiles(repoPath: string, paths: readonly string[], options?: StagingOptions & { force?: boolean }): Promise<void>
 }
+
+/** Git stages which commit a nested repository has checked out, and nothing while that has none. */
+const nestedRepository =
+  /^(?:error: '(.+)\/' does not have a commit checked out|warning: adding embedded git repository: (.+))$/gm
 
 export function createStagingSubProvider({
   git,
@@ -61,20 +69,23 @@ export function createStagingSubProvider({
     args: string[],
     paths: readonly string[],
     { index, cancellation }: StagingOptions = {},
-  ) {
-    if (paths.length === 0) return
+  ): Promise<string> {
+    if (paths.length === 0) return ''
     git.assertPathTrusted(repoPath)
     const names = paths.map((path) => getRelativePath(path, repoPath) || '.')
     const run = { cwd: repoPath, env: index?.env, cancellation }
     // Each process reads and writes the whole index.
     const input = (await git.supports('git:pathspec-from-file')) && pathspecInput(await findBytes(run, names))
     const write = async () => {
-      if (input) await git.run({ ...run, stdin: input.stdin, stdinEncoding: 'latin1' }, ...args, ...input.args)
-      else for (const batch of pathspecBatches(names, args)) await git.run(run, ...args, '--', ...batch)
+      if (input)
+        return (await git.run({ ...run, stdin: input.stdin, stdinEncoding: 'latin1' }, ...args, ...input.args)).stderr
+      let output = ''
+      for (const batch of pathspecBatches(names, args)) output += (await git.run(run, ...args, '--', ...batch)).stderr
+      return output
     }
     if (index) return write()
     try {
-      await indexRefresher.refreshAfter(repoPath, write)
+      return await indexRefresher.refreshAfter(repoPath, write)
     } finally {
       hooks.cache.onReset(repoPath, 'status')
       hooks.repository.onChanged(repoPath, ['index'])
@@ -102,10 +113,18 @@ export function createStagingSubProvider({
     },
 
     async stageFiles(repoPath, paths, options) {
-      const args = ['add', options?.tracked ? '--update' : '--all', ...(await alsoOutsideSparse())]
-      await writeIndex(repoPath, args, paths, options)
+      const how = options?.tracked ? ['--update'] : ['--all', '--ignore-errors']
+      const args = ['add', ...how, ...(await alsoOutsideSparse())]
+      const output = await writeIndex(repoPath, args, paths, options).catch((err: unknown) => {
+        const { stderr = '' } = err instanceof GitError && err.exitCode === 1 ? err : {}
+        if (!stderr || /^(?!warning:|hint:|$)/m.test(stderr.replace(nestedRepository, ''))) throw err
+        return stderr
+      })
+      return [...output.matchAll(nestedRepository)].map(([, unborn, linked]) => (unborn ?? linked)!)
     },
-    unstageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['reset', '--quiet'], paths, options),
+    async unstageFiles(repoPath, paths, options) {
+      await writeIndex(repoPath, ['reset', '--quiet'], paths, options)
+    },
     async removeFiles(repoPath, paths, options) {
       const args = ['rm', '--quiet', ...(options?.force ? ['--force'] : []), ...(await alsoOutsideSparse())]
       await writeIndex(repoPath, args, paths, options)

@@ -296,6 +296,16 @@ test('staging takes the chosen paths literally and passes over what is gone', as
   expect(await git.status(path)).toMatchObject({ unstaged: [], untracked: [], untrackedFolders: [] })
 })
 
+test('what lies beside other repositories is staged, and those are named', async () => {
+  const { git, path, repository } = await openGitPage({ 'README.md': '' })
+  await repository.git('clone', '--quiet', path, 'linked')
+  await repository.git('init', '--quiet', 'unborn')
+  writeFiles(path, { new: '', 'unborn/file': '' })
+  expect((await git.stage(path)).toSorted()).toEqual(['linked', 'unborn'])
+  expect(await repository.git('status', '--porcelain')).toBe('A  linked\nA  new\n?? unborn/')
+  expect(await git.stage(path, ['unborn/'])).toEqual(['unborn'])
+})
+
 test('a side is taken only for the files whose merged copy reached the trash', async () => {
   const { git, root, path, repository } = await openBusyPage()
   expect(await messageOf(git.resolveConflicts(path, ['both', 'staged'], 'incoming'))).toBe(

@@ -77,13 +77,18 @@ export function createStagingService(ports: StagingPorts) {
     edits?.dropPaths([...new Set([...paths.filter((path) => !path.endsWith('/')), ...edited.filter(isDone)])])
   }
 
+  function warnOfNested({ length: count, 0: path }: readonly string[]): void {
+    if (path !== undefined) warn(t('changesOverlay.nestedNotStaged', { count, path }))
+  }
+
   async function setStaged(verb: 'stage' | 'unstage', paths: readonly string[] | undefined): Promise<void> {
     if (paths?.length === 0 || !mayStage(paths)) return
     const model = readModel()
     const acted = paths ?? [...model.byPath.keys()]
     await whileBusy(state, acted, async () => {
       try {
-        await (verb === 'stage' ? git.stage(repoPath, paths) : git.unstage(repoPath, paths))
+        if (verb === 'unstage') await git.unstage(repoPath, paths)
+        else warnOfNested(await git.stage(repoPath, paths))
         await refreshStatus()
       } catch (error) {
         return reportError(error)
