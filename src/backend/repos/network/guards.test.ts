@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { entryFile } from '#backend/foundation/entries.ts'
@@ -18,6 +18,7 @@ const { logger } = createRecordingLogger()
 test.each([
   { name: 'a dead owner', content: () => JSON.stringify({ pid: spawnSync('true').pid, timestamp: 0 }) },
   { name: 'unreadable content', content: () => 'not json' },
+  { name: 'nothing in it since a kill', content: () => '' },
 ])('of many that find a sync lock with $name, one takes it over', async ({ content }) => {
   using folder = temporaryFolder()
   const locks = join(folder.path, 'orvane/sync/locks')
@@ -25,7 +26,9 @@ test.each([
   await expect(acquireSyncLock(folder.path, 'feature/x')).rejects.toThrow(
     `Sync operation already in progress (pid ${process.pid})`,
   )
-  writeFileSync(join(locks, readdirSync(locks)[0]!), content())
+  const lock = join(locks, readdirSync(locks)[0]!)
+  writeFileSync(lock, content())
+  utimesSync(lock, 0, 0)
 
   const attempts = await Promise.allSettled(Array.from({ length: 20 }, () => acquireSyncLock(folder.path, 'feature/x')))
   expect(attempts.filter(({ status }) => status === 'fulfilled')).toHaveLength(1)

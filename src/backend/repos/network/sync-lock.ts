@@ -1,10 +1,15 @@
-import { hash, randomUUID } from 'node:crypto'
-import { link, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { hash } from 'node:crypto'
+import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
-import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { createLockFile, isUnfinishedLock, removeAbandonedLock } from '#backend/foundation/files/lock-files.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+
+/** While another process writes or removes the lock. */
+const retryPauseMs = 25
 
 /** Readable, and still distinct for branches that differ only in case or punctuation. */
 export const branchFileName = (branch: string): string =>
@@ -20,7 +25,10 @@ const lockPathOf = (stateFolder: string, branch: string): string =>
 export async function acquireSyncLock(stateFolder: string, branch: string): Promise<void> {
   const path = lockPathOf(stateFolder, branch)
   await mkdir(dirname(path), { recursive: true })
-  await acquire(path)
+  const owner = JSON.stringify({ pid: process.pid, timestamp: Date.now() })
+  while (!(await createLockFile(path, owner)))
+    if (!(await isAbandoned(path)) || !(await removeAbandonedLock(path, () => isAbandoned(path))))
+      await sleep(retryPauseMs)
 }
 
 export const releaseSyncLock = (stateFolder: string, branch: string): Promise<void> =>
@@ -33,45 +41,11 @@ export const isSyncLocked = (stateFolder: string, branch: string): Promise<boole
     () => true,
   )
 
-async function acquire(path: string): Promise<void> {
-  // Published whole by a link: a lock that existed before its content would be taken over as unreadable.
-  const finished = `${path}.${randomUUID()}.tmp`
-  await writeFile(finished, JSON.stringify({ pid: process.pid, timestamp: Date.now() }), { flag: 'wx' })
-  try {
-    while (!(await publish(finished, path)) && !(await takeOver(finished, path)));
-  } finally {
-    await rm(finished, { force: true })
-  }
-}
-
-const publish = (finished: string, path: string): Promise<boolean> =>
-  link(finished, path).then(
-    () => true,
-    (err: unknown) => {
-      if (codeOf(err) !== 'EEXIST') throw err
-      return false
-    },
-  )
-
-/** False when the lock was released meanwhile. */
-async function takeOver(finished: string, path: string): Promise<boolean> {
-  if (!(await isAbandoned(path))) return false
-  // Two that both saw the dead owner must not both replace it, so the takeover has a lock of its own.
-  const guard = `${path}.takeover`
-  await acquire(guard)
-  try {
-    if (!(await isAbandoned(path))) return false
-    await rename(finished, path)
-    return true
-  } finally {
-    await rm(guard, { force: true })
-  }
-}
-
-/** Fails while the owner lives; false when there is no lock. */
+/** Fails while the owner lives; false when there is no lock, or its owner has yet to write who it is. */
 async function isAbandoned(path: string): Promise<boolean> {
-  const content = await readOutsideText(path).catch((err: unknown) => (isMissing(err) ? undefined : ''))
+  const content = await readOutsideText(path).catch((err: unknown) => (isMissing(err) ? undefined : 'unreadable'))
   if (content === undefined) return false
+  if (content === '') return isUnfinishedLock(path)
   const owner = recordOf(parseJson(content))
   const pid = Number.isSafeInteger(owner?.pid) ? Number(owner?.pid) : 0
   // After the restart of a container, the new process often has the pid of the dead one.

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { open, readFile, rm, stat, type FileHandle } from 'node:fs/promises'
+import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, parseJson, textOf } from '#common/json/read.ts'
@@ -11,6 +11,7 @@ import {
 } from '#backend/foundation/processes/identity.ts'
 import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { createLockFile, removeAbandonedLock, stuckLockMs } from '#backend/foundation/files/lock-files.ts'
 import { RuntimeLockTimeoutError } from './errors.ts'
 
 /** Long enough for another back end to unpack a runtime on a slow disk. */
@@ -19,8 +20,6 @@ const firstPauseMs = 25
 const longestPauseMs = 250
 /** After so long a lock is free whose holder can't be told. */
 const abandonedMs = 600_000
-/** Writing a lock, or removing one, takes no such time: whoever began it has died. */
-const stuckMs = 10_000
 
 export interface RuntimeLock {
   release(): Promise<void>
@@ -43,12 +42,13 @@ export async function acquireRuntimeLock(
   try {
     const own = (await readOwnIdentity()) ?? { pid: process.pid, startIdentity: '' }
     const record = `${JSON.stringify({ ...own, pidNamespace: ownPidNamespace(), token })}\n`
+    const isAbandoned = async () => (await inspectLock(path)) === 'abandoned'
     const deadline = performance.now() + timeoutMs
-    for (let pauseMs = firstPauseMs; !(await createLock(path, record));) {
+    for (let pauseMs = firstPauseMs; !(await createLockFile(path, record));) {
       if (performance.now() >= deadline) throw new RuntimeLockTimeoutError(name, timeoutMs)
       const state = await inspectLock(path)
       if (state === 'gone') continue
-      if (state === 'abandoned' && (await removeAbandoned(path))) continue
+      if (state === 'abandoned' && (await removeAbandonedLock(path, isAbandoned))) continue
       await sleep(pauseMs)
       pauseMs = Math.min(pauseMs * 2, longestPauseMs)
     }
@@ -79,24 +79,6 @@ export async function withRuntimeLock<T>(
   }
 }
 
-async function createLock(path: string, record: string): Promise<boolean> {
-  let file: FileHandle
-  try {
-    file = await open(path, 'wx', 0o600)
-  } catch (err) {
-    if ((err as NodeJS.ErrnoException).code === 'EEXIST') return false
-    throw err
-  }
-  try {
-    await file.writeFile(record).finally(() => file.close())
-    return true
-  } catch (err) {
-    // A full disk still takes the empty file, which would look like somebody's lock long after there is room again.
-    await rm(path, { force: true })
-    throw err
-  }
-}
-
 async function inspectLock(path: string): Promise<'gone' | 'held' | 'abandoned'> {
   const facts = await unlessMissing(stat(path))
   const bytes = facts && (await unlessMissing(readFile(path, 'utf8')))
@@ -106,7 +88,7 @@ async function inspectLock(path: string): Promise<'gone' | 'held' | 'abandoned'>
 }
 
 async function isHolderGone(holder: Holder | undefined, ageMs: number): Promise<boolean> {
-  if (!holder) return ageMs > stuckMs
+  if (!holder) return ageMs > stuckLockMs
   const isOld = ageMs > abandonedMs
   if (isForeignPidNamespace(holder.pidNamespace)) return isOld
   const own = await readOwnIdentity()
@@ -127,20 +109,4 @@ function readHolder(bytes: string): Holder | undefined {
   const token = textOf(value.token)
   if (typeof pid !== 'number' || typeof startIdentity !== 'string' || !token) return undefined
   return { pid, startIdentity, token, pidNamespace: textOf(pidNamespace) ?? null }
-}
-
-/** Several may find the same lock abandoned. One at a time removes it, so that none takes away what another has made since. */
-async function removeAbandoned(path: string): Promise<boolean> {
-  const removalPath = `${path}.removal`
-  if (!(await createLock(removalPath, ''))) {
-    const facts = await unlessMissing(stat(removalPath))
-    if (facts && Date.now() - facts.mtimeMs > stuckMs) await rm(removalPath, { force: true })
-    return false
-  }
-  try {
-    if ((await inspectLock(path)) === 'abandoned') await rm(path, { force: true })
-    return true
-  } finally {
-    await rm(removalPath, { force: true })
-  }
 }

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -107,6 +107,8 @@ test("a killed process's lock is taken over, and its half-made changes are finis
 
   await maintenance.revertOptimization('untrackedCache')
   expect([await maintenance.getLocalConfig('core.untrackedCache'), read('.git/qm/config')]).toEqual(['keep', ''])
+  writeFileSync(lock, '')
+  utimesSync(lock, 0, 0)
   const claims = await Promise.all([1, 2, 3].map(() => maintenance.claimMaintenancePass(3_600_000)))
   expect([claims.filter(Boolean).length, existsSync(lock)]).toEqual([1, false])
 })

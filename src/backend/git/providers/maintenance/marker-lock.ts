@@ -1,9 +1,10 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { createLockFile, isUnfinishedLock, removeAbandonedLock } from '#backend/foundation/files/lock-files.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
 
@@ -36,22 +37,16 @@ export async function probeLockOwner(
   }
 }
 
+/** Also when a kill left nothing but the empty file. */
+async function isAbandoned(lockFile: string): Promise<boolean> {
+  return (await probeLockOwner(lockFile)) === 'dead' || isUnfinishedLock(lockFile)
+}
+
 async function tryToLock(lockFile: string): Promise<boolean> {
-  try {
-    await writeFile(lockFile, JSON.stringify({ host: hostname(), pid: process.pid }), { flag: 'wx' })
-    return true
-  } catch (err) {
-    if (codeOf(err) !== 'EEXIST') throw err
-  }
-  // Two that both saw the dead owner must not both remove its lock, so the takeover has a lock of its own.
-  const takeover = `${lockFile}.takeover`
-  if ((await probeLockOwner(lockFile)) !== 'dead' || !(await tryToLock(takeover))) return false
-  try {
-    if ((await probeLockOwner(lockFile)) === 'dead') await rm(lockFile, { force: true })
-  } finally {
-    await rm(takeover, { force: true })
-  }
-  return tryToLock(lockFile)
+  const owner = JSON.stringify({ host: hostname(), pid: process.pid })
+  if (await createLockFile(lockFile, owner)) return true
+  const isFree = (await isAbandoned(lockFile)) && (await removeAbandonedLock(lockFile, () => isAbandoned(lockFile)))
+  return isFree && createLockFile(lockFile, owner)
 }
 
 /** Holds across processes. Only the lock of an owner that is known to be dead is taken over. */

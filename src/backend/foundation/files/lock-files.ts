@@ -1,0 +1,48 @@
+import { open, rm, stat, type FileHandle } from 'node:fs/promises'
+import { codeOf, unlessMissing } from './error-codes.ts'
+
+/** Writing a lock, or removing one, takes no such time: whoever began it has died. */
+export const stuckLockMs = 10_000
+
+/** False when there is a lock already. Needs no hard links, which exFAT and some network folders lack. */
+export async function createLockFile(path: string, owner: string): Promise<boolean> {
+  let file: FileHandle
+  try {
+    file = await open(path, 'wx')
+  } catch (err) {
+    if (codeOf(err) === 'EEXIST') return false
+    throw err
+  }
+  try {
+    await file.writeFile(owner).finally(() => file.close())
+    return true
+  } catch (err) {
+    // A full disk still takes the empty file, which would look like somebody's lock long after there is room again.
+    await rm(path, { force: true })
+    throw err
+  }
+}
+
+/** Whether whoever made the lock died before it wrote who it is. */
+export async function isUnfinishedLock(path: string): Promise<boolean> {
+  const facts = await unlessMissing(stat(path))
+  return facts?.size === 0 && Date.now() - facts.mtimeMs > stuckLockMs
+}
+
+/**
+ * Several may find the same lock abandoned. One at a time removes it, so that none takes away what another has made since.
+ * False when another one is at it.
+ */
+export async function removeAbandonedLock(path: string, isAbandoned: () => Promise<boolean>): Promise<boolean> {
+  const removalPath = `${path}.removal`
+  if (!(await createLockFile(removalPath, ''))) {
+    if (await isUnfinishedLock(removalPath)) await rm(removalPath, { force: true })
+    return false
+  }
+  try {
+    if (await isAbandoned()) await rm(path, { force: true })
+    return true
+  } finally {
+    await rm(removalPath, { force: true })
+  }
+}
