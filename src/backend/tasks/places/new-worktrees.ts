@@ -99,7 +99,8 @@ async function prepareBase(
   const chooseBase = async () =>
     baseBranch ||
     (await (forkedFrom ? git.currentBranch(repoPath) : readDefaultBase(context, repoPath, upstreamRemote)))
-  const [wanted, branches] = await Promise.all([chooseBase(), git.branchList(repoPath)])
+  const [chosen, branches] = await Promise.all([chooseBase(), git.branchList(repoPath)])
+  const wanted = baseBranch || forkedFrom ? chosen : followedBranch(branches, chosen)
   if (!wanted) return { fetched: 'skipped' }
 
   // Also a branch that was never checked out here.
@@ -116,6 +117,13 @@ async function prepareBase(
   }
   if (listed?.lastCommitHash || (await git.resolveRef(repoPath, base))) return { base, fetched }
   return { ...(await fallbackBaseBranch(context, repoPath, base, logger)), fetched: 'fallback-local' }
+}
+
+/** Where `origin` is a fork of one's own, the default branch here may follow that of the repository which was forked. */
+function followedBranch(branches: readonly BranchRecord[], base: string | null | undefined) {
+  const name = branches.find((branch) => branch.remote && branch.name === base)?.nameWithoutRemote
+  const local = branches.find((branch) => !branch.remote && branch.name === name)
+  return local?.upstream && local.upstreamBranch === name && !local.upstreamMissing ? local.upstream : base
 }
 
 const listedName = (branches: readonly BranchRecord[], wanted: string) =>

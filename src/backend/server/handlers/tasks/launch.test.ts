@@ -188,6 +188,16 @@ test('places start from what the remote has now, and from what is here when it c
   })
 })
 
+test('a new branch starts from the repository that was forked, where the default branch follows that one', async () => {
+  const { repository, newBranch, prepare } = await openTaskPage()
+  await repository.addRemote()
+  using colleague = await cloneRepository(await repository.addRemote('company'))
+  const head = await colleague.commit({ 'new.txt': '' })
+  await colleague.git('push', '--quiet')
+  const { place } = await prepare('Work', { repos: [newBranch()] })
+  expect(place).toMatchObject({ head, base: 'company/main' })
+})
+
 test('a repository without a commit says so, wherever the new branch is to be checked out', async () => {
   const { at, repository, newBranch, prepare } = await openTaskPage()
   await repository.git('update-ref', '-d', 'HEAD')
