@@ -93,6 +93,30 @@ test.skipIf(process.platform === 'win32').each(['HEAD~2', 'topic'])(
   },
 )
 
+test('a message that git was adding to others when it ended is added once', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  await repository.addBranch('topic', { theirs: '' })
+  const names = ['first', 'second', 'third']
+  for (const name of names)
+    await repository.commit({ [name]: name }, `${name === 'first' ? '' : 'squash! '}first\n\nThe ${name}`)
+  const filter = { clean: 'cat', smudge: 'false', required: 'true' }
+  for (const [key, value] of Object.entries(filter)) await repository.git('config', `filter.disk.${key}`, value)
+  const { pausedOps } = kit.library.forRepo(repository.path)
+  const goOn = [
+    () => repository.git('-c', 'sequence.editor=:', 'rebase', '-i', '--autosquash', 'topic'),
+    () => pausedOps.continuePausedOperation(),
+  ]
+  for (const [at, run] of goOn.entries()) {
+    writeFiles(repository.path, { '.git/info/attributes': `${names[at + 1]} filter=disk` })
+    await expect(run()).rejects.toThrow('rebase')
+  }
+  writeFiles(repository.path, { '.git/info/attributes': '' })
+  await pausedOps.continuePausedOperation()
+  const message = await repository.git('log', '-1', '--format=%B', 'main')
+  expect(message.match(/The \w+/g)).toEqual(names.map((name) => `The ${name}`))
+})
+
 test('a fixup that conflicts leaves nothing of its own in the message', async () => {
   using kit = createTestLibrary()
   using repository = await createConflictingBranches()

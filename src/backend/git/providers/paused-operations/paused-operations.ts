@@ -17,9 +17,24 @@ import { readDotGitFile, readMarkedOperation, scanGitDir, type MarkedOperation }
 import type { CutOffStep, PausedOperationsGitSubProvider } from './types.ts'
 import { keepRebasedMessage, keepWholeMessage, removeHints } from './whole-message.ts'
 
+/** Git puts a message with those that it is squashed with before it applies the commit, and would do so once more. */
+async function takeBackSquashedMessage(gitDir: string, step: string): Promise<void> {
+  const read = (name: string) => readDotGitFile(gitDir, ['rebase-merge', name], { trim: false })
+  const [fixups = '', messages = ''] = await Promise.all([read('current-fixups'), read('message-squash')])
+  const squashed = fixups.trim().split('\n')
+  const sha = squashed.pop()?.split(' ')[1]
+  if (!sha || !step.includes(sha)) return
+  // Behind the message that all others are squashed into.
+  const number = squashed.length + 2
+  const earlier = new RegExp(`^[^]*(?=\\n\\S+ .*#${number}\\b.*:\\n)`).exec(messages)?.[0]
+  if (earlier !== undefined) await replaceFile(join(gitDir, 'rebase-merge/message-squash'), earlier)
+  await replaceFile(join(gitDir, 'rebase-merge/current-fixups'), squashed.join('\n'))
+}
+
 async function repeatStep(gitDir: string, step: string): Promise<void> {
   const file = ['rebase-merge', 'git-rebase-todo']
   const steps = (await readDotGitFile(gitDir, file, { throw: true })) ?? ''
+  await takeBackSquashedMessage(gitDir, step)
   if (!steps.startsWith(step)) await replaceFile(join(gitDir, ...file), `${step}\n${steps}\n`)
 }
 
