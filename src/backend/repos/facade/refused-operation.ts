@@ -1,13 +1,14 @@
 import { failureText } from '#backend/git/errors/failure-output.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
-import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
+import { withHint } from '../errors/reason-mappings.ts'
+import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import { sparingHiddenEdits } from './hidden-edits.ts'
 import { createGitExecPort, type GitExecPort } from './run-git.ts'
-import { splitNul } from './untracked-in-the-way.ts'
-import { takeBackFiles, unwrittenFile } from './unwritten-files.ts'
+import { giveBackStashed, takeBackFiles, unwrittenFile } from './unwritten-files.ts'
 
 /**
  * Some files count as changed right after their checkout, for example those with line ends that their attributes don't allow.
@@ -35,17 +36,31 @@ export const leavingFilesWhole = <Result>(
   sparingHiddenEdits(lib, repo, () =>
     work().catch(async (err: unknown) => {
       // Whatever fails here, the changes are in the stash.
-      await restoreFiles(lib, repo, incoming, failureText(err)).catch(degradeTo(undefined, 'leavingFilesWhole'))
-      throw err
+      const restoring = restoreFiles(lib, repo, incoming, failureText(err))
+      throw namingStashed(lib, repo, err, await restoring.catch(degradeTo(undefined, 'leavingFilesWhole')))
     }),
   )
 
+/** The failure, with the files whose changes it has left in the stash. */
+export function namingStashed(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  err: unknown,
+  [path, ...others]: readonly string[] = [],
+): unknown {
+  if (path === undefined) return err
+  const { message } = toGitCommandError(err, repo.path, lib.untrustedLocations)
+  const files = others.length === 0 ? `'${path}'` : `'${path}' and other files`
+  return commandFailed(withHint(message, `Your changes to ${files} are in the stash`))
+}
+
+/** Answers the files whose changes stay in the stash. */
 async function restoreFiles(
   lib: GitLibrary,
   repo: RepositoryHandle,
   incoming: Incoming | undefined,
   output: string,
-): Promise<void> {
+): Promise<string[] | undefined> {
   const port = createGitExecPort(lib, repo.path, ['-c', 'submodule.recurse=false'])
   const isHalfWritten = unwrittenFile.test(output)
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
@@ -53,11 +68,11 @@ async function restoreFiles(
   if (!incoming || (paused && (incoming.how === 'merge' || paused.type !== 'rebase' || paused.steps))) {
     const to = paused?.commit?.sha
     if (isHalfWritten && to) await takeBackFiles(port, { from: `${to}^`, to, head: 'HEAD', output })
-    return
+    return undefined
   }
   const [, stashed] = /^Created autostash: (\w+)/m.exec(output) ?? []
   const isGivenBack = /^Applied autostash/m.test(output)
-  if (isGivenBack && !isHalfWritten) return
+  if (isGivenBack && !isHalfWritten) return undefined
   if (paused) await repo.pausedOps.abortPausedOperation({ quit: true })
   // Where git ended before it gave them back, it would forget them at the next merge.
   else if (stashed)
@@ -68,18 +83,15 @@ async function restoreFiles(
     const range = how === 'merge' ? await findMerged(repo, port, ref) : { from: 'HEAD', to: ref }
     await takeBackFiles(port, { ...range, head: 'HEAD', output })
   }
-  if (!stashed) return
+  if (!stashed) return undefined
   const [changes, base, head] = (await port.exec(['rev-parse', stashed, `${stashed}^`, 'HEAD'])).split('\n')
   // Git had merged after all, and failed later, as at a submodule. The files of the stash would take that back.
-  if (!changes || !base || base !== head) return
-  // A stash is not applied over files that count as changed. Others may have been edited meanwhile.
-  const stashedFiles = splitNul(
-    await port.exec(['diff-tree', '-r', '--no-renames', '--name-only', '-z', base, changes]),
-  )
-  for (const paths of pathspecBatches(stashedFiles))
-    await port.exec(['restore', `--source=${changes}`, '--staged', '--worktree', '--', ...paths])
-  await port.exec(['read-tree', '-m', `${changes}^2`])
-  await repo.stash.deleteStash('stash@{0}', changes)
+  if (!changes || !base || base !== head) return undefined
+  // A stash is not applied over files that count as changed.
+  const left = await giveBackStashed(port, repo.path, changes, output)
+  await port.exec(['read-tree', '--reset', `${changes}^2`])
+  if (left.length === 0) await repo.stash.deleteStash('stash@{0}', changes)
+  return left
 }
 
 /** A git that can't predict the merge brings into the files at most what the other side has changed. */

@@ -1,6 +1,7 @@
 import { lstat, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quotePath } from '#backend/git/parsers/path-quoting.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { GitExecPort } from './run-git.ts'
 import { splitNul } from './untracked-in-the-way.ts'
@@ -41,7 +42,7 @@ export async function takeBackFiles(
   const added = brought.intersection(await list('diff-tree', '-r', '--diff-filter=A', head, to))
   const changed = brought.intersection(await list('diff-files'))
 
-  const kept = await findUnknown(exec, root, [...added, ...changed], output)
+  const kept = await findUnknownFiles(exec, root, [...added, ...changed], output)
   for (const paths of pathspecBatches([...added.difference(kept)]))
     await exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
   // A folder that came in the place of a file gives way once it is empty.
@@ -54,8 +55,37 @@ export async function takeBackFiles(
   await exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin })
 }
 
+/**
+ * Writes the files of a stash that git has reset since. Answers those whose changes stay in it: somebody has edited them
+ * meanwhile, or they can't be written.
+ */
+export async function giveBackStashed(
+  port: Pick<GitExecPort, 'exec'>,
+  root: string,
+  stash: string,
+  output: string,
+): Promise<string[]> {
+  const exec: Exec = (args, options) => port.exec(args, options)
+  const list = async (...args: string[]) => splitNul(await exec([...args, '--no-renames', '--name-only', '-z']))
+  const differing = new Set(await list('diff', '--ignore-submodules', stash))
+  const files = (await list('diff-tree', '-r', `${stash}^`, stash)).filter((path) => differing.has(path))
+  const edited = await findUnknownFiles(exec, root, files, output)
+  try {
+    for (const paths of pathspecBatches(files.filter((path) => !edited.has(path))))
+      await exec(['restore', `--source=${stash}`, '--worktree', '--', ...paths])
+    return [...edited]
+  } catch (err) {
+    return degradeTo(files, 'giveBackStashed')(err)
+  }
+}
+
 /** Folders, and files whose content git doesn't have, but for those in whose midst it failed. */
-async function findUnknown(exec: Exec, root: string, paths: readonly string[], output: string): Promise<Set<string>> {
+async function findUnknownFiles(
+  exec: Exec,
+  root: string,
+  paths: readonly string[],
+  output: string,
+): Promise<Set<string>> {
   const unfinished = findUnfinished(output)
   const folders = new Set<string>()
   const files: string[] = []
@@ -64,11 +94,15 @@ async function findUnknown(exec: Exec, root: string, paths: readonly string[], o
     if (stats?.isDirectory()) folders.add(path)
     else if (stats?.isFile() && stats.size > 0 && !unfinished.has(path)) files.push(path)
   }
-  if (files.length === 0) return folders
-  const ids = await exec(['hash-object', '--stdin-paths'], {
-    stdin: files.map((path) => `${quotePath(path)}\n`).join(''),
-  })
-  const options = { stdin: ids, env: { GIT_NO_LAZY_FETCH: '1' } }
-  const facts = (await exec(['cat-file', '--batch-check'], options)).split('\n')
-  return folders.union(new Set(files.filter((_, index) => facts[index]?.endsWith(' missing'))))
+  async function findMissing(among: readonly string[], ...how: string[]) {
+    if (among.length === 0) return []
+    const ids = await exec(['hash-object', ...how, '--stdin-paths'], {
+      stdin: among.map((path) => `${quotePath(path)}\n`).join(''),
+    })
+    const options = { stdin: ids, env: { GIT_NO_LAZY_FETCH: '1' } }
+    const facts = (await exec(['cat-file', '--batch-check'], options)).split('\n')
+    return among.filter((_, index) => facts[index]?.endsWith(' missing'))
+  }
+  // Git would store a file anew that it has just written with line ends which the attributes don't allow.
+  return folders.union(new Set(await findMissing(await findMissing(files), '--no-filters')))
 }

@@ -693,6 +693,18 @@ test.each([
   expect(contents).toEqual(['agent', 'agent', 'mine'])
 })
 
+test('a merge that fails takes back no edit that was made while an earlier one was put aside', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', z: 'base' })
+  await repository.addBranch('topic', { late: 'theirs' })
+  writeFiles(path, { a: 'mine', b: 'mine' })
+  await repository.git('config', 'merge.autoStash', 'true')
+  await fillDiskAt(repository, 'late')
+  await repository.git('config', 'filter.disk.smudge', 'printf agent > a; false')
+  await expect(git.merge(path, 'topic')).rejects.toThrow("Your changes to 'a' are in the stash")
+  expect(['a', 'b'].map((file) => readFileSync(join(path, file), 'utf8'))).toEqual(['agent', 'mine'])
+  expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
+})
+
 test('a pull that git refuses during a merge leaves that merge to be finished', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base' })
   await repository.addBranch('topic', { a: 'theirs' })
