@@ -1,4 +1,6 @@
+import { failureText } from '#backend/git/errors/failure-output.ts'
 import { pausedOperationName } from '#backend/git/errors/paused-operation-errors.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -7,8 +9,9 @@ import { untrackedInTheWay } from '../errors/reason-mappings.ts'
 import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
 import { assertStashable } from '../facade/local-changes.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
-import { isUnbegun } from '../facade/refused-operation.ts'
+import { isUnbegun, namingStashed } from '../facade/refused-operation.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
+import { giveBackStashed, takeBackFiles, unwrittenFile } from '../facade/unwritten-files.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 
 export interface AbortOutcome {
@@ -32,9 +35,8 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
     if (operation?.type === 'rebase') keptBranch = await keepNewCommits(lib, repo, operation)
     await sparingHiddenEdits(lib, repo, () => repo.pausedOps.abortPausedOperation())
   } catch (err) {
-    if (edits !== undefined) await dropStash(repo, edits)
     if (keptBranch !== undefined) await repo.branches.deleteLocalBranch(keptBranch, { force: true }).catch(() => {})
-    throw err
+    throw operation ? await takeBackAbort(lib, repo, operation, edits, err) : err
   }
   const kept = keptBranch !== undefined && { keptBranch }
   if (edits === undefined) return { stashed: false, ...kept }
@@ -43,6 +45,29 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
     () => false,
   )
   return { stashed: !fits || !(await dropStash(repo, edits)), ...kept }
+}
+
+/** What git resets the files to. */
+const targetOf = ({ type, incoming, start = 'HEAD' }: GitPausedOperationStatus): string =>
+  (type === 'rebase' && incoming.sha) || start
+
+/** Git resets one file after the other, and a full disk ends that in their midst. Answers what the person is told. */
+async function takeBackAbort(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  operation: GitPausedOperationStatus,
+  edits: string | undefined,
+  err: unknown,
+): Promise<unknown> {
+  const port = createGitExecPort(lib, repo.path)
+  const output = failureText(err)
+  const degrade = degradeTo(undefined, 'takeBackAbort')
+  if (unwrittenFile.test(output))
+    await takeBackFiles(port, { from: 'HEAD', to: targetOf(operation), head: 'HEAD', output }).catch(degrade)
+  if (edits === undefined) return err
+  const left = await giveBackStashed(port, repo.path, edits, output).catch(degrade)
+  if (left?.length === 0) await dropStash(repo, edits)
+  return namingStashed(lib, repo, err, left)
 }
 
 /** Gives a branch to commits that the rebase didn't bring. One that it did keeps its author and their time. */
@@ -89,7 +114,7 @@ async function stashEdits(
     const { stdout } = await runGit(lib, repo.path, [args[0]!, ...options, ...args.slice(1)])
     return splitNul(stdout)
   }
-  const { type, commit, incoming, start = 'HEAD' } = operation
+  const { type, commit, start = 'HEAD' } = operation
   const listResolved = async () => {
     const { stdout } = await runGit(lib, repo.path, ['ls-files', '--resolve-undo', '-z'])
     return splitNul(stdout).map((entry) => entry.slice(entry.indexOf('\t') + 1))
@@ -116,7 +141,7 @@ async function stashEdits(
   const changedAgain = type === 'rebase' ? [] : changed.filter((path) => reset.has(path))
   const unstaged = type === 'rebase' ? changed : changedAgain
 
-  const missing = await list('diff', '--diff-filter=D', (type === 'rebase' && incoming.sha) || start)
+  const missing = await list('diff', '--diff-filter=D', targetOf(operation))
   const returning = type === 'rebase' ? missing : missing.filter((path) => reset.has(path))
   const port = createGitExecPort(lib, repo.path)
   const inTheWay = await findUntrackedInTheWay((args) => port.exec(args), returning)

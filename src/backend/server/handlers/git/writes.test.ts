@@ -847,6 +847,17 @@ test.each(['merge', 'rebase'] as const)(
   },
 )
 
+test('a rebase that can’t write all files at its abort keeps later edits', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', late: 'base' })
+  await repository.addBranch('topic', { b: 'theirs', late: 'theirs' })
+  await repository.commit({ b: 'ours' })
+  expect(await git.rebase(path, 'topic')).toMatchObject({ conflicted: true })
+  writeFiles(path, { a: 'edited' })
+  await fillDiskAt(repository, 'late')
+  expect(await outcomeOf(git.abortOperation(path))).toBe('COMMAND_FAILED')
+  expect([readFileSync(join(path, 'a'), 'utf8'), await repository.git('stash', 'list')]).toEqual(['edited', ''])
+})
+
 test('an aborted rebase deletes no repository that was cloned in the place of a file', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', tool: 'base' })
   await repository.addBranch('topic', { a: 'theirs' })
