@@ -1,3 +1,7 @@
+import { cp, mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { parseGitBoolean } from '#backend/git/config/config-output.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -39,10 +43,33 @@ export async function sparingHiddenEdits<Result>(
   if (!edits?.length) return work()
   const stdin = edits.map((path) => `${path}\0`).join('')
   const mark = (how: string) => runGit(lib, repo.path, ['update-index', how, '-z', '--stdin'], { stdin })
+  const isSparse = parseGitBoolean(await repo.config.getConfig('core.sparseCheckout'))
+  const copies = isSparse ? await copyFiles(repo.path, edits) : undefined
   await mark('--skip-worktree')
   try {
     return await work()
   } finally {
     await mark('--no-skip-worktree').catch(degradeTo(undefined, 'sparingHiddenEdits'))
+    // A sparse checkout leaves out files by its own rules, and takes the mark away from all others.
+    if (copies) {
+      const left = new Set(await listHiddenEdits(lib, repo, 'a-rt-z'))
+      await copies.giveBack(edits.filter((path) => !left.has(path)))
+    }
+  }
+}
+
+/** The copies go once they are given back. */
+async function copyFiles(root: string, paths: readonly string[]) {
+  const folder = await mkdtemp(join(tmpdir(), 'orvane-edits-'))
+  const copy = async (from: string, to: string, path: string) => {
+    await mkdir(dirname(join(to, path)), { recursive: true })
+    await cp(join(from, path), join(to, path), { force: true, verbatimSymlinks: true })
+  }
+  await Promise.all(paths.map((path) => copy(root, folder, path)))
+  return {
+    async giveBack(lost: readonly string[]): Promise<void> {
+      await Promise.all(lost.map((path) => copy(folder, root, path)))
+      await rm(folder, { recursive: true, force: true })
+    },
   }
 }
