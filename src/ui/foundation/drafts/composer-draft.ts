@@ -47,6 +47,8 @@ export interface ComposerDraft {
   startIds?: { sessionId: string; initialPromptId: string }
   /** What stood in the draft when its session was asked for. */
   startedText?: string
+  /** The ids of the attachments that went with it. */
+  startedFiles?: readonly string[]
   reviewItemIds?: readonly string[]
   source?: DraftSource
 }
@@ -55,11 +57,12 @@ const noAttachments: readonly DraftAttachment[] = []
 export const emptyDraft: ComposerDraft = { text: '', attachments: noAttachments }
 
 const isText = (value: unknown): value is string => typeof value === 'string'
+const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
 const isFlag = (value: unknown): value is boolean => typeof value === 'boolean'
 
 export function fromStored(record: Omit<TaskDraft, 'metadata'> & { metadata?: JsonRecord }): ComposerDraft {
   const stored = record.metadata ?? {}
-  const { workdirKey, strategy, dashboardTabOpen, reviewItemIds, startedText } = stored
+  const { workdirKey, strategy, dashboardTabOpen, reviewItemIds, startedText, startedFiles } = stored
   const { sessionId, initialPromptId } = recordOf(stored.startIds) ?? {}
   const agent = parseAgent(stored.agent)
   const branchTarget = parseBranchTarget(stored.branchTarget)
@@ -77,7 +80,8 @@ export function fromStored(record: Omit<TaskDraft, 'metadata'> & { metadata?: Js
     ...(stored.dashboardTabActive === true && { dashboardTabActive: true }),
     ...(isText(sessionId) && isText(initialPromptId) && { startIds: { sessionId, initialPromptId } }),
     ...(isText(startedText) && { startedText }),
-    ...(Array.isArray(reviewItemIds) && reviewItemIds.every(isText) && { reviewItemIds }),
+    ...(isTextList(startedFiles) && { startedFiles }),
+    ...(isTextList(reviewItemIds) && { reviewItemIds }),
     ...(source && { source }),
   }
 }

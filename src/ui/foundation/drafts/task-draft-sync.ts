@@ -13,6 +13,8 @@ const pauseMs = 300
 const retryDelaysMs = [1000, 2000, 5000, 15_000, 30_000]
 const conflictLimit = 5
 
+const idsOf = ({ attachments }: ComposerDraft) => attachments.map(({ id }) => id)
+
 /**
  * Keeps this page's task drafts and those of the back end equal. Every write names the revision that it began from; one
  * that is refused is rebased on what the back end holds, so nobody's text is overwritten.
@@ -72,11 +74,14 @@ export class TaskDraftSync {
     this.#changed(this.#entryOf(ref), 'delete', undefined)
   }
 
-  /** The draft has become this session. Answers whether words stand in it that it didn't get: they go on as a draft. */
+  /** The draft has become this session. Words and files that it didn't get go on as a draft; answers whether there are any. */
   keepUnsent(ref: DraftRef, sessionId: string): boolean {
-    const { text, startIds, startedText = baseOf(this.#entryOf(ref)).text } = this.#read(ref)
+    const base = baseOf(this.#entryOf(ref))
+    const { text, attachments, startIds, startedText = base.text, startedFiles = idsOf(base) } = this.#read(ref)
     const isOfSession = startIds?.sessionId === sessionId
-    if (text.trim() === '' || (isOfSession && text === startedText)) return false
+    const hasNewWords = text.trim() !== '' && !(isOfSession && text === startedText)
+    const hasNewFiles = attachments.some(({ id }) => !(isOfSession && startedFiles.includes(id)))
+    if (!hasNewWords && !hasNewFiles) return false
     // Otherwise another device goes on with it already.
     if (isOfSession) this.#partFromSession(ref)
     return true
@@ -115,7 +120,7 @@ export class TaskDraftSync {
 
   /** What stands in the draft needs a session of its own from now on. */
   #partFromSession(ref: DraftRef): void {
-    this.update(ref, ({ startIds: _session, startedText: _sent, ...draft }) => draft)
+    this.update(ref, ({ startIds: _session, startedText: _text, startedFiles: _files, ...draft }) => draft)
   }
 
   #forget(entry: TaskDraftEntry): void {

@@ -42,6 +42,7 @@ test('another attempt to start a draft asks for the same session, in the worktre
     ref,
     text: 'Mend it',
     startedText: 'Mend it',
+    startedFiles: [],
     attachments: [],
     agent: { adapterIdOverride: 'codex' } as DraftStart['agent'],
     strategy: undefined,
@@ -74,6 +75,7 @@ test('two windows that start the same draft at once ask for one session', async 
     ref,
     text: 'Mend it',
     startedText: 'Mend it',
+    startedFiles: [],
     attachments: [],
     agent: { adapterIdOverride: 'codex' } as DraftStart['agent'],
     strategy: undefined,
@@ -92,6 +94,25 @@ test('two windows that start the same draft at once ask for one session', async 
   taskPromptDraft(ref).setText('Mend it today')
   await startFromDraft(client, start)
   expect(taskDrafts.keepUnsent(ref, first!)).toBe(true)
+})
+
+test('a picture that is added after the start stays in the draft', async () => {
+  await taskDrafts.load()
+  const ref = { taskId: 'task', draftId: 'pictures' }
+  const picture = (id: string) => ({ id, name: id, mimeType: 'image/png', path: `/${id}` })
+  const prompt = taskPromptDraft(ref)
+  prompt.write({ text: 'Mend it', attachments: [picture('before')] })
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockRejectedValue(new Error('No answer'))
+  await openTestWindow({
+    pages: { dashboard: () => <StartButton draft={ref} prompt={prompt} text="Mend it" /> },
+    client: { agent: { startSession } },
+  })
+  await page.getByRole('button', { name: 'Start' }).click()
+  await vi.waitFor(() => expect(startSession).toHaveBeenCalledOnce())
+  const { sessionId } = startSession.mock.lastCall![0]
+  expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(false)
+  prompt.setAttachments([picture('before'), picture('after')])
+  expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(true)
 })
 
 test('a window that has not heard of the wait for a sign-in ends it too, so that only one agent starts', async () => {

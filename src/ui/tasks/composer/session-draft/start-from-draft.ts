@@ -22,6 +22,8 @@ export interface DraftStart {
   text: string
   /** The draft's words when the person started it. Any others are not sent. */
   startedText: string
+  /** The same for its attachments, by their ids. */
+  startedFiles: readonly string[]
   attachments: readonly PromptAttachment[]
   agent: SessionLaunchOverrides & { adapterIdOverride: string }
   strategy: SessionStrategy | undefined
@@ -57,10 +59,10 @@ export const archiveDiscarded = ({ agent }: Pick<BackendClient, 'agent'>, sessio
  * the worktree of its first attempt: another attempt asks for the same session, and makes no second worktree.
  */
 export async function startFromDraft(client: StartClient, start: DraftStart): Promise<string | undefined> {
-  const { attempt, ref, startedText } = start
+  const { attempt, ref, startedText, startedFiles } = start
   const startIds = readDraft(ref).startIds ?? createStartIds()
   const { sessionId } = startIds
-  taskDrafts.update(ref, (draft) => ({ ...draft, startIds, startedText }))
+  taskDrafts.update(ref, (draft) => ({ ...draft, startIds, startedText, startedFiles }))
   const place = start.place ?? (await createPlace(client, start, sessionId))
   if (!place || attempt.aborted) return undefined
   await taskDrafts.local.save()

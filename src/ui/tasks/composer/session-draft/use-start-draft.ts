@@ -96,7 +96,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     if (earlier && isTaken) taskDrafts.keepUnsent(ref, earlier.sessionId)
     rememberLaunchChoice(agent)
     rememberSettings(ref)
-    const said = { text: text.trim(), startedText, attachments, reviewItemIds }
+    const startedFiles = updated.map(({ id }) => id)
+    const said = { text: text.trim(), startedText, startedFiles, attachments, reviewItemIds }
     return startFromDraft(client, { ...place, ...said, ref, agent, startedFrom, attempt })
   }
 
