@@ -339,6 +339,7 @@ test('a started draft becomes its session wherever the person is, and a discarde
   await page.route('**/agent/restore', (route) => route.fulfill({ status: 500, json: { error: 'No room.' } }))
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByText('No room.').waitFor()
+  await page.getByText('Session archived').waitFor({ state: 'detached' })
   await agent.restoreSession(id)
   await rail.getByText('Say Hello from afar').waitFor()
   const selected = page.getByRole('tab', { selected: true })
