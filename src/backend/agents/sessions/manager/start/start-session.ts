@@ -7,6 +7,7 @@ import { compactLaunchOverrides } from '#common/agents/selection/launch-override
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import { assertTerminalOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
 import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
+import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import { isSessionId } from '#common/records/session-id.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
@@ -122,6 +123,8 @@ function saveNewRow(
     worktreeId: places.normalizeWorktreeId(repoId, request.worktreeId ?? '', worktreePath),
     worktreePath,
     scope: request.scope,
+    // Several may be starting at once.
+    label: sessionTitleFromPrompt(request.initialPrompt ?? ''),
     createdAt: now,
     lastActiveAt: now,
     lastState: 'spawning',
@@ -160,11 +163,12 @@ async function startChat(
 ): Promise<StartSessionResult> {
   const { db, prompts } = room
   const descriptor = buildLaunchDescriptor(room, request, prompts.sourceSessionsOf(id, request))
+  const { createdAt, label } = db.getSessionMetadata(id) ?? {}
   let fate: Promise<FirstPromptFate> | undefined
   await launchChat(room, descriptor, {
     existingId: id,
     overrides: request.overrides,
-    restored: { createdAt: db.getSessionMetadata(id)?.createdAt },
+    restored: { createdAt, ...(label && { label }) },
     onSessionCreated(session) {
       if (prompt) fate = prompts.handFirstPrompt(session, prompt)
     },

@@ -54,6 +54,8 @@ describe('a start', () => {
     const request = { adapterId: scripted, worktreePath: folder, sessionId, initialPrompt: 'say hello' }
     const started = manager.startSession(request)
     await waitUntil(() => context.live.acp.has(sessionId), { what: 'the chat' })
+    // Beside others that are starting, it has its name already.
+    expect(manager.findSessionRecord(sessionId)?.label).toBe('Say hello')
     await manager.sendPrompt(sessionId, { text: 'say the moon is full' })
     expect(await started).toEqual({ sessionId, promptRetained: true })
     expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'errored', lastError: { code: 'auth_failed' } })
