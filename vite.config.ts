@@ -4,21 +4,9 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { asciiOutput } from './scripts/build/ascii-output.ts'
+import { diffsWithoutShiki } from './scripts/build/diffs-without-shiki.ts'
 import { createPageChunks, openPagesEarly } from './scripts/build/page-chunks.ts'
 import { voiceRuntime } from './scripts/build/voice-runtime.ts'
-
-/** The diff renderer highlights with its own engine, so its imports of Shiki get a module that refuses. */
-const diffsWithoutShiki = (): Plugin => ({
-  name: 'diffs-without-shiki',
-  enforce: 'pre',
-  resolveId: {
-    filter: { id: /^shiki(?:\/|$)/ },
-    handler: (_source, importer) =>
-      importer && /@pierre[\\/]/.test(importer)
-        ? fileURLToPath(new URL('src/ui/shell/theme/diffs/absent-engine.ts', import.meta.url))
-        : null,
-  },
-})
 
 /** Every first paint waits for this script. Named after what it holds, it comes from the browser's cache. */
 function keptBootTheme(): Plugin {

@@ -5,6 +5,8 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { build, type Plugin } from 'vite'
 import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import { asciiOutput } from '../scripts/build/ascii-output.ts'
+import { diffsWithoutShiki } from '../scripts/build/diffs-without-shiki.ts'
 
 const root = fileURLToPath(new URL('../', import.meta.url))
 const allRuns = '.cache/bundled-tests'
@@ -59,7 +61,8 @@ async function bundle(all: readonly string[]): Promise<ReadonlySet<string>> {
     mode: 'test',
     logLevel: 'error',
     publicDir: false,
-    plugins: [vitestOutside(), stylesInScripts(), react()],
+    plugins: [vitestOutside(), stylesInScripts(), react(), diffsWithoutShiki(), asciiOutput()],
+    worker: { format: 'es', plugins: () => [diffsWithoutShiki()] },
     css: {
       modules: { generateScopedName: (name, file) => `${name}_${hash('sha1', file.split('?', 1)[0]!).slice(0, 8)}` },
     },

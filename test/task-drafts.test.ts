@@ -1,8 +1,8 @@
-import { chromium, type BrowserContext } from 'playwright-core'
+import type { BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestServer } from '#backend/server/testing/test-backend.ts'
-import { browserOptions } from './kit/browser.ts'
+import { startBrowser } from './kit/browser.ts'
 import { openDraftStorage } from './kit/draft-storage.ts'
 
 async function bundlePage(): Promise<string> {
@@ -22,8 +22,8 @@ async function bundlePage(): Promise<string> {
 const script = bundlePage()
 
 async function startDrafts() {
-  const [{ root, server, signIn }, browser] = await Promise.all([startTestServer(), chromium.launch(browserOptions())])
-  onTestFinished(() => browser.close())
+  const [{ root, server, signIn }, browser] = await Promise.all([startTestServer(), startBrowser()])
+  onTestFinished(() => browser[Symbol.asyncDispose]())
   const { id: taskId } = root.db.createTask({ name: 'Drafts', prompt: '' })
   const own = { taskId, draftId: '' }
 

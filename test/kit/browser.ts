@@ -1,4 +1,4 @@
-import { chromium, type BrowserContext, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { picturePages, watchPages } from './page-report.ts'
 import type { TestServer } from './server.ts'
@@ -11,6 +11,8 @@ export const pagePatienceMs = 150_000
 
 /** Chromium without a window; it closes with the scope that holds it. */
 export interface TestBrowser extends AsyncDisposable {
+  /** Pages that share what they store, and nothing with those of other contexts. */
+  newContext(options?: BrowserContextOptions): Promise<BrowserContext>
   /** A page of a person who is signed in; `page.context().newPage()` opens another one for the same person. */
   signIn(server: Pick<TestServer, 'signInAddress'>): Promise<Page>
 }
@@ -29,12 +31,37 @@ export function browserOptions(args: readonly string[] = []): { executablePath: 
   return { executablePath, args: [...args] }
 }
 
-export async function startBrowser({ args }: { args?: string[] } = {}): Promise<TestBrowser> {
-  const browser = await chromium.launch(browserOptions(args))
+/** Tests change their environment, and end every process that has it from them. */
+const env = { ...process.env }
+let shared: Promise<Browser> | undefined
+
+/**
+ * The browser of all tests of this process, which ends with it. A browser's start takes as much of the machine as a whole
+ * test does, and contexts are as good as browsers of their own.
+ */
+const shareBrowser = () => (shared ??= launchShared())
+
+async function launchShared(): Promise<Browser> {
+  const browser = await chromium.launch({ ...browserOptions(), env })
+  return browser.on('disconnected', () => {
+    shared = undefined
+  })
+}
+
+export async function startBrowser({ args = [] }: { args?: string[] } = {}): Promise<TestBrowser> {
+  const own = args.length > 0 ? await chromium.launch(browserOptions(args)) : undefined
+  const browser = own ?? (await shareBrowser())
+  const contexts: BrowserContext[] = []
+  const newContext = async (options?: BrowserContextOptions) => {
+    const context = await browser.newContext(options)
+    contexts.push(context)
+    return context
+  }
   return {
+    newContext,
     async signIn(server) {
       // Without a graphics processor, an agent's orbit alone keeps a fifth of a core busy. The tests of the pages do move.
-      const context = await browser.newContext({ reducedMotion: 'reduce' })
+      const context = await newContext({ reducedMotion: 'reduce' })
       attendPages(context)
       const page = await context.newPage()
       const response = await page.goto(server.signInAddress)
@@ -54,7 +81,8 @@ export async function startBrowser({ args }: { args?: string[] } = {}): Promise<
     },
     async [Symbol.asyncDispose]() {
       await picturePages()
-      await browser.close()
+      await Promise.all(contexts.map((context) => context.close()))
+      await own?.close()
     },
   }
 }

@@ -1,14 +1,14 @@
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import { runTool } from '../../scripts/commands/tool.ts'
 import { openScratchBackend } from './backend.ts'
-import { browserOptions, pagePatienceMs } from './browser.ts'
+import { pagePatienceMs, startBrowser } from './browser.ts'
 import { temporaryFolder } from './folders.ts'
 import { picturePages, watchPages } from './page-report.ts'
 import { endProcessesNaming } from './processes.ts'
@@ -53,7 +53,7 @@ export async function openTerminalPages(
   process.env.HOME = folder.path
   const root = openScratchBackend(folder.path, createRecordingLogger().logger)
   const server = await startBackendServer({ root, pagesFolder: outDir, port: 0, version: {} })
-  const browser = await chromium.launch(browserOptions(args))
+  const browser = await startBrowser({ args })
   const roads: Awaited<ReturnType<typeof openRoad>>[] = []
   const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
 
@@ -63,7 +63,7 @@ export async function openTerminalPages(
     async open(terminalIds, { width = 900, height = 600, plain = false, task, repository, bare } = {}) {
       const road = await openRoad(server.port)
       roads.push(road)
-      const page = await browser.newPage({ viewport: { width, height } })
+      const page = await (await browser.newContext({ viewport: { width, height } })).newPage()
       page.setDefaultTimeout(pagePatienceMs)
       watchPages(page.context())
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
@@ -80,7 +80,7 @@ export async function openTerminalPages(
         },
         async [Symbol.asyncDispose]() {
           await picturePages()
-          await page.close()
+          await page.context().close()
         },
         cutConnections: road.cut,
         call: (name, ...args) =>
@@ -94,7 +94,7 @@ export async function openTerminalPages(
       }
     },
     async [Symbol.asyncDispose]() {
-      await browser.close()
+      await browser[Symbol.asyncDispose]()
       for (const road of roads) road.close()
       await server.close()
       await root.shutdown({ endSessions: true })

@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
-import { chromium, type Browser, type Page, type Route } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { TerminalAction } from '#common/terminal/actions.ts'
@@ -12,7 +12,7 @@ import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { openTestBackend, startTestServer } from '#backend/server/testing/test-backend.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
-import { browserOptions } from '#test/kit/browser.ts'
+import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { build, type Rollup } from 'vite'
 import type { HttpTransport } from './http-transport.ts'
@@ -26,7 +26,7 @@ declare global {
 }
 
 let pageHtml: string
-let browser: Browser
+let browser: TestBrowser
 
 beforeAll(async () => {
   const entry = fileURLToPath(new URL('testing/test-page.ts', import.meta.url))
@@ -34,9 +34,9 @@ beforeAll(async () => {
   const outputs = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false, minify: false } })
   const { code } = (outputs as Rollup.RollupOutput[])[0]!.output[0]
   pageHtml = `<!doctype html><script type="module">${code.replaceAll('</script', '<\\/script')}</script>`
-  browser = await chromium.launch(browserOptions())
+  browser = await startBrowser()
 })
-afterAll(() => browser.close())
+afterAll(() => browser[Symbol.asyncDispose]())
 
 /** Handlers of these names replace the back end's own. */
 async function startServedPages(

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
-import { chromium, type BrowserContext, type Page, type Worker } from 'playwright-core'
+import type { Page, Worker } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { pendingNavigationPlace, serviceWorkerPath, voiceRuntimeCache } from '#common/remote-access/service-worker.ts'
 import { pushIcons, type ShowPushMessage, type WebPushMessage } from '#common/remote-access/web-push.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
-import { browserOptions } from '#test/kit/browser.ts'
+import { startBrowser, type TestBrowser } from '#test/kit/browser.ts'
 
 const files = fileURLToPath(new URL('../../public', import.meta.url))
 const blank = '<!doctype html><title>Orvane</title>'
@@ -27,14 +27,14 @@ const server = createServer((request, response) => {
   else void serveStaticUi(files, pathname, request, response)
 })
 
-let [context, page, worker]: [BrowserContext?, Page?, Worker?] = []
+let [browser, page, worker]: [TestBrowser?, Page?, Worker?] = []
 let origin = ''
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const browser = await chromium.launch(browserOptions())
-  context = await browser.newContext({ permissions: ['notifications'] })
+  browser = await startBrowser()
+  const context = await browser.newContext({ permissions: ['notifications'] })
   page = await context.newPage()
   await page.goto(origin)
   const found = context.waitForEvent('serviceworker')
@@ -43,7 +43,7 @@ beforeAll(async () => {
   await page.evaluate(async () => Boolean(await navigator.serviceWorker.ready))
 })
 afterAll(async () => {
-  await context?.browser()?.close()
+  await browser?.[Symbol.asyncDispose]()
   server.close()
 })
 
@@ -121,7 +121,7 @@ test.each<[string, object, object]>([
 })
 
 test('a push that nobody can read is shown as well', async () => {
-  const devTools = await context!.newCDPSession(page!)
+  const devTools = await page!.context().newCDPSession(page!)
   await comeBack()
   const registered = new Promise<string>((resolve) =>
     devTools.on(
