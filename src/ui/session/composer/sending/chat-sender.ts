@@ -121,7 +121,6 @@ export class ChatSender {
   readonly #changed = new ListenerSet<void>()
   readonly #learnings = new Map<string, DictationLearning>()
   #composer: SendingComposer | undefined
-  #isSending = false
   #isRestoring = false
 
   constructor(context: ChatSenderContext) {
@@ -178,13 +177,15 @@ export class ChatSender {
 
   /** One send at a time; what is asked for meanwhile is left undone. */
   async #runAlone(send: () => Promise<void>): Promise<void> {
-    if (this.#isSending) return
-    this.#isSending = true
+    const { sent, view } = this.#context
+    const { id } = view().session
+    if (sent.leaving.has(id)) return
+    sent.leaving.add(id)
     const release = holdWorkUnderWay()
     try {
       await send()
     } finally {
-      this.#isSending = false
+      sent.leaving.delete(id)
       release()
     }
   }
@@ -449,8 +450,9 @@ export class ChatSender {
 
   /** Takes the prompts that are held back into the composer. */
   async restoreHeldPromptsToDraft(): Promise<void> {
-    const { accepting } = this.#context.view()
-    if (!accepting || this.#isRestoring || this.#isSending) return
+    const { sent, view } = this.#context
+    const { accepting, session } = view()
+    if (!accepting || this.#isRestoring || sent.leaving.has(session.id)) return
     this.#setRestoring(true)
     try {
       await this.#restoreHeld()

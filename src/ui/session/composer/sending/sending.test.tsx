@@ -222,6 +222,24 @@ test('no prompt goes without its files, and none of them is uploaded twice', asy
   expect(draftOf(chat).read()).toEqual({ text: 'here', attachments: [] })
 })
 
+test('whoever leaves a session while files of its prompt are uploaded, and comes back, sends nothing twice', async () => {
+  const uploaded = Promise.withResolvers<PromptAttachment>()
+  const uploadAttachment = vi.fn<BackendClient['agent']['uploadAttachment']>().mockReturnValue(uploaded.promise)
+  const left = await renderChat({ agent: { uploadAttachment } })
+  draftOf(left).write({ text: 'Look', attachments: [file('a.txt')] })
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => uploadAttachment.mock.calls.length).toBe(1)
+  await left.screen.unmount()
+
+  const { client, sessionId } = left
+  const back = await renderChat({ sessionId, agent: { uploadAttachment }, app: client.app })
+  await userEvent.keyboard('{Enter}')
+  uploaded.resolve({ name: 'a.txt', mimeType: 'text/plain', path: '/uploads/a.txt' })
+  await expect.poll(() => left.sendPrompt.mock.calls.length).toBe(1)
+  await pageAtRest()
+  expect([back.sendPrompt.mock.calls.length, uploadAttachment.mock.calls.length, textOf(back)]).toEqual([0, 1, ''])
+})
+
 test('a prompt takes twenty files', async () => {
   const uploadAttachment = vi.fn<BackendClient['agent']['uploadAttachment']>()
   const chat = await renderChat({ agent: { uploadAttachment } })

@@ -41,6 +41,11 @@ export class SentPrompts {
    * in which it was taken back.
    */
   readonly takenBack = new Map<string, { sessionId: string; content: DraftContent }>()
+  /**
+   * The sessions whose prompt stands in the composer still, while its files are uploaded. Whoever leaves and comes back
+   * finds it there, and must not send it twice.
+   */
+  readonly leaving = new Set<string>()
   readonly #table: DraftsTable<SentPrompt>
   readonly #changed = new ListenerSet<void>()
   #prompts: readonly SentPrompt[] = []
