@@ -39,6 +39,12 @@ test('a start that goes wrong says why, and what to do next', async () => {
     await page.getByText(says).waitFor()
     await page.getByRole('button', { name: offers, exact: true, disabled: false }).first().waitFor()
   }
+  await page.getByRole('button', { name: 'Close', exact: true }).first().click()
+  await page.getByText('Waits for your sign-in to Closed').waitFor()
+  await page.goto(`${server.origin}/#/dashboard?seg=tasks`)
+  await page.getByRole('region', { name: 'Tasks' }).getByText('Sign-in needed').click()
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await page.getByText('Sign in to Closed').waitFor()
 
   await page.goto(server.origin)
   const prompt = page.getByRole('textbox', { name: 'What is to be done' })

@@ -48,6 +48,7 @@ test.each<[string, object, SessionRecord[], string | null]>([
   ['a retry on its way', { ciFailing: true }, [retried], null],
   ['a stop', {}, [gone], 'agent-stopped'],
   ['failing checks', { ciFailing: true, notices }, [sessionOf('s', 'idle')], 'ci-failing'],
+  ['a sign-in', { notices: [{ kind: 'awaits-sign-in' }] }, [sessionOf('s', 'running')], 'sign-in'],
   ['two notices', { notices }, [], 'changes-requested'],
   ['a wake', { notices: notices.slice(1) }, [], 'woke'],
 ])('%s makes a task need the person as it should', (_name, task, sessions, expected) => {
@@ -61,9 +62,7 @@ test.each<[string, object, object]>([
   ['unread', { status: 'on-hold' }, { sessions: [sessionOf('s', 'idle', { unseen: true })] }],
   ['running', { starred: true }, { sessions: [sessionOf('s', 'running'), sessionOf('u', 'unread')] }],
   ['running', { hasLaunchSession: true }, {}],
-  ['running', { hasLaunchSession: true, worktreeEntries: [{}], plannedPlaces: [{}] }, {}],
-  // Its agent waits for a sign-in.
-  ['recent', { hasLaunchSession: true, worktreeEntries: [{}] }, {}],
+  ['needs-attention', { hasLaunchSession: true, notices: [{ kind: 'awaits-sign-in' }] }, {}],
   ['done', { starred: true }, { stage: 'done' }],
   ['important', { starred: true }, {}],
   ['not-started', { notStarted: true }, {}],

@@ -1,5 +1,6 @@
 import { agentStateWord } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import type { TaskNotice, TaskSummary } from '#common/tasks/task-summary.ts'
 import { wokeNoticeKind, type WakeReason } from '#common/tasks/wake.ts'
 import type { NeedsYouReason } from './needs-you.ts'
@@ -10,6 +11,7 @@ export type TaskAttention =
   | 'usage-limit'
   | 'turn-failed'
   | 'agent-stopped'
+  | 'sign-in'
   | 'ci-failing'
   | 'changes-requested'
   | 'woke'
@@ -29,6 +31,7 @@ export function taskAttention({
   const turn = failed.find(({ lastError }) => !stopCodes.has(lastError?.code ?? ''))
   if (turn) return ['ask', 'failed'].includes(turn.limitOutcome?.kind ?? '') ? 'usage-limit' : 'turn-failed'
   if (failed.length > 0) return 'agent-stopped'
+  if (findAwaitedSignIn(task)) return 'sign-in'
   if (sessions.some(isSessionWorking)) return null
   if (task.ciFailing) return 'ci-failing'
   if (task.notices?.some(({ kind }) => kind === 'changes-requested')) return 'changes-requested'
@@ -42,7 +45,7 @@ export const findWake = ({ notices }: TaskSummary): TaskNotice | undefined =>
 const alarms: readonly (WakeReason | null)[] = ['ci-failed', 'closed', 'gone']
 
 export function reasonOfAttention(attention: TaskAttention, task: TaskSummary): NeedsYouReason {
-  if (attention === 'changes-requested') return 'answer'
+  if (attention === 'changes-requested' || attention === 'sign-in') return 'answer'
   if (attention !== 'woke') return 'failed'
   return alarms.includes((findWake(task)?.detail ?? null) as WakeReason | null) ? 'failed' : 'answer'
 }

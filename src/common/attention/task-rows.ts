@@ -1,6 +1,7 @@
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { combineStages, type ExplicitStage } from '#common/tasks/completion/effective-stage.ts'
+import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { isSessionWorking, sessionBucket } from './session-buckets.ts'
 import { taskAttention } from './task-attention.ts'
@@ -48,12 +49,9 @@ const noBlockedTerminals: BucketContext = { blockedTerminalTaskIds: new Set() }
 
 type BucketSource = Pick<TaskRow, 'task' | 'sessions' | 'stage' | 'lastActivityAt'> & { stageSettled?: boolean }
 
-/** Its places are being made. Once they are there, its agent starts, or waits until the person has signed in. */
-export function isPreparing({ task, sessions }: Pick<TaskRow, 'task' | 'sessions'>): boolean {
-  const { hasLaunchSession = false, plannedPlaces = [], worktreeEntries } = task
-  const awaitsPlaces = worktreeEntries.length === 0 || plannedPlaces.some(({ error }) => error === undefined)
-  return hasLaunchSession && sessions.length === 0 && awaitsPlaces
-}
+/** Its places are being made, or its agent is about to start in them. */
+export const isPreparing = ({ task, sessions }: Pick<TaskRow, 'task' | 'sessions'>): boolean =>
+  task.hasLaunchSession === true && sessions.length === 0 && !findAwaitedSignIn(task)
 
 export const isTaskWorking = (row: Pick<TaskRow, 'task' | 'sessions'>): boolean =>
   row.sessions.some(isSessionWorking) || isPreparing(row)

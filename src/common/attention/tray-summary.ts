@@ -101,6 +101,9 @@ export function trayRowWords(
   if (wakeReason === 'changes-requested' || attention === 'changes-requested') {
     return { word: t('tray.row.changesRequested'), detail: sentence ?? t('dashboard.attention.changes-requested') }
   }
+  if (attention === 'sign-in' && reason === 'answer') {
+    return { word: t('dashboard.fact.sign-in'), detail: t('dashboard.attention.sign-in') }
+  }
   if (wakeReason && sentence) return { word: t(`dashboard.wake.${wakeReason}`), detail: sentence }
   return { word: t(reason === 'unread' ? 'session.wait.unread' : 'tray.row.waiting'), detail: '' }
 }

@@ -1,3 +1,4 @@
+import { signInNoticeKind } from '#common/tasks/awaited-sign-in.ts'
 import type { TaskNotice } from '#common/tasks/task-summary.ts'
 import type { TableContext } from '../table-context.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
@@ -9,7 +10,7 @@ export interface TaskNoticeStore {
    */
   raiseLinkNotice(notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
   raiseTaskNotice(taskId: string, notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
-  /** The notices of one kind, or all. */
+  /** The notices of one kind, or all that are over once the person knows of them. */
   clearTaskNotices(taskId: string, kind?: string): void
 }
 
@@ -33,7 +34,8 @@ export function createTaskNoticeStore({ db, watchTaskRows }: TableContext): Task
     JOIN tasks ON tasks.id = task_links.task_id AND tasks.status = 'active'
     WHERE links.url = ?2 ON CONFLICT DO NOTHING`)
   const raise = db.prepare(`${insert} VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`)
-  const clear = db.prepare('DELETE FROM task_notices WHERE task_id = ?1 AND (?2 IS NULL OR kind = ?2)')
+  const clear = db.prepare('DELETE FROM task_notices WHERE task_id = ? AND kind = ?')
+  const clearKnown = db.prepare(`DELETE FROM task_notices WHERE task_id = ? AND kind <> '${signInNoticeKind}'`)
 
   watchTaskRows({ table: 'task_notices', taskIds: (row) => `SELECT ${row}.task_id` })
 
@@ -41,6 +43,9 @@ export function createTaskNoticeStore({ db, watchTaskRows }: TableContext): Task
     raiseLinkNotice: ({ kind, linkUrl, detail = null }, at) => void raiseForLink.run(kind, linkUrl, at, detail),
     raiseTaskNotice: (taskId, { kind, linkUrl, detail = null }, at) =>
       void raise.run(taskId, kind, linkUrl, at, detail),
-    clearTaskNotices: (taskId, kind) => void clear.run(taskId, kind ?? null),
+    clearTaskNotices(taskId, kind) {
+      if (kind === undefined) clearKnown.run(taskId)
+      else clear.run(taskId, kind)
+    },
   }
 }

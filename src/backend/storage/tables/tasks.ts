@@ -13,6 +13,7 @@ import {
   type TaskStatus,
   type WakeBaseline,
 } from './task-holds.ts'
+import { signInNoticeKind } from '#common/tasks/awaited-sign-in.ts'
 import { type TaskHold, type WakeCondition } from '#common/tasks/wake.ts'
 import type { TaskNoticeStore } from './task-notices.ts'
 import type { StoredTask, TaskRecord, TaskRecords, TaskRecordWithContext } from './task-records.ts'
@@ -213,7 +214,11 @@ export function createTasksStore(
         for (const [index, task] of unordered.entries()) order.setKey(task.id, keys[index]!)
         for (const [moved, key] of moveNextTo(order, [id], anchor)) order.setKey(moved, key)
       }),
-    clearTaskLaunchSession: (id) => void rows.update({ id }, { hasLaunchSession: false }),
+    clearTaskLaunchSession: (id) =>
+      transaction(() => {
+        rows.update({ id }, { hasLaunchSession: false })
+        notices.clearTaskNotices(id, signInNoticeKind)
+      }),
     deleteTask(id) {
       transaction(() => {
         const resources = selectResources.all(id).map((resource) => resource.id)

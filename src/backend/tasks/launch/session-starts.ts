@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isCodedError } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { RetryLaunchAnswer, TaskLaunchPhaseEvent, TaskStartFailure } from '#common/tasks/launch.ts'
+import { signInNoticeKind, signInNoticeOf, type AwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
@@ -30,7 +31,7 @@ type StartParts = Pick<
 export function createSessionStarts(parts: StartParts) {
   const { agent, background, db, events, logger } = parts
   const failures = new Map<string, KeptFailure>()
-  const waits = new Set<{ taskId: string; stop: AbortController }>()
+  const waits = new Set<AwaitedSignIn & { taskId: string; stop: AbortController }>()
 
   const isAlive = (taskId: string) =>
     !background.aborted && !db.isClosed() && (db.getTaskSummary(taskId)?.status ?? 'archived') !== 'archived'
@@ -46,6 +47,16 @@ export function createSessionStarts(parts: StartParts) {
     const { taskId, adapterId, worktreeId = '' } = request
     const accountId = accountOf(request)
     events.emit('task-session-spawn-failed', { taskId, adapterId, accountId, worktreeId, error, awaitingSignIn })
+  }
+
+  /** One of the task's waits at a time. */
+  function noteAwaitedSignIn(taskId: string) {
+    if (db.isClosed()) return
+    db.transaction(() => {
+      db.clearTaskNotices(taskId, signInNoticeKind)
+      const wait = waits.values().find((each) => each.taskId === taskId)
+      if (wait) db.raiseTaskNotice(taskId, signInNoticeOf(wait), new Date().toISOString())
+    })
   }
 
   /** Failures and waits end with this process. A prompt that is not the task's own outlives it as a draft. */
@@ -74,20 +85,23 @@ export function createSessionStarts(parts: StartParts) {
         return await agent.startSession(request)
       } catch (err) {
         if (!(err instanceof AdapterAuthRequiredError) || request.startedFrom?.surface === 'automation-run') throw err
-        const wait = { taskId, stop: new AbortController() }
+        const accountId = accountOf(request)
+        const wait = { taskId, adapterId, accountId, stop: new AbortController() }
         waits.add(wait)
+        noteAwaitedSignIn(taskId)
         keepPrompt(request)
         reportPhase(request, 'awaiting-sign-in')
         reportFailure(request, toWire(err), true)
         const signedIn = await waitForSignIn(parts, {
           taskId,
           adapterId,
-          accountId: accountOf(request),
+          accountId,
           isAlive: () => isAlive(taskId),
           stopped: AbortSignal.any([wait.stop.signal, background]),
           checksAtOnce: attempt === 0,
         })
         waits.delete(wait)
+        noteAwaitedSignIn(taskId)
         if (signedIn) continue
         events.emit('task-sign-in-wait-cancelled', { taskId })
         break

@@ -1,6 +1,7 @@
 import { Layers } from 'lucide-react'
 import { Suspense, useCallback, useEffect, useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { previewAutoOpenModes } from '#contract/settings/choices.ts'
 import { useAgentBrowserHost } from '#ui/agents/browser/browser-host.ts'
@@ -19,6 +20,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSessionRosterSelect } from '#ui/session/data/roster.ts'
 import type { SessionPane } from '#ui/session/view/session-pane.ts'
 import { useElementWidth } from '#ui/shell/hooks/use-element-width.ts'
+import { StartingStagePanel } from '#ui/tasks/launch/stage/starting-stage-panel.tsx'
 import { contextMenuParts, dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { SessionWorkspace } from '#ui/tasks/page/content/session-workspace.tsx'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
@@ -89,7 +91,8 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const pane = useItemPreview(place)
   const isWide = (width ?? 0) >= sideBySidePx
   const opensItself = useOpensPreview(taskId) && isWide && !pane.dismissed
-  const target = pane.target ?? (!shown || opensItself ? resources : null)
+  const awaitsSignIn = !shown && findAwaitedSignIn(task) !== undefined
+  const target = pane.target ?? ((!shown && !awaitsSignIn) || opensItself ? resources : null)
   const { data: held = none } = useTaskResources(taskId)
   const nameOf = (shownTarget: PreviewTarget) => previewPaneTitle(shownTarget, t, held)
   const leavePane = (options: PreviewCloseOptions) =>
@@ -117,7 +120,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
   const showsChanges = pane.target?.kind === 'changes'
   const toggleChanges = () => (showsChanges ? closePane() : worktreeId && openPane({ kind: 'changes', worktreeId }))
   usePageCommand('toggle-changes-pane', toggleChanges, isActive && Boolean(worktreeId))
-  usePageCommand('toggle-resources-pane', togglePane, isActive && shown !== undefined)
+  usePageCommand('toggle-resources-pane', togglePane, isActive && (shown !== undefined || awaitsSignIn))
 
   const openSession = useCallback(
     (session: SessionRecord) => showTask({ taskId: session.taskId ?? taskId, sessionId: session.id }),
@@ -161,7 +164,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
             shownPath={shownWorktree?.path ?? shown?.worktreePath}
             onRunStarted={terminals.show}
           />
-          {shown && (
+          {(shown !== undefined || awaitsSignIn) && (
             <IconToggleButton label={t('taskPreview.resources')} pressed={showsResources} onClick={togglePane}>
               <Layers aria-hidden />
             </IconToggleButton>
@@ -210,6 +213,11 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
               </HiddenScope>
             </div>
           )}
+          {awaitsSignIn && !tabs.anyOpen && (
+            <div hidden={isCovered} className={styles.part}>
+              <StartingStagePanel taskId={taskId} phase={undefined} />
+            </div>
+          )}
           {target?.kind === 'browser' && shownSession && (
             <div className={styles.part}>
               <SessionBrowser session={shownSession} />
@@ -220,7 +228,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
               <Suspense fallback={<LoadingStatus label={t('common.loading')} />}>
                 <TaskPreview
                   pane={{ ...pane, target }}
-                  onClose={hasSessions ? closePane : close}
+                  onClose={hasSessions || awaitsSignIn ? closePane : close}
                   onOpenSession={({ id, label }) => {
                     if (id === shown?.id) tabs.activate(taskId, undefined)
                     else tabs.open(taskId, liveTabId(id), { kind: 'live', title: label })

@@ -10,7 +10,7 @@ import { mergeMetricCoverage } from '../data/coverage.ts'
 import type { MetricCardResult } from '../data/metric-cards.ts'
 import { CardSkeleton, EmptyCard, type SkeletonShape } from '../parts/parts.tsx'
 import { TipCard } from '../parts/tip-card.tsx'
-import { useAgentNames } from './agent-names.ts'
+import { useAgentNames } from '#ui/agents/agent-names.ts'
 import styles from './cards.module.css'
 
 interface CardFrameProps {

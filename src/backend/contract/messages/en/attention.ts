@@ -38,6 +38,7 @@ export const attention = {
   'dashboard.attention.usage-limit': 'A usage limit was reached, and the agent waits for your choice.',
   'dashboard.attention.turn-failed': 'The agent’s last turn failed.',
   'dashboard.attention.agent-stopped': 'The agent stopped by itself.',
+  'dashboard.attention.sign-in': 'The agent starts once you are signed in to it.',
   'dashboard.attention.ci-failing': 'The checks of a pull request fail.',
   'dashboard.attention.changes-requested': 'A reviewer requested changes.',
 

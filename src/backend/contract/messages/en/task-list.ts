@@ -16,6 +16,7 @@ export const taskList = {
   'dashboard.empty.clearQuery': 'Clear search',
   'dashboard.fact.agent-stopped': 'Stopped',
   'dashboard.fact.ci-failing': 'Checks fail',
+  'dashboard.fact.sign-in': 'Sign-in needed',
   'dashboard.fact.turn-failed': 'Failed',
   'dashboard.fact.usage-limit': 'Usage limit',
   'dashboard.group.hintLabel': 'About “{label}”',

@@ -38,6 +38,7 @@ export const attention: TranslationOf<typeof english> = {
   'dashboard.attention.usage-limit': 'Se ha alcanzado un límite de uso y el agente espera tu decisión.',
   'dashboard.attention.turn-failed': 'El último turno del agente ha fallado.',
   'dashboard.attention.agent-stopped': 'El agente se ha detenido solo.',
+  'dashboard.attention.sign-in': 'El agente empieza en cuanto inicies sesión en él.',
   'dashboard.attention.ci-failing': 'Las comprobaciones de una pull request fallan.',
   'dashboard.attention.changes-requested': 'Un revisor ha solicitado cambios.',
 

@@ -16,6 +16,7 @@ export const taskList: TranslationOf<typeof english> = {
   'dashboard.empty.clearQuery': 'Quitar la búsqueda',
   'dashboard.fact.agent-stopped': 'Se detuvo',
   'dashboard.fact.ci-failing': 'Fallan las comprobaciones',
+  'dashboard.fact.sign-in': 'Falta iniciar sesión',
   'dashboard.fact.turn-failed': 'Falló',
   'dashboard.fact.usage-limit': 'Límite de uso',
   'dashboard.group.hintLabel': 'Acerca de «{label}»',

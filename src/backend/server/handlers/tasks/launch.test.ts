@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { cloneRepository, createRepository } from '#test/kit/repositories.ts'
@@ -277,7 +278,11 @@ test('a launch waits for the sign-in of its agent, and a wrong key does not make
   const signIn = (accountId: string | null) =>
     root.events.emit('adapter-auth-changed', { adapterId, accountId, authenticated: true } as never)
 
+  const awaited = async () => findAwaitedSignIn((await app.getTask(taskId))!)
+
   await until(() => waits() === 2)
+  await app.noteTaskOpened(taskId)
+  expect(await awaited()).toEqual({ adapterId, accountId: null })
   signIn('another')
   await app.listTasks()
   expect(phases.at(-1)!.phase).toBe('awaiting-sign-in')
@@ -287,6 +292,7 @@ test('a launch waits for the sign-in of its agent, and a wrong key does not make
   await app.cancelTaskSignInWait(taskId)
   await until(async () => (await app.getTask(taskId))!.notStarted === true)
   expect([cancelled, phases.at(-1)!.phase]).toEqual([[{ taskId }], 'cancelled'])
+  expect(await awaited()).toBeUndefined()
   expect(phases.filter(({ phase }) => phase === 'starting')).toHaveLength(3)
   expect(agent.received('session/prompt')).toEqual([])
 })

@@ -70,6 +70,7 @@ export function factTone(fact: AttentionReason): FactTone {
       return fact.reason === 'changes-requested' ? attentionTone(fact.reason) : 'danger'
     case 'signal':
       if (fact.signal === 'changes-requested') return attentionTone(fact.signal)
+      if (fact.signal === 'sign-in') return 'waiting'
       return fact.signal === 'agent-stopped' || fact.signal === 'usage-limit' ? 'warning' : 'danger'
     case 'wait':
       return fact.reason.reason === 'unread' ? 'unread' : 'waiting'

@@ -27,6 +27,7 @@ export interface LaunchStagePanelProps extends LaunchStageFacts {
   sessionKind?: string | undefined
   refreshingBase?: boolean
   awaitsSignIn?: boolean
+  onSignIn?: ((opener: Element) => void) | undefined
   surface?: LaunchSurface
   className?: string | undefined
 
@@ -77,13 +78,18 @@ export function LaunchStagePanel(props: LaunchStagePanelProps) {
   )
 }
 
-function Progress({ cancelRequested = false, onCancel, ...facts }: LaunchStagePanelProps) {
+function Progress({ cancelRequested = false, onCancel, onSignIn, ...facts }: LaunchStagePanelProps) {
   const t = useTranslation()
   return (
     <>
       <ol aria-live="polite" className={styles.steps}>
         {listLaunchSteps(t, facts).map(launchStepRow)}
       </ol>
+      {onSignIn && (
+        <Button variant="primary" size="sm" onClick={({ currentTarget }) => onSignIn(currentTarget)}>
+          {t('agent.error.authenticate')}
+        </Button>
+      )}
       {onCancel && (
         <Button variant="ghost" size="sm" loading={cancelRequested} onClick={onCancel}>
           {t(cancelRequested ? 'taskLaunch.cancelling' : 'taskLaunch.cancel')}

@@ -1,4 +1,7 @@
+import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
+import { useAgentNames } from '#ui/agents/agent-names.ts'
 import { usePendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
+import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import type { OpenLaunchPhase } from '../launch-progress.ts'
 import { launchStageFacts } from './launch-stage-facts.ts'
@@ -14,6 +17,10 @@ interface StartingStagePanelProps {
 export function StartingStagePanel({ taskId, phase, surface = 'canvas' }: StartingStagePanelProps) {
   const { data: task } = useTask(taskId)
   const info = usePendingLaunchInfo(taskId)
+  const nameOf = useAgentNames()
+  const openSignIn = useOpenAttemptDialog()
+  const awaited = task ? findAwaitedSignIn(task) : undefined
+  const agentName = info?.agentName ?? (awaited && nameOf(awaited.adapterId))
   const facts = launchStageFacts(task ?? undefined, info)
   // The task can be there before the first word of its launch.
   const isPreparing = phase === 'preparing' || (phase === undefined && facts.worktreeMissed)
@@ -22,8 +29,18 @@ export function StartingStagePanel({ taskId, phase, surface = 'canvas' }: Starti
       {...facts}
       stage={isPreparing ? 'creating' : 'starting'}
       refreshingBase={phase === 'refreshing-base'}
-      awaitsSignIn={phase === 'awaiting-sign-in'}
-      agentName={info?.agentName}
+      awaitsSignIn={awaited !== undefined}
+      onSignIn={
+        awaited &&
+        openSignIn &&
+        ((opener) => {
+          const { adapterId, accountId } = awaited
+          const prompt = { adapterId, adapterName: nameOf(adapterId), authMethods: [] }
+          // The launch goes on by itself.
+          openSignIn({ prompt, accountId }, opener)
+        })
+      }
+      agentName={agentName}
       sessionKind={info?.sessionKind}
       surface={surface}
     />
