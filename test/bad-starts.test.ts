@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
+import { waitUntil } from './kit/processes.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
@@ -38,6 +39,11 @@ test('a start that goes wrong says why, and what to do next', async () => {
     await startTask(page, { folder, prompt: 'Hello' })
     await page.getByText(says).waitFor()
     await page.getByRole('button', { name: offers, exact: true, disabled: false }).first().waitFor()
+    if (agent.name === 'Missing') {
+      await page.getByRole('button', { name: 'Agent settings', exact: true }).click()
+      const command = page.getByRole('textbox', { name: 'Command', exact: true })
+      await waitUntil(async () => (await command.inputValue()) === agent.command, { what: 'its command' })
+    }
   }
   await page.getByRole('button', { name: 'Close', exact: true }).first().click()
   await page.getByText('Waits for your sign-in to Closed').waitFor()

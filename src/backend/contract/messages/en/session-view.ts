@@ -4,6 +4,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const sessionView = {
   // Cards of sessions that rest or can't go on
   'chat.promptInterrupted': 'You interrupted the agent here',
+  'session.card.action.agentSettings': 'Agent settings',
   'session.card.action.archive': 'Archive',
   'session.card.action.delete': 'Delete session',
   'session.card.action.remakeFolder': 'Make folder again',

@@ -3,6 +3,7 @@ import type { sessionView as english } from '../en/session-view.ts'
 
 export const sessionView: TranslationOf<typeof english> = {
   'chat.promptInterrupted': 'Aquí interrumpiste al agente',
+  'session.card.action.agentSettings': 'Ajustes del agente',
   'session.card.action.archive': 'Archivar',
   'session.card.action.delete': 'Eliminar la sesión',
   'session.card.action.remakeFolder': 'Volver a crear la carpeta',

@@ -1,11 +1,16 @@
-import { Archive, FolderSync, KeyRound, MessageSquarePlus, Play, Trash2 } from 'lucide-react'
+import { useRouter, type AnyRouter } from '@tanstack/react-router'
+import { Archive, FolderSync, KeyRound, MessageSquarePlus, Play, Settings2, Trash2 } from 'lucide-react'
 import { use, type ReactNode } from 'react'
+import { customAgentAdapterId } from '#common/agents/custom-agents.ts'
 import { parseLaunchFailureRecord } from '#common/records/launch-failure.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
+import { PageDirectoryContext } from '#ui/foundation/routes/page-directory.ts'
+import { toPlace } from '#ui/foundation/routes/to-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { useMissingSessionPlace } from '#ui/session/data/missing-place.ts'
@@ -34,6 +39,29 @@ const looks: Record<OtherAction, { icon: IconComponent; label: PlainMessageKey }
 
 type AgentClient = Pick<BackendClient, 'agent'>
 const resumeAnyway = ({ agent }: AgentClient, id: string) => agent.resumeAnyway(id)
+
+/** Failures to start whose cause may be the command, the program or the environment that the agent's settings name. */
+const mendedInSettings = new Set(['binary_missing', 'incompatible_runtime', 'spawn_failed'])
+
+/** Leads to where the person corrects how the agent is started. Nothing in a window without settings. */
+function useAgentSettingsAction({ adapterId, lastError }: SessionRecord): DormantAction | undefined {
+  const t = useTranslation()
+  const pages = use(PageDirectoryContext)
+  const router = useRouter({ warn: false }) as AnyRouter | undefined
+  if (!router || !pages?.has('settings-agents') || !mendedInSettings.has(lastError?.code ?? '')) return undefined
+  const own = customAgentAdapterId('')
+  const search = adapterId.startsWith(own) ? { custom: adapterId.slice(own.length) } : { agent: adapterId }
+  return {
+    id: 'agent-settings',
+    label: t('session.card.action.agentSettings'),
+    pendingLabel: null,
+    icon: Settings2,
+    variant: 'quiet',
+    run: () => logFailure('opening the settings', toPlace(router, 'settings', { to: '/settings/agents', search })),
+    pending: false,
+    disabled: false,
+  }
+}
 
 /** The ways on for a session without an agent. The caller draws `dialog`. */
 export function useDormantBar(
@@ -98,6 +126,7 @@ export function useDormantBar(
     }),
   }
 
+  const agentSettings = useAgentSettingsAction(session)
   const remakes = facts.recoveryAction === 'remake-folder'
 
   /** What has no `run` is not offered. */
@@ -126,7 +155,7 @@ export function useDormantBar(
   const launchFailure = parseLaunchFailureRecord(lastError?.orbiter)
   return {
     primary,
-    secondary: actions.filter((action) => action !== primary),
+    secondary: [...(agentSettings ? [agentSettings] : []), ...actions.filter((action) => action !== primary)],
     diagnostics: launchFailure ? formatOrbiterLaunchFailure(launchFailure) : null,
     strategySwitch,
     dialog: (
