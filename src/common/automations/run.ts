@@ -37,6 +37,7 @@ export interface AutomationRun {
   /** `owner/name#12`, a tracker's key, or the id of a scheduled automation. */
   sourceRef: string
   sourceUrl?: string
+  /** Absent when a person has asked for the run of a scheduled automation. */
   sourceEventAt?: string
   claimedAt?: string
   startedAt?: string

@@ -66,5 +66,5 @@ export function runReason(t: Translator, entry: AutomationRunEntry): string | un
 }
 
 /** What fired the run, as people call it. */
-export const runTitle = (t: Translator, { sourceKind, sourceRef }: AutomationRunEntry): string =>
-  sourceKind === 'schedule' ? t('automations.run.scheduled') : sourceRef
+export const runTitle = (t: Translator, { sourceKind, sourceRef, sourceEventAt }: AutomationRunEntry): string =>
+  sourceKind === 'schedule' ? t(sourceEventAt ? 'automations.run.scheduled' : 'automations.run.manual') : sourceRef

@@ -96,6 +96,7 @@ export const automations = {
   'automations.run.details': 'The run',
   'automations.run.elsewhere': '{status} on another machine',
   'automations.run.finished': 'Ended',
+  'automations.run.manual': 'Manual run',
   'automations.run.openTask': 'Open task',
   'automations.run.pin': 'Pin',
   'automations.run.pinned': 'Pinned',

@@ -97,6 +97,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.run.details': 'La ejecución',
   'automations.run.elsewhere': '{status} en otro equipo',
   'automations.run.finished': 'Terminada',
+  'automations.run.manual': 'Ejecución manual',
   'automations.run.openTask': 'Abrir tarea',
   'automations.run.pin': 'Fijar',
   'automations.run.pinned': 'Fijada',

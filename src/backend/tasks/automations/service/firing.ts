@@ -72,10 +72,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
   }
 
   /** However many times were missed, the next one is counted from now. */
-  function fireSchedule(automation: LocalAutomation): void {
+  function fireSchedule(automation: LocalAutomation, isAskedFor: boolean): void {
     const { id, definition, enabled } = automation
     db.transaction(() => {
-      addRun(automation, { sourceKind: 'schedule', sourceRef: id, sourceEventAt: time() })
+      addRun(automation, { sourceKind: 'schedule', sourceRef: id, sourceEventAt: isAskedFor ? '' : time() })
       const dueAt = enabled ? firstDueAt(definition, now()) : null
       db.updateLocalAutomation(id, { dueAt, lastRun: time(), lastRunStatus: 'success', lastRunError: null })
     })
@@ -145,7 +145,7 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       const automation = db.isClosed() ? undefined : db.getLocalAutomation(id)
       if (!automation || !(isAskedFor || isDue(automation))) return
       try {
-        if (automation.definition.provider === 'schedule') fireSchedule(automation)
+        if (automation.definition.provider === 'schedule') fireSchedule(automation, isAskedFor)
         else await checkQuery(automation, isAskedFor)
       } catch (err) {
         if (db.isClosed()) return
