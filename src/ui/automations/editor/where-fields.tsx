@@ -1,15 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
-import { ChevronDown, FolderOpen } from 'lucide-react'
+import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import type { AiTrigger } from '#common/automations/automation.ts'
-import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -20,6 +17,7 @@ import { useBranchList } from '#ui/tasks/composer/repo/branch-reads.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import styles from '../automations.module.css'
 import { needsFolder } from './editor-state.ts'
+import { FolderChoice } from './folder-choice.tsx'
 import { normalizeRemoteUrl } from './remote-identity.ts'
 import type { RunOn, TriggerForm } from './trigger-input.ts'
 
@@ -37,9 +35,7 @@ const longestBranchName = 255
 /** The repository, or the folder of repositories, in which the runs work. */
 export function WhereFields({ id, form, saved, folderError, baseError, onChange }: WhereFieldsProps) {
   const t = useTranslation()
-  const picker = useDirectoryPicker()
   const { data: repos = [] } = useRepos()
-  const names = repoDisplayNames(repos)
   const { rootFolder, provider, runOn } = form
   const repo = repos.find(({ path }) => path === rootFolder.replace(/[/\\]+$/, ''))
   const facts = useRepositoryFacts(repo?.path, form.baseBranch.trim())
@@ -56,33 +52,15 @@ export function WhereFields({ id, form, saved, folderError, baseError, onChange 
         message={folderError ? { tone: 'error', text: t(folderError) } : note ? { tone: 'warning', text: note } : null}
         help={repo && facts.remote}
       >
-        <div className={styles.folder}>
-          <Input
-            id={`${id}-folder`}
-            list={`${id}-folders`}
-            spellCheck={false}
-            placeholder={needsFolder(provider) ? undefined : t('automations.runsIn.any')}
-            value={rootFolder}
-            onChange={(event) => onChange({ rootFolder: event.target.value })}
-          />
-          <datalist id={`${id}-folders`}>
-            {repos.map((each) => (
-              <option key={each.id} value={each.path}>
-                {names.get(each.id) ?? each.name}
-              </option>
-            ))}
-          </datalist>
-          <IconButton
-            label={t('automations.runsIn.browse')}
-            variant="outline"
-            onClick={async () => {
-              const folder = await picker.pick({ defaultPath: rootFolder || undefined })
-              if (folder) onChange({ rootFolder: folder })
-            }}
-          >
-            <FolderOpen />
-          </IconButton>
-        </div>
+        <FolderChoice
+          id={`${id}-folder`}
+          repos={repos}
+          repo={repo}
+          value={rootFolder}
+          withoutFolder={needsFolder(provider) ? undefined : t('automations.runsIn.any')}
+          invalid={folderError !== undefined}
+          onChange={(path) => onChange({ rootFolder: path })}
+        />
       </Field>
       <BaseBranch
         id={id}

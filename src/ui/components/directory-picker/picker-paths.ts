@@ -14,12 +14,13 @@ export function parentPath(path: string): string | undefined {
 export const joinPath = (folder: string, name: string): string =>
   /[\\/]$/.test(folder) ? folder + name : folder + separatorOf(folder) + name
 
-const isWhole = (path: string) => /^(?:[\\/~]|[a-z]:[\\/])/i.test(path)
+/** It begins at a root or at the home folder. */
+export const isWholePath = (path: string) => /^(?:[\\/~]|[a-z]:[\\/])/i.test(path)
 
 /** What somebody typed, as a whole path. */
 export const resolveTyped = (typed: string, folder: string): string => {
   const text = typed.trim()
-  return isWhole(text) ? text : joinPath(folder, text)
+  return isWholePath(text) ? text : joinPath(folder, text)
 }
 
 /** The folder that is written already, and the beginning of the name that follows it. */

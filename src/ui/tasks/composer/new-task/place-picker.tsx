@@ -2,6 +2,7 @@ import { Download, Ellipsis, Folder, FolderGit2, FolderOpen, FolderSearch } from
 import { useState } from 'react'
 import type { AddedLocation } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import { isWholePath } from '#ui/components/directory-picker/picker-paths.ts'
 import { DropdownMenu, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { PickerActionRow, PickerItemText, PickerMenuContent } from '#ui/components/menus/picker.tsx'
 import {
@@ -32,7 +33,6 @@ interface PlacePickerProps {
   onMore: () => void
 }
 
-const isPath = (text: string) => /^(?:[/~]|[a-z]:[\\/]|\\\\)/i.test(text)
 const isCloneUrl = (text: string) => /^(?:(?:https?|ssh|git|file):\/\/|[\w.-]+@[\w.-]+:)\S+$/i.test(text)
 const shownPlaces = 100
 
@@ -104,7 +104,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
       })),
   ]
     .filter(({ name, path }) =>
-      isPath(text)
+      isWholePath(text)
         ? [path, shortenHome(path, home)].some((each) => each.startsWith(text))
         : matchesSearch(`${name} ${path}`, text),
     )
@@ -142,7 +142,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
                 <PickerItemText name={name} description={shortenHome(path, home)} />
               </CommandItem>
             ))}
-            {isPath(text) && (
+            {isWholePath(text) && (
               <PickerActionRow
                 icon={<FolderOpen aria-hidden />}
                 label={t('taskComposer.place.open', { path: text })}
@@ -179,7 +179,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
                 />
               </>
             )}
-            {text !== '' && places.length === 0 && !isPath(text) && !isCloneUrl(text) && (
+            {text !== '' && places.length === 0 && !isWholePath(text) && !isCloneUrl(text) && (
               <p className={styles.note}>{t('taskComposer.place.none')}</p>
             )}
           </CommandItems>
