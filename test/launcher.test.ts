@@ -133,7 +133,7 @@ test.skipIf(process.platform === 'win32')(
     await page.getByRole('option', { name: 'Install another agent' }).click()
     await dialog.getByText('GitHub Copilot', { exact: true }).waitFor()
     install('0.0.1')
-    await dialog.getByRole('button', { name: 'Check again' }).click()
+    await dialog.getByRole('button', { name: 'Look again' }).click()
     await dialog.getByText('Every agent that Orvane knows is installed').waitFor()
     await page.keyboard.press('Escape')
     await page.getByRole('button', { name: 'Agent: GitHub Copilot' }).waitFor()

@@ -17,7 +17,7 @@ export const agentInstall = {
   'agentInstall.add.name': 'Name',
   'agentInstall.action': 'Install',
   'agentInstall.actionFor': 'Install {name}',
-  'agentInstall.check': 'Check again',
+  'agentInstall.check': 'Look again',
   'agentInstall.copied': 'Copied',
   'agentInstall.copy': 'Copy the command',
   'agentInstall.done': '{name} is installed',

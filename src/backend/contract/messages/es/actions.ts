@@ -5,7 +5,7 @@ export const actions: TranslationOf<typeof english> = {
   'actions.settings.preferred': 'Acciones preferidas',
   'actions.settings.preferredDescription':
     'Elige las acciones que Orvane sugiere primero para tareas, incidencias y pull requests.',
-  'actions.settings.autoPick': 'Primero, responder a los comentarios',
+  'actions.settings.autoPick': 'Atender los comentarios primero',
   'actions.settings.autoPickHelp':
     '«Atender los comentarios» aparece primero en tus propias pull requests con comentarios o cambios solicitados.',
 }

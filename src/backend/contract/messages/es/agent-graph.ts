@@ -22,7 +22,7 @@ export const agentGraph: TranslationOf<typeof english> = {
   'agentGraph.detail.input': 'Entrada',
   'agentGraph.detail.lastActivity': 'Última actividad',
   'agentGraph.detail.openFile': 'Abrir archivo',
-  'agentGraph.detail.openSession': 'Abrir sesión',
+  'agentGraph.detail.openSession': 'Abrir la sesión',
   'agentGraph.detail.openTask': 'Abrir tarea',
   'agentGraph.detail.path': 'Ruta',
   'agentGraph.detail.prompt': 'Prompt',

@@ -18,7 +18,7 @@ export const agentInstall: TranslationOf<typeof english> = {
   'agentInstall.add.name': 'Nombre',
   'agentInstall.action': 'Instalar',
   'agentInstall.actionFor': 'Instalar {name}',
-  'agentInstall.check': 'Comprobar de nuevo',
+  'agentInstall.check': 'Buscar de nuevo',
   'agentInstall.copied': 'Copiado',
   'agentInstall.copy': 'Copiar el comando',
   'agentInstall.done': '{name} está instalado',

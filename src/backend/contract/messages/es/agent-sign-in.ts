@@ -33,7 +33,7 @@ export const agentSignIn: TranslationOf<typeof english> = {
   'agentSignIn.form.stored': 'Guardado. Déjalo vacío para conservarlo.',
   'agentSignIn.form.unreadable': 'No se pudo leer lo que escribiste antes. Escríbelo de nuevo.',
   'agentSignIn.none.body': 'Ejecuta {name} en un terminal e inicia sesión allí. Después, vuelve a comprobarlo.',
-  'agentSignIn.none.check': 'Volver a comprobar',
+  'agentSignIn.none.check': 'Comprobar de nuevo',
   'agentSignIn.none.still': '{name} sigue sin sesión iniciada.',
   'agentSignIn.openPage': 'Abrir la página de inicio de sesión',
   'agentSignIn.ownerOnly':

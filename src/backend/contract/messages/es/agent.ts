@@ -4,7 +4,7 @@ import type { agent as english } from '../en/agent.ts'
 export const agent: TranslationOf<typeof english> = {
   'agent.error.accountRemoving': 'Esta cuenta se está eliminando. Elige otra cuenta.',
   'agent.error.accountUnknown':
-    'No se ha podido determinar el almacén de la cuenta de esta conversación. Restaura el acceso a ese almacén e inténtalo de nuevo.',
+    'No se pudo determinar el almacén de la cuenta de esta conversación. Restaura el acceso a ese almacén e inténtalo de nuevo.',
   'agent.error.authFailed': 'La autenticación del agente ha fallado.',
   'agent.error.authenticate': 'Iniciar sesión',
   'agent.error.binaryMissing': 'El programa de {name} no existe o no se puede ejecutar.',
@@ -38,15 +38,15 @@ export const agent: TranslationOf<typeof english> = {
   'agent.error.openAgentSettings': 'Abrir los ajustes del agente',
   'agent.error.optionBlockedByOrgTitle': '{org} no permite {option}. Desactívalo para continuar.',
   'agent.error.orbiterBlocked':
-    'No se ha podido iniciar esta sesión porque un programa de seguridad ha bloqueado el entorno de agentes de Orvane. Permítelo y reinicia.',
+    'No se pudo iniciar esta sesión porque un programa de seguridad ha bloqueado el entorno de agentes de Orvane. Permítelo y reinicia.',
   'agent.error.orbiterDiskFull':
-    'No se ha podido iniciar esta sesión porque el disco está lleno. Libera espacio y reinicia.',
+    'No se pudo iniciar esta sesión porque el disco está lleno. Libera espacio y reinicia.',
   'agent.error.orbiterIdentityUnknown':
     'Orvane no puede confirmar que el proceso anterior de esta sesión haya terminado, así que no ha iniciado otro.',
   'agent.error.orbiterNotExecutable':
-    'No se ha podido iniciar esta sesión porque tu carpeta personal no permite ejecutar programas. Permite ejecutar programas desde ella y reinicia.',
+    'No se pudo iniciar esta sesión porque tu carpeta personal no permite ejecutar programas. Permite ejecutar programas desde ella y reinicia.',
   'agent.error.orbiterStartFailed':
-    'No se ha podido iniciar esta sesión. Reinicia para intentarlo de nuevo. Si sigue fallando, copia el diagnóstico y contacta con soporte.',
+    'No se pudo iniciar esta sesión. Reinicia para intentarlo de nuevo. Si sigue fallando, copia el diagnóstico y contacta con soporte.',
   'agent.error.overloaded': '{name} está saturado ahora mismo. Inténtalo de nuevo en un momento.',
   'agent.error.policyRefusedBody':
     'La política de uso del proveedor no permite esta petición. Reformúlala y vuelve a enviarla.',
@@ -63,16 +63,16 @@ export const agent: TranslationOf<typeof english> = {
   'agent.error.rateLimited':
     '{name} ha alcanzado un límite de frecuencia. Espera un momento y vuelve a enviar tu mensaje.',
   'agent.error.reconnect': 'Volver a conectar',
-  'agent.error.recreateFolderFailed': 'No se ha podido volver a crear la carpeta de la sesión',
+  'agent.error.recreateFolderFailed': 'No se pudo volver a crear la carpeta de la sesión',
   'agent.error.resumeNotFound': 'Esta conversación guardada de {name} ya no se encuentra y no se puede reanudar.',
   'agent.error.resumeUnavailable': '{name} no puede reanudar aquí una conversación de terminal guardada.',
   'agent.error.serverError': '{name} ha encontrado un error temporal del servidor. Inténtalo de nuevo en un momento.',
   'agent.error.sessionLimitTitle': 'Se ha alcanzado el límite de uso',
   'agent.error.sessionLinkLost':
     'Orvane ha perdido la conexión con el proceso en segundo plano de esta sesión. Reinicia para seguir donde se quedó.',
-  'agent.error.spawnFailed': 'No se ha podido iniciar {name}.',
+  'agent.error.spawnFailed': 'No se pudo iniciar {name}.',
   'agent.error.startSession':
-    'No se ha podido iniciar la sesión del agente. Comprueba que el agente está instalado y actualizado.',
+    'No se pudo iniciar la sesión del agente. Comprueba que el agente está instalado y actualizado.',
   'agent.error.strategyBlockedByOrgTitle':
     '{org} permite hasta {level}. {agent} no tiene ningún modo de ese nivel o inferior en {runAs}.',
   'agent.error.title': 'El agente se ha detenido',
@@ -106,12 +106,12 @@ export const agent: TranslationOf<typeof english> = {
   'agent.recovery.discardImport': 'Descartar la importación',
   'agent.response.alreadyAnswered.message': 'Se respondió en otra ventana o en otro dispositivo.',
   'agent.response.alreadyAnswered.title': 'Ya se ha respondido',
-  'agent.response.modeFailed': 'No se ha podido cambiar el modo',
-  'agent.response.permissionFailed': 'No se ha podido responder a la solicitud de permiso',
-  'agent.response.planReviewFailed': 'No se ha podido responder a la revisión del plan',
-  'agent.response.questionFailed': 'No se ha podido enviar tu respuesta',
-  'agent.response.settingFailed': 'No se ha podido cambiar el ajuste de la sesión',
-  'agent.resumeFailed': 'No se ha podido reanudar',
+  'agent.response.modeFailed': 'No se pudo cambiar el modo',
+  'agent.response.permissionFailed': 'No se pudo responder a la solicitud de permiso',
+  'agent.response.planReviewFailed': 'No se pudo responder a la revisión del plan',
+  'agent.response.questionFailed': 'No se pudo enviar tu respuesta',
+  'agent.response.settingFailed': 'No se pudo cambiar el ajuste de la sesión',
+  'agent.resumeFailed': 'No se pudo reanudar',
   'agent.retry': 'Reintentar',
   'agent.retrying.attempt': 'Intento {current} de {total}',
   'agent.retrying.nextAt': 'Próximo intento a las {time}',

@@ -105,7 +105,7 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.detail.worktreeAtRisk': 'Elimina el worktree {name} con {loss}.',
   'approvals.detail.worktreeClean': 'Elimina el worktree {name}. No se pierde nada.',
   'approvals.detail.writesInPlan': 'Este agente puede cambiar archivos incluso en modo plan.',
-  'approvals.error.resolveFailed': 'No se ha podido enviar tu decisión',
+  'approvals.error.resolveFailed': 'No se pudo enviar tu decisión',
   'approvals.failed': 'No se ha llevado a cabo',
   'approvals.label': 'Aprobaciones',
   'approvals.loss.uncommittedFiles': { one: '{count} archivo sin confirmar', other: '{count} archivos sin confirmar' },

@@ -6,7 +6,7 @@ export const attention: TranslationOf<typeof english> = {
   'inboxJump.noAttention': 'Nada requiere tu atención',
   'inboxJump.noUnread': 'Nada sin leer',
   'inboxJump.noNeedsYou': 'Nada requiere tu atención',
-  'inboxJump.loadFailed': 'No se ha podido leer lo que te espera',
+  'inboxJump.loadFailed': 'No se pudo leer lo que te espera',
   'inboxJump.next': 'Ir al siguiente que te necesita',
 
   // The middle of the top bar

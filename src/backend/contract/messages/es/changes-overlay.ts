@@ -26,8 +26,8 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.amendCommit': 'Corregir el commit',
   'changesOverlay.amendNeedsCommit': 'Todavía no hay ningún commit que corregir',
   'changesOverlay.amendPushedBody':
-    'El último commit ya se ha enviado. Corregirlo lo reescribe, así que el próximo push tendrá que ser forzado.',
-  'changesOverlay.amendPushedTitle': '¿Corregir un commit ya enviado?',
+    'El último commit ya se ha subido. Corregirlo lo reescribe, así que el próximo push tendrá que ser forzado.',
+  'changesOverlay.amendPushedTitle': '¿Corregir un commit ya subido?',
   'changesOverlay.amendShort': 'Corregir',
   'changesOverlay.amended': 'Se ha corregido el último commit',
   'changesOverlay.binRecycle': 'Papelera de reciclaje',
@@ -117,7 +117,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.commentsSortActivity': 'Actividad más reciente',
   'changesOverlay.commentsSortBy': 'Ordenar por',
   'changesOverlay.commentsSortLine': 'Orden de las líneas',
-  'changesOverlay.commentsViewMenu': 'Opciones de vista',
+  'changesOverlay.commentsViewMenu': 'Opciones de la vista',
   'changesOverlay.commentsWaitingIn': {
     one: '{count} comentario espera en {name}',
     other: '{count} comentarios esperan en {name}',
@@ -129,7 +129,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.commitDescription': 'el commit {sha}',
   'changesOverlay.commitFailed': 'El commit ha fallado: {reason}',
   'changesOverlay.commitFailedShow': 'Mostrar',
-  'changesOverlay.commitFailedToast': 'No se ha podido hacer commit en {branch}',
+  'changesOverlay.commitFailedToast': 'No se pudo hacer commit en {branch}',
   'changesOverlay.commitHeadChanged':
     'El último commit ha cambiado desde que elegiste corregirlo. Vuelve a marcar «Corregir» para corregir el nuevo.',
   'changesOverlay.commitHookFailed': 'Un hook de Git ha detenido el commit',
@@ -194,7 +194,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   },
   'changesOverlay.editFileChangedAction':
     'Este archivo ha cambiado en el disco. Descarta tu edición para cargar la versión nueva.',
-  'changesOverlay.editSaveFailed': 'No se ha podido guardar el archivo',
+  'changesOverlay.editSaveFailed': 'No se pudo guardar el archivo',
   'changesOverlay.editSetAside':
     'Tu edición sin guardar de {path} se ha apartado porque el archivo ha salido de esta vista',
   'changesOverlay.editShort': 'Editar',
@@ -206,7 +206,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.expandCommentRow': 'Desplegar el comentario',
   'changesOverlay.expandCommentRowUnread': 'Desplegar el comentario, con una respuesta sin leer',
   'changesOverlay.expandFile': 'Desplegar {path}',
-  'changesOverlay.fileLoadFailed': 'No se ha podido leer {path}.',
+  'changesOverlay.fileLoadFailed': 'No se pudo leer {path}.',
   'changesOverlay.fileRetryLabel': 'Volver a intentar leer {path}',
   'changesOverlay.fileView.asOf': 'En el commit {sha}',
   'changesOverlay.fileView.carryRefused': 'No se puede mostrar tu edición sin guardar en la vista «{view}»',
@@ -229,8 +229,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.findNarrowedToChanges':
     'Hay demasiados cambios para buscar en los archivos completos; se busca solo en los cambios',
   'changesOverlay.findSearchingUnread': 'Buscando en los archivos aún sin cargar',
-  'changesOverlay.findUnreadFailed':
-    'No se ha podido buscar en los archivos aún sin cargar. Solo se busca en los cargados.',
+  'changesOverlay.findUnreadFailed': 'No se pudo buscar en los archivos aún sin cargar. Solo se busca en los cargados.',
   'changesOverlay.findUnreadTooLarge':
     'Hay demasiados cambios para buscar en los archivos aún sin cargar; solo se busca en los cargados',
   'changesOverlay.findUnreadTooSlow':
@@ -239,8 +238,8 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.folderLevel.cutOff': 'Se muestran los primeros {shownText} de {totalText} elementos de {name}.',
   'changesOverlay.folderLevel.cutOffUncounted': 'Se muestran los primeros {shownText} elementos de {name}.',
   'changesOverlay.folderLevel.empty': 'Esta carpeta está vacía',
-  'changesOverlay.folderLevel.failed': 'No se ha podido leer esta carpeta',
-  'changesOverlay.folderLevel.loadFailed': 'No se han podido listar los archivos de {name}.',
+  'changesOverlay.folderLevel.failed': 'No se pudo leer esta carpeta',
+  'changesOverlay.folderLevel.loadFailed': 'No se pudieron listar los archivos de {name}.',
   'changesOverlay.folderLevel.loadingLabel': 'Cargando los archivos de {name}',
   'changesOverlay.folderLevel.retryLabel': 'Volver a intentar listar los archivos de {name}',
   'changesOverlay.fromBase': 'desde {branch}',
@@ -315,7 +314,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.lineListLabel': 'Cambios en esta rama',
   'changesOverlay.lineStagedCount': 'preparados: {count}',
   'changesOverlay.lineWorkingSummary': '{files}, {staged}',
-  'changesOverlay.loadFailed': 'No se han podido cargar estos cambios',
+  'changesOverlay.loadFailed': 'No se pudieron cargar estos cambios',
   'changesOverlay.loadFailedUnknown': 'Git no ha indicado el motivo.',
   'changesOverlay.markPathResolved': 'Marcar {path} como resuelto',
   'changesOverlay.markResolved': 'Marcar como resuelto',
@@ -346,7 +345,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.noChangesInFolder': 'No hay cambios en {folder}',
   'changesOverlay.noCommits': 'No hay commits',
   'changesOverlay.noMoreChanges': 'No hay más cambios',
-  'changesOverlay.notPushed': 'Sin enviar',
+  'changesOverlay.notPushed': 'Sin subir',
   'changesOverlay.openFileOnProvider': 'Abrir {path} en {provider}',
   'changesOverlay.openPathIn': 'Abrir {path} con {name}',
   'changesOverlay.openPathInDefaultApp': 'Abrir {path} con la aplicación predeterminada',
@@ -391,7 +390,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.replyYou': 'Tú',
   'changesOverlay.resolveComment': 'Resolver el comentario',
   'changesOverlay.retry': 'Reintentar',
-  'changesOverlay.reviewItemSaveFailed': 'No se ha podido guardar el comentario',
+  'changesOverlay.reviewItemSaveFailed': 'No se pudo guardar el comentario',
   'changesOverlay.reviewMenu': 'Revisión',
   'changesOverlay.rowActions': 'Acciones para {path}',
   'changesOverlay.rowConflicted': 'conflicto sin resolver',
@@ -400,11 +399,11 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.selectAFile': 'Selecciona un archivo',
   'changesOverlay.selectFileEmpty': 'Selecciona un archivo para verlo',
   'changesOverlay.sendComments': { one: 'Enviar el comentario', other: 'Enviar {count} comentarios' },
-  'changesOverlay.sendCommentsFailed': 'No se han podido enviar los comentarios. {reason}',
+  'changesOverlay.sendCommentsFailed': 'No se pudieron enviar los comentarios. {reason}',
   'changesOverlay.sendNoConversation': 'Abre este archivo desde una conversación para enviar comentarios',
   'changesOverlay.sendNow': 'Enviar ahora',
   'changesOverlay.sendNowShortcut': '{modifier}+Mayús+Intro lo envía ahora',
-  'changesOverlay.sendReplyFailed': 'No se ha podido enviar la respuesta. {reason}',
+  'changesOverlay.sendReplyFailed': 'No se pudo enviar la respuesta. {reason}',
   'changesOverlay.sessionCommentsWait': 'Los comentarios esperan aquí hasta que se ejecute',
   'changesOverlay.sessionInTaskFolder': 'Carpeta de la tarea',
   'changesOverlay.sessionKindChat': 'Chat',
@@ -464,7 +463,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.trashConfirmNoteFile': 'Puedes restaurarlo desde ahí.',
   'changesOverlay.trashConfirmNoteFiles': 'Puedes restaurarlos desde ahí.',
   'changesOverlay.trashConfirmTitle': '¿Mover a la {bin}?',
-  'changesOverlay.trashFailedBodyPrefix': 'No se ha podido mover ',
+  'changesOverlay.trashFailedBodyPrefix': 'No se pudo mover ',
   'changesOverlay.trashFailedBodySuffix': ' a la {bin}.',
   'changesOverlay.trashFailedDelete': 'Eliminar definitivamente',
   'changesOverlay.trashFailedDiscard': 'Descartar definitivamente',
@@ -505,7 +504,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.untrackedFolder.empty': 'Sin archivos',
   'changesOverlay.untrackedFolder.folders': { one: '{countText} carpeta', other: '{countText} carpetas' },
   'changesOverlay.untrackedFolder.hide': 'Ocultar los archivos',
-  'changesOverlay.untrackedFolder.loadFailed': 'No se han podido listar los archivos de {folder}.',
+  'changesOverlay.untrackedFolder.loadFailed': 'No se pudieron listar los archivos de {folder}.',
   'changesOverlay.untrackedFolder.loaded': {
     one: 'Se muestra {countText} archivo de {name}.',
     other: 'Se muestran {countText} archivos de {name}.',
@@ -520,7 +519,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
     other: '{name}, carpeta sin seguimiento con {countText} archivos',
   },
   'changesOverlay.untrackedFolder.rowLabelFailed':
-    '{name}, carpeta sin seguimiento cuyos archivos no se han podido listar',
+    '{name}, carpeta sin seguimiento cuyos archivos no se pudieron listar',
   'changesOverlay.untrackedFolder.rowLabelNotCounted': '{name}, carpeta sin seguimiento, archivos sin contar',
   'changesOverlay.untrackedFolder.rowLabelShown': {
     one: '{name}, carpeta sin seguimiento, se muestra {countText} archivo',
@@ -565,7 +564,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.workingBadge': 'En curso',
   'changesOverlay.workingBadgeTip':
     'Muestra el archivo en el disco. Los recuentos de al lado son sus cambios sin confirmar.',
-  'changesOverlay.workingCopyUnavailable': 'No se ha podido abrir la copia de trabajo de {file}',
+  'changesOverlay.workingCopyUnavailable': 'No se pudo abrir la copia de trabajo de {file}',
   'changesOverlay.workingRunDescription': {
     one: 'cambios en curso y {count} commit',
     other: 'cambios en curso y {count} commits',

@@ -5,7 +5,7 @@ export const chatTools: TranslationOf<typeof english> = {
   'chat.backgroundWork.chipLabel': 'En segundo plano',
   'chat.backgroundWork.jumpToRunning': 'Ir al trabajo que sigue en segundo plano',
   'chat.backgroundWork.stop': 'Detener este trabajo',
-  'chat.backgroundWork.stopFailed': 'No se ha podido detener el trabajo en segundo plano',
+  'chat.backgroundWork.stopFailed': 'No se pudo detener el trabajo en segundo plano',
   'chat.backgroundWork.untitledTask': 'Trabajo en segundo plano',
   'chat.diff.moreLines': { one: 'Mostrar {count} línea más', other: 'Mostrar {countText} líneas más' },
   'chat.diff.newFile': 'Nuevo',

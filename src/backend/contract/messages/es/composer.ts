@@ -2,19 +2,19 @@ import type { TranslationOf } from '../catalog.ts'
 import type { composer as english } from '../en/composer.ts'
 
 export const composer: TranslationOf<typeof english> = {
-  'chat.attachFailed.title': 'No se ha podido adjuntar el archivo',
+  'chat.attachFailed.title': 'No se pudo adjuntar el archivo',
   'chat.attachTooLarge': '{name} ocupa más de {max}, que es lo máximo que se puede adjuntar.',
-  'chat.queueRestoreFailed': 'No se han podido recuperar los prompts en espera. Siguen en la cola. Inténtalo de nuevo.',
+  'chat.queueRestoreFailed': 'No se pudieron recuperar los prompts en espera. Siguen en la cola. Inténtalo de nuevo.',
   'chat.sendFailed.message':
     'Tu prompt vuelve a estar en el cuadro de texto. Comprueba la conexión y envíalo de nuevo.',
   'chat.sendFailed.messageKept': 'Tu prompt se conserva encima del cuadro de texto. Restáuralo para enviarlo de nuevo.',
   'chat.sendFailed.restoreAction': 'Restaurar',
-  'chat.sendFailed.title': 'No se ha podido enviar el prompt',
+  'chat.sendFailed.title': 'No se pudo enviar el prompt',
   'chat.sendFailed.tooLarge': 'El archivo ocupa {size} y se pueden adjuntar como máximo {limit}.',
   'chat.sendFailed.tooManyAttachments': 'Hay {count} archivos adjuntos y un prompt admite {max}. Quita algunos.',
   'composer.actions': 'Acciones',
   'composer.attach': 'Adjuntar archivos',
-  'composer.attachment.failed': 'No se ha podido adjuntar {name}. {reason}',
+  'composer.attachment.failed': 'No se pudo adjuntar {name}. {reason}',
   'composer.attachment.missing': '{name} ya no está disponible. Quítalo o adjúntalo de nuevo.',
   'composer.attachment.remove': 'Quitar {name}',
   'composer.attachment.show': 'Mostrar {name}',
@@ -25,7 +25,7 @@ export const composer: TranslationOf<typeof english> = {
   'composer.edit.attachmentGone':
     'Un archivo adjunto de este prompt ya no está disponible. Quítalo y envíalo de nuevo.',
   'composer.edit.busy': 'El agente está trabajando. Envíalo de nuevo cuando haya terminado.',
-  'composer.edit.failed': 'No se ha podido enviar el prompt editado. Inténtalo de nuevo.',
+  'composer.edit.failed': 'No se pudo enviar el prompt editado. Inténtalo de nuevo.',
   'composer.edit.notRunning': 'El agente no está en marcha. Reanuda la sesión y envíalo de nuevo.',
   'composer.edit.send': 'Enviar el prompt editado',
   'composer.edit.title': 'Editando un prompt anterior',

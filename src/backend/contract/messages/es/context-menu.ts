@@ -3,7 +3,7 @@ import type { contextMenu as english } from '../en/context-menu.ts'
 
 export const contextMenu: TranslationOf<typeof english> = {
   'contextMenu.addToDictionary': 'Añadir al diccionario',
-  'contextMenu.addToDictionaryFailed': 'No se ha podido añadir la palabra al diccionario',
+  'contextMenu.addToDictionaryFailed': 'No se pudo añadir la palabra al diccionario',
   'contextMenu.addedToDictionary': 'Se ha añadido «{word}» al diccionario',
   'contextMenu.ask': 'Preguntar sobre esto',
   'contextMenu.copy': 'Copiar',

@@ -29,7 +29,7 @@ export const dashboardList: TranslationOf<typeof english> = {
   'dashboard.tabs.moveRight': 'Mover a la derecha',
   'dashboard.tabs.newName': 'Tareas',
   'dashboard.tabs.rename': 'Cambiar nombre',
-  'dashboard.tabs.saveFailed': 'No se ha podido guardar la pestaña',
+  'dashboard.tabs.saveFailed': 'No se pudo guardar la pestaña',
   'dashboard.tabs.withCount': { one: '{name}, {count} tarea', other: '{name}, {count} tareas' },
   'dashboard.tabs.withStatus.answer': '{name}, te necesita',
   'dashboard.tabs.withStatus.failed': '{name}, algo ha fallado',

@@ -76,7 +76,7 @@ export const dashboardTodo: TranslationOf<typeof english> = {
   },
   'dashboard.todo.providerFailure.auth': '{provider} ha rechazado tu token.',
   'dashboard.todo.providerFailure.incomplete': '{provider} ha omitido algunos de tus elementos.',
-  'dashboard.todo.providerFailure.other': 'No se ha podido leer {provider}.',
+  'dashboard.todo.providerFailure.other': 'No se pudo leer {provider}.',
   'dashboard.todo.providerFailure.rateLimit': '{provider} no acepta más peticiones por ahora. Inténtalo más tarde.',
   'dashboard.todo.providerFailure.renewing': '{provider} ha rechazado tu token. Intentándolo de nuevo…',
   'dashboard.todo.providerFailure.rowsKept': 'Lo que ves de él puede estar desactualizado.',

@@ -123,7 +123,7 @@ export const hotkey: TranslationOf<typeof english> = {
   'hotkey.close-window': 'Cerrar la ventana',
   'hotkey.close-tab': 'Cerrar la pestaña',
   'hotkey.toggle-terminal': 'Mostrar u ocultar el terminal',
-  'hotkey.new-session': 'Nueva sesión',
+  'hotkey.new-session': 'Sesión nueva',
   'hotkey.rename-task': 'Cambiar el nombre de la tarea',
   'hotkey.delete-task': 'Eliminar la tarea',
   'hotkey.open-remote-connections': 'Abrir las conexiones remotas',

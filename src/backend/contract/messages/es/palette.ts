@@ -53,7 +53,7 @@ export const palette: TranslationOf<typeof english> = {
   'goToFile.answer.where': '{session} en {task}',
   'goToFile.empty': 'Ningún archivo se llama así.',
   'goToFile.failed': 'No se pudieron buscar los archivos.',
-  'goToFile.group.changed': 'Archivos modificados',
+  'goToFile.group.changed': 'Archivos cambiados',
   'goToFile.hint.actions': 'Acciones',
   'goToFile.hint.open': 'Abrir',
   'goToFile.hint.scope': 'Dónde',

@@ -21,6 +21,6 @@ export const planReview: TranslationOf<typeof english> = {
   'planReview.reset.confirm': '¿Deshacer tus cambios?',
   'planReview.send': 'Pedir cambios',
   'planReview.sendFailed': 'No se pudieron pedir los cambios',
-  'planReview.sent': 'Cambios pedidos',
-  'planReview.unavailable': 'El agente no acepta mensajes ahora. Tus cambios se quedan aquí.',
+  'planReview.sent': 'Cambios solicitados',
+  'planReview.unavailable': 'El agente no acepta prompts ahora. Tus cambios se quedan aquí.',
 }

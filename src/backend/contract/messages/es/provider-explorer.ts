@@ -119,5 +119,5 @@ export const providerExplorer: TranslationOf<typeof english> = {
   'taskDetail.addDialog.provider.worktreeIn': 'Rama nueva en {name}',
   'taskDetail.addDialog.provider.worktreeNew': 'En una rama nueva',
   'taskDetail.addDialog.provider.worktreeNone': 'Sin worktree',
-  'taskDetail.resources.items.addFailed': 'No se puede añadir {name}',
+  'taskDetail.resources.items.addFailed': 'No se pudo añadir {name}',
 }

@@ -56,7 +56,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.dashboardTabs.placement.hint': 'Coloca las pestañas del tablero en una fila arriba o en una barra lateral.',
   'settings.dashboardTabs.railSize.label': 'Tamaño de los iconos de la barra lateral',
   'settings.dashboardTabs.railSize.hint': 'Se aplica mientras las pestañas están en la barra lateral.',
-  'settings.dashboardTabs.counts.label': 'Mostrar recuentos en las pestañas',
+  'settings.dashboardTabs.counts.label': 'Mostrar cantidades en las pestañas',
   'settings.dashboardTabs.counts.hint': 'Cada pestaña muestra cuántas tareas contiene.',
   'settings.dashboardTabs.muteQuietTitles.label': 'Atenuar los títulos de las tareas tranquilas',
   'settings.dashboardTabs.muteQuietTitles.hint':

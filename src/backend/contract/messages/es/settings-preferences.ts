@@ -11,7 +11,7 @@ export const settingsPreferences: TranslationOf<typeof english> = {
   'settings.sleepBlocking.status.denied': 'El sistema no ha permitido mantenerlo despierto.',
   'settings.sleepBlocking.status.unsupported': 'Este sistema no permite que Orvane lo mantenga despierto.',
   'settings.sleepBlocking.status.failed':
-    'No se ha podido mantener despierto el equipo. Orvane lo intentará de nuevo pronto.',
+    'No se pudo mantener despierto el equipo. Orvane lo intentará de nuevo pronto.',
   'settings.section.notifications': 'Avisarme de',
   'settings.section.theme': 'Tema',
   'settings.section.code': 'Código',

@@ -2,7 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { taskDetail as english } from '../en/task-detail.ts'
 
 export const taskDetail: TranslationOf<typeof english> = {
-  'taskDetail.startFailed.retryError': 'No se ha podido reintentar el inicio de la sesión',
+  'taskDetail.startFailed.retryError': 'No se pudo reintentar el inicio de la sesión',
   'taskDetail.startFailed.retryGone':
     'No queda nada que reintentar: la tarea ha cambiado o se ha iniciado mientras tanto',
   'taskDetail.startFailed.title': '{agent} no ha podido iniciarse',

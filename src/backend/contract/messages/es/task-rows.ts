@@ -22,7 +22,7 @@ export const taskRows: TranslationOf<typeof english> = {
   'taskDetail.tip.ended': 'Terminada',
   'taskDetail.tip.gone': 'Ya no está en el disco',
   'taskDetail.tip.home': 'Trabaja en',
-  'taskDetail.tip.mainWorktree': 'La propia carpeta del repositorio',
+  'taskDetail.tip.mainWorktree': 'La carpeta propia del repositorio',
   'taskDetail.tip.origin': 'Escrita por',
   'taskDetail.tip.origin.agent': 'Un agente',
   'taskDetail.tip.origin.launch': 'El comienzo de la tarea',

@@ -29,7 +29,7 @@ export const taskSharing: TranslationOf<typeof english> = {
   'taskSharing.conversationsHelp':
     'Cada sesión seleccionada incluye solo el texto de sus mensajes, no la salida de las herramientas.',
   'taskSharing.copied': 'Copiado',
-  'taskSharing.copyFailed': 'No se ha podido copiar el enlace. Selecciónalo y cópialo tú.',
+  'taskSharing.copyFailed': 'No se pudo copiar el enlace. Selecciónalo y cópialo tú.',
   'taskSharing.create': 'Crear un enlace para compartir',
   'taskSharing.createdSendLink': 'El enlace está listo. Envíalo a las personas con las que quieras compartir la tarea.',
   'taskSharing.creating': 'Subiendo…',
@@ -51,7 +51,7 @@ export const taskSharing: TranslationOf<typeof english> = {
   'taskSharing.error.signedOut': 'Has cerrado la sesión. Inicia sesión e inténtalo de nuevo.',
   'taskSharing.error.stopDenied': 'Solo la cuenta que creó este enlace puede dejar de compartirlo.',
   'taskSharing.error.tooLarge': 'La copia supera los {limit} MiB. Selecciona menos archivos o sesiones.',
-  'taskSharing.failed': 'No se ha podido completar la petición. Inténtalo de nuevo.',
+  'taskSharing.failed': 'No se pudo completar la petición. Inténtalo de nuevo.',
   'taskSharing.fileOverLimit': 'Supera los {limit} MiB',
   'taskSharing.files': 'Archivos (opcional)',
   'taskSharing.filesOverTotal': 'Los archivos seleccionados superan juntos los {limit} MiB.',
@@ -71,8 +71,7 @@ export const taskSharing: TranslationOf<typeof english> = {
   'taskSharing.links': 'Enlaces',
   'taskSharing.linksEmpty': 'Todavía no hay enlaces. Crea uno abajo.',
   'taskSharing.linksHeading': 'Enlaces a esta tarea',
-  'taskSharing.loadFailed':
-    'No se ha podido cargar lo que se puede compartir. Cierra esta ventana e inténtalo de nuevo.',
+  'taskSharing.loadFailed': 'No se pudo cargar lo que se puede compartir. Cierra esta ventana e inténtalo de nuevo.',
   'taskSharing.mappingHelp': 'Elige tu copia de cada repositorio, clónalo o déjalo fuera.',
   'taskSharing.more': { one: '{count} más', other: '{count} más' },
   'taskSharing.newLinkHeading': 'Enlace nuevo',
@@ -93,7 +92,7 @@ export const taskSharing: TranslationOf<typeof english> = {
   'taskSharing.sensitive':
     'Comprueba que los archivos y las sesiones seleccionados no contienen secretos antes de compartir. Dejar de compartir más tarde no borra la copia que guarda Quillmere.',
   'taskSharing.settingsEmpty': 'No has compartido ninguna tarea.',
-  'taskSharing.settingsLoadFailed': 'No se han podido cargar tus enlaces compartidos. Inténtalo de nuevo.',
+  'taskSharing.settingsLoadFailed': 'No se pudieron cargar tus enlaces compartidos. Inténtalo de nuevo.',
   'taskSharing.settingsOwnerOnly': 'Ves los enlaces que ha creado tu cuenta.',
   'taskSharing.shareDescription':
     'Crea un enlace a una copia para enviarlo a otras personas. Los cambios posteriores se quedan en local.',

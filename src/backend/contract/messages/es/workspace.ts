@@ -23,7 +23,7 @@ export const workspace: TranslationOf<typeof english> = {
   'terminal.forceClose': 'Cerrar sin esperar',
   'terminal.quoteSelection': 'Citar la selección',
   'terminal.quoteNothing': 'Primero selecciona texto en el terminal',
-  'terminal.quoted': 'Citado en el mensaje de «{name}»',
+  'terminal.quoted': 'Citado en el prompt de «{name}»',
   'terminal.runAgain': 'Ejecutar de nuevo',
   'terminal.stopCommand': 'Detener',
   'terminal.exit.stopped': 'Detenido',

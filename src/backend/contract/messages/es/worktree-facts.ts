@@ -73,7 +73,7 @@ export const worktreeFacts: TranslationOf<typeof english> = {
   'dashboard.preview.worktree.tipUnpushedHintPush': 'Haz push para compartirlos.',
   'dashboard.preview.worktree.tipUnpushedLine': '{branch} tiene {commits} que le faltan a {upstream}.',
   'dashboard.preview.worktree.tipUnpushedLineNoUpstream': '{branch} tiene {commits} que no están en ningún remoto.',
-  'dashboard.preview.worktree.tipUnpushedTitle': 'Sin enviar',
+  'dashboard.preview.worktree.tipUnpushedTitle': 'Sin subir',
   'dashboard.preview.worktree.uncommitted': { one: '{count} archivo cambiado', other: '{count} archivos cambiados' },
   'dashboard.preview.worktree.uncommittedAtLeast': {
     one: 'Al menos {count} archivo cambiado',

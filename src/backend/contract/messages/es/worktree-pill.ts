@@ -12,7 +12,7 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operationAbort': 'Abortar el {operation}',
   'worktreePill.operationAbortBody': 'La rama vuelve a quedar como antes del {operation}.',
   'worktreePill.operationAbortConfirm': 'Abortar el {operation}',
-  'worktreePill.operationAbortFailed': 'No se ha podido abortar el {operation}',
+  'worktreePill.operationAbortFailed': 'No se pudo abortar el {operation}',
   'worktreePill.operationAbortKept': 'Los commits hechos durante el {operation} están en la rama {branch}',
   'worktreePill.operationAbortStashed': 'Algunos cambios hechos durante el {operation} no encajan en la rama',
   'worktreePill.operationAbortStashedHint': 'Se han guardado en el stash de Git.',
@@ -20,7 +20,7 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operationAbortWarning': 'Se pierden los conflictos que hayas resuelto hasta ahora.',
   'worktreePill.operationContinue': 'Continuar el {operation}',
   'worktreePill.operationContinueBlocked': 'Resuelve todos los conflictos antes de continuar',
-  'worktreePill.operationContinueFailed': 'No se ha podido continuar el {operation}',
+  'worktreePill.operationContinueFailed': 'No se pudo continuar el {operation}',
   'worktreePill.operationGoingOn': 'El {operation} está en marcha…',
   'worktreePill.operationOverConflicts': 'El {operation} ha terminado, pero hay conflictos con cambios sin commit',
   'worktreePill.operationOverConflictsHint':
