@@ -1,8 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { createTestLibrary } from '../library/testing/test-library.ts'
 import { createAttendanceGate } from './attendance.ts'
 import { scopesChangedBetween } from './checkout-state.ts'
 import { checkoutKey, createLingeringHolds } from './lingering-holds.ts'
+import { WatchedCheckout } from './watched-checkout.ts'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -46,3 +50,35 @@ test.each([
   })
   expect(scopesChangedBetween(state(), state(moved), ['refs/heads/topic', 'refs/heads/main'])).toEqual(scopes)
 })
+
+test.each(['main', 'linked'])(
+  'in a %s worktree a write of ours is announced once, and not what follows it',
+  async (kind) => {
+    using repository = await createRepository()
+    using t = createTestLibrary()
+    const { library, events, logger, changes } = t
+    const path = kind === 'main' ? repository.path : await repository.addWorktree('topic')
+    const readSignals = () => Promise.reject(new Error('Nobody watches the files'))
+    const parts = { lib: library, events, logger, readSignals, onModified() {} }
+    const checkout = new WatchedCheckout({ paths: [path], workingTree: false }, parts)
+    await checkout.attach()
+    await vi.waitFor(() => expect(library.watchService.watchedSince(path)).toBeDefined())
+
+    /** What is announced once both have written. */
+    async function afterBoth(ours: () => Promise<unknown>, theirs: string[]) {
+      changes.length = 0
+      library.watchService.suspend()
+      await ours()
+      await repository.git('-C', path, ...theirs)
+      library.watchService.resume()
+      const seen = () => changes.filter(({ origin }) => origin === 'watcher').flatMap(({ scopes }) => scopes)
+      await vi.waitFor(() => expect(seen()).not.toEqual([]))
+      return [...new Set(seen())]
+    }
+    writeFiles(path, { ours: '', theirs: '' })
+    const { staging, operations } = library.forRepo(path)
+    expect(await afterBoth(() => staging.stageFiles(['ours']), ['branch', 'master'])).toEqual(['refs'])
+    expect(await afterBoth(() => operations.commit('Ours'), ['add', 'theirs'])).toEqual(['worktree-state'])
+    checkout.close()
+  },
+)

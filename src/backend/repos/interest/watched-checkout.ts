@@ -7,9 +7,11 @@ import type { WorktreeSignals, WorktreeSummary } from '#common/git/worktree-summ
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { commonGitDirOf, readSmallFile, type GitDir } from '#backend/git/process/git-dir-files.ts'
+import { normalizePath } from '#backend/git/paths.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { changeKindsToScopes } from '../library/change-scopes.ts'
 import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryChangeEvent } from '../watch/watch-events.ts'
 import type { WatchHandle } from '../watch/watch-service.ts'
 import { readWorktreeRefs, relevantRefsOf, type WorktreeRefs } from './checkout-state.ts'
 
@@ -97,10 +99,7 @@ export class WatchedCheckout {
       if (!this.#handle) return giveUp('core declined to watch it')
       const subscription = this.#handle.session.subscribe({ relevantRefs: () => this.relevantRefs })
       this.#stops.defer(() => subscription.dispose())
-      subscription.onDidChange(({ changes, refs }) => {
-        const hasMoved = typeof this.branch === 'string' && refs.has(headsPrefix + this.branch)
-        this.#onRepositoryChanged(changeKindsToScopes(hasMoved ? [...changes, ...ownBranchChanges] : changes))
-      })
+      subscription.onDidChange((event) => this.#onRepositoryChanged(event))
       // Only now: measuring the branch may take long, and nobody may miss what happens meanwhile.
       await this.refreshRefs()
       if (!this.closed) this.want(this.#wish)
@@ -161,8 +160,15 @@ export class WatchedCheckout {
     this.#handle = this.#workingTreeWatch = undefined
   }
 
-  #onRepositoryChanged(scopes: readonly GitChangeScope[]) {
-    this.announce(scopes)
+  #onRepositoryChanged(event: RepositoryChangeEvent) {
+    const scopesOf = ({ changes, refs }: Pick<RepositoryChangeEvent, 'changes' | 'refs'>) => {
+      const hasMoved = typeof this.branch === 'string' && refs.has(headsPrefix + this.branch)
+      return changeKindsToScopes(hasMoved ? [...changes, ...ownBranchChanges] : changes)
+    }
+    const scopes = scopesOf(event)
+    // The library announces its own writes, but under one spelling of the path.
+    const isAnnounced = this.paths.every((path) => path === normalizePath(this.path))
+    this.announce(isAnnounced ? scopesOf(event.unannounced) : scopes)
     if (this.#workingTreeWatch) void this.#publishSignals()
     else if (scopes.includes('all') || scopes.includes('config')) void this.refreshRefs()
   }

@@ -15,8 +15,8 @@ export interface RepositoryChangeEvent {
   unnamedRefKinds: ReadonlySet<RefKind>
   /** Full refs of the branches whose sections changed; absent when the whole configuration may have. */
   configBranches?: ReadonlySet<string>
-  /** The kinds that the git library announced for writes of its own meanwhile. */
-  announced: ReadonlySet<RepositoryChange>
+  /** The part that the git library has not announced as a write of its own since it was seen. */
+  unannounced: { changes: ReadonlySet<RepositoryChange>; refs: ReadonlySet<string> }
   /** Admin ids of the linked worktrees whose HEAD moved; absent when they are not all known. */
   movedWorktrees?: ReadonlySet<string>
   /** When the last change was seen, by `performance.now()`; absent when any came without a time. */
@@ -48,17 +48,25 @@ export class RepositoryChangeBatch {
   readonly changes = new Set<RepositoryChange>()
   readonly #refs = new Set<string>()
   readonly #unnamed = new Set<RefKind>()
-  readonly #announced = new Set<RepositoryChange>()
+  readonly #unannounced = { changes: new Set<RepositoryChange>(), refs: new Set<string>() }
   #configBranches: Set<string> | undefined = new Set()
   #movedWorktrees: Set<string> | undefined = new Set()
   #observedAt: number | undefined = -Infinity
 
   add(kinds: readonly RepositoryChange[], details: ChangeDetails): void {
     const { refs = [], configBranches, movedWorktrees, observedAt } = details
-    for (const ref of refs) this.#refs.add(ref)
+    const { changes: unannounced, refs: unannouncedRefs } = this.#unannounced
+    // Only for the worktree that moves a branch itself does the announcement tell what that does to the index.
+    const tellsOfIndex = details.announced && kinds.includes('index')
+    for (const ref of refs) {
+      this.#refs.add(ref)
+      if (tellsOfIndex) unannouncedRefs.delete(ref)
+      else unannouncedRefs.add(ref)
+    }
     for (const kind of kinds) {
       this.changes.add(kind)
-      if (details.announced) this.#announced.add(kind)
+      if (details.announced) unannounced.delete(kind)
+      else unannounced.add(kind)
       if (isRefKind(kind) && !refs.some((ref) => kindOfRef(ref) === kind)) this.#unnamed.add(kind)
     }
     if (kinds.includes('config')) this.#configBranches = joined(this.#configBranches, configBranches)
@@ -73,7 +81,7 @@ export class RepositoryChangeBatch {
       changes: this.changes,
       refs: this.#refs,
       unnamedRefKinds: this.#unnamed,
-      announced: this.#announced,
+      unannounced: this.#unannounced,
       ...(this.changes.has('config') && this.#configBranches && { configBranches: this.#configBranches }),
       ...(this.changes.has('worktreeHead') && this.#movedWorktrees && { movedWorktrees: this.#movedWorktrees }),
       ...(this.#observedAt !== undefined && { observedAt: this.#observedAt }),
@@ -103,5 +111,6 @@ export function narrowToRelevantRefs(
   if (event.configBranches && !followsHead && event.configBranches.isDisjointFrom(relevant)) undecided.add('config')
   if (undecided.size === 0) return event
   const changes = event.changes.difference(undecided)
-  return changes.size > 0 ? { ...event, changes, refs } : undefined
+  const unannounced = { ...event.unannounced, changes: event.unannounced.changes.difference(undecided) }
+  return changes.size > 0 ? { ...event, changes, refs, unannounced } : undefined
 }

@@ -1,4 +1,5 @@
-import type { RepositoryChange } from '#backend/git/cache/changes.ts'
+import { statSync } from 'node:fs'
+import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
 import { classifyGitDirChange, parseAdminPath } from '#backend/git/cache/git-dir-changes.ts'
 import { commonProbes, rootProbes } from '#backend/git/cache/validation/probed-git-dir.ts'
 import { pathBelow } from '#backend/git/paths.ts'
@@ -25,6 +26,8 @@ interface GroupSession {
   worktreeId: string | undefined
   hooks: GroupSessionHooks
   joinedAt: number
+  /** By path below the common git directory, files as they were when a write of ours was announced to the session. */
+  announced: Map<string, string>
   /** For a linked worktree's own git directory, while polling. */
   target?: PollTarget
 }
@@ -36,6 +39,9 @@ export interface WatchGroupOptions {
   ignoredWorktreeRoots: Promise<readonly string[]>
   ignoredWorktreeFolders: readonly string[]
 }
+
+/** What a fetch brings beyond it is read once more. */
+const maxNotedFiles = 32
 
 const neverWatched = ['objects', 'logs', 'lfs', 'hooks', 'rr-cache', 'fsmonitor--daemon']
 const excludes = ['', 'modules/**/', 'worktrees/*/', 'worktrees/*/modules/**/'].flatMap((folder) =>
@@ -112,8 +118,33 @@ export class WatchGroup {
   }
 
   addSession(repoPath: string, gitDir: GitDir, hooks: GroupSessionHooks): void {
-    this.#sessions.getOrInsert(repoPath, { gitDir, worktreeId: adminIdOf(gitDir), hooks, joinedAt: performance.now() })
+    const joinedAt = performance.now()
+    this.#sessions.getOrInsert(repoPath, {
+      gitDir,
+      worktreeId: adminIdOf(gitDir),
+      hooks,
+      joinedAt,
+      announced: new Map(),
+    })
     this.#followReliability()
+  }
+
+  /** Whoever reads from now on sees the files as they are now: for that state, the watcher's own report comes too late. */
+  noteAnnounced(repoPath: string, kinds: Changes, { refs = [], movedWorktrees = [] }: ChangeDetails): void {
+    const session = this.#sessions.get(repoPath)
+    if (!session || (session.gitDir.commonUri && !session.worktreeId)) return
+    const own = session.worktreeId ? `worktrees/${session.worktreeId}/` : ''
+    const files = [
+      ...(kinds.includes('index') ? [`${own}index`] : []),
+      ...(kinds.includes('head') ? [`${own}HEAD`, `${own}ORIG_HEAD`] : []),
+      ...refs.filter((ref) => ref.startsWith('refs/') && kinds.includes(refChangeKind(ref) ?? 'heads')),
+      ...movedWorktrees.map((id) => `worktrees/${id}/HEAD`),
+    ]
+    session.announced.clear()
+    for (const file of files.slice(0, maxNotedFiles)) {
+      const stamp = readStamp(`${this.#options.commonGitDir}/${file}`)
+      if (stamp) session.announced.set(file, stamp)
+    }
   }
 
   removeSession(repoPath: string): void {
@@ -192,7 +223,7 @@ export class WatchGroup {
 
     const isShared = sharedPath.test(path)
     const isMain = ({ gitDir }: GroupSession) => !gitDir.commonUri
-    this.#deliverPath(isShared ? () => true : isMain, path, isExact)
+    this.#deliverPath((session) => (isShared || isMain(session)) && this.#isNews(session, path), path, isExact)
     if (path === 'HEAD') this.#deliver((session) => !isMain(session), worktreeListChanges, {})
   }
 
@@ -200,7 +231,7 @@ export class WatchGroup {
     const isOwner = ({ worktreeId }: GroupSession) => admin !== undefined && worktreeId === admin.id
     // Where refs are kept in tables, that is where a linked worktree's HEAD lies.
     const file = admin?.file?.startsWith('reftable/') ? 'HEAD' : admin?.file
-    if (file) this.#deliverPath(isOwner, file, true)
+    if (file) this.#deliverPath((session) => isOwner(session) && this.#isNews(session, path), file, true)
 
     const kinds = classifyGitDirChange(admin && file ? `worktrees/${admin.id}/${file}` : path)
     if (!kinds) return
@@ -208,9 +239,14 @@ export class WatchGroup {
       if (decision === 'list') this.#deliver(() => true, worktreeListChanges, {})
       if (decision !== 'report') return
       // The owner has heard of its own HEAD already.
-      const isTold = (session: GroupSession) => file !== 'HEAD' || !isOwner(session)
+      const isTold = (session: GroupSession) => (file !== 'HEAD' || !isOwner(session)) && this.#isNews(session, path)
       this.#deliver(isTold, kinds, { movedWorktrees: admin && [admin.id] })
     })
+  }
+
+  #isNews({ announced }: GroupSession, path: string): boolean {
+    const stamp = announced.get(path)
+    return stamp === undefined || stamp !== readStamp(`${this.#options.commonGitDir}/${path}`)
   }
 
   #deliverPath(isTold: (session: GroupSession) => boolean, path: string, isExact: boolean) {
@@ -243,6 +279,16 @@ export class WatchGroup {
 
   #readConfig(): Promise<ConfigSections | undefined> {
     return readSmallFile(`${this.#options.commonGitDir}/config`).then(parseConfigSections, () => undefined)
+  }
+}
+
+/** Git replaces these files whole. Nothing for one that is missing, or whose times are too coarse to tell two states apart. */
+function readStamp(path: string): string | undefined {
+  try {
+    const { ino, size, mtimeMs, ctimeMs } = statSync(path)
+    return mtimeMs % 1000 === 0 ? undefined : [ino, size, mtimeMs, ctimeMs].join(' ')
+  } catch {
+    return undefined
   }
 }
 

@@ -97,9 +97,14 @@ export class RepositoryWatchService {
     return this.#find(repoPath)?.group?.watchedSince(normalizePath(repoPath))
   }
 
-  /** Tells the path's subscribers of a write that the git library made, whatever the watcher sees of it. */
+  /**
+   * Tells the path's subscribers of a write that the git library made, whatever the watcher sees of it. It comes before
+   * anybody can read what was written.
+   */
   pushAnnounced(repoPath: string, kinds: readonly RepositoryChange[], details: ChangeDetails): void {
-    this.#find(repoPath)?.session.pushRepoChanges(kinds, { ...details, announced: true })
+    const record = this.#find(repoPath)
+    record?.group?.noteAnnounced(record.session.repoPath, kinds, details)
+    record?.session.pushRepoChanges(kinds, { ...details, announced: true })
   }
 
   suspend(): void {
