@@ -1,8 +1,11 @@
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
+import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { createTestLibrary } from '../library/testing/test-library.ts'
+import { createWorktreeSignalReads } from '../summaries/worktree-signals.ts'
 import { createAttendanceGate } from './attendance.ts'
 import { scopesChangedBetween } from './checkout-state.ts'
 import { checkoutKey, createLingeringHolds } from './lingering-holds.ts'
@@ -82,3 +85,29 @@ test.each(['main', 'linked'])(
     checkout.close()
   },
 )
+
+test('a new file is counted once, though the summary of its worktree changes with it', async () => {
+  using repository = await createRepository()
+  using t = createTestLibrary()
+  const { library, events, logger, changes } = t
+  const { path } = repository
+  let signals = await createWorktreeSignalReads({ lib: library }).worktreeSignals(path)
+  const readSignals = vi.fn<() => Promise<WorktreeSignals>>(async () => signals)
+  const parts = { lib: library, events, logger, readSignals, onModified() {} }
+  const checkout = new WatchedCheckout({ paths: [path], workingTree: true }, parts)
+  await checkout.attach()
+  const summary = library.summaries.subscribe(path)
+  // The watcher's start counts as a change.
+  await vi.waitFor(() => expect([summary.current?.dirty, changes.length > 0]).toEqual([false, true]))
+  await library.summaries.getUnwatchedSnapshot(path, true)
+
+  readSignals.mockClear()
+  changes.length = 0
+  signals = { ...signals, uncommittedFiles: 1, untrackedWork: true }
+  writeFiles(path, { 'new.txt': '' })
+  await vi.waitFor(() => expect([summary.current?.dirty, changes.length > 0]).toEqual([true, true]))
+  await setImmediate()
+  // A slow watcher may report the file in two steps.
+  expect(readSignals.mock.calls.length).toBeLessThanOrEqual(changes.length)
+  checkout.close()
+})

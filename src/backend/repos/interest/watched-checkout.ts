@@ -45,6 +45,7 @@ export class WatchedCheckout {
   #handle: WatchHandle | undefined
   #workingTreeWatch: DisposableStack | undefined
   #signals: WorktreeSignals | undefined
+  #publishing: Promise<void> = Promise.resolve()
   #refreshes = 0
   gitDir: GitDir | undefined
   /** Null when detached; undefined while unknown. */
@@ -169,7 +170,7 @@ export class WatchedCheckout {
     // The library announces its own writes, but under one spelling of the path.
     const isAnnounced = this.paths.every((path) => path === normalizePath(this.path))
     this.announce(isAnnounced ? scopesOf(event.unannounced) : scopes)
-    if (this.#workingTreeWatch) void this.#publishSignals()
+    if (this.#workingTreeWatch) this.#publishSignals()
     else if (scopes.includes('all') || scopes.includes('config')) void this.refreshRefs()
   }
 
@@ -186,7 +187,7 @@ export class WatchedCheckout {
       const isByEvents = lib.watchService.watchedSince(this.path) !== undefined
       if (paths.size > 0) rescanUntil = 0
       if (performance.now() >= rescanUntil || !isByEvents) onModified(this.path)
-      void this.#publishSignals()
+      this.#publishSignals()
     })
 
     const pacing = { workingTreeDelayMs: delayMs, workingTreeMaxWaitMs: maxWaitMs }
@@ -199,7 +200,10 @@ export class WatchedCheckout {
   #onSummary(summary: WorktreeSummary) {
     const relevantRefs = this.gitDir?.commonUri ? relevantRefsOf(summary, this.relevantRefs) : undefined
     this.#follow({ branch: summary.branch ?? null, relevantRefs })
-    void this.#publishSignals()
+    // What made the summary change has mostly been read for the signals as well.
+    void this.#publishing.then(() => {
+      if (!this.#signals || !isToldBy(this.#signals, summary)) this.#publishSignals()
+    })
   }
 
   /** After a switch, commits on the new branch went unnoticed until now. */
@@ -210,8 +214,12 @@ export class WatchedCheckout {
     if (isOther) this.announce(changeKindsToScopes(ownBranchChanges))
   }
 
+  #publishSignals(): void {
+    this.#publishing = this.#readSignals()
+  }
+
   /** However many changes come during one read, one more read follows. */
-  readonly #publishSignals = sequentialize(async (): Promise<void> => {
+  readonly #readSignals = sequentialize(async (): Promise<void> => {
     const { events, logger, readSignals } = this.#parts
     if (this.closed) return
     const signals = await readSignals(this.path).catch((err: unknown) => {
@@ -221,4 +229,18 @@ export class WatchedCheckout {
     this.#signals = signals
     for (const worktreePath of this.paths) events.emit('worktree-signals-changed', { worktreePath, signals })
   })
+}
+
+function isToldBy(
+  signals: WorktreeSignals,
+  { dirty, detached, ahead, behind, upstream, base }: WorktreeSummary,
+): boolean {
+  const aheadOfBase = base && base.tier !== 'upstream' ? base.ahead : null
+  return (
+    signals.uncommittedFiles > 0 === dirty &&
+    isDeepStrictEqual(
+      [signals.detached, signals.liveUpstream, signals.ahead, signals.behind, signals.aheadOfBase],
+      [detached, upstream?.missing === false, ahead, behind, aheadOfBase],
+    )
+  )
 }
