@@ -11,7 +11,7 @@ export const dashboardFilters: TranslationOf<typeof english> = {
   'dashboard.filter.exclude': 'Excluir {value}',
   'dashboard.filter.excludedValue': 'No {value}',
   'dashboard.filter.linked': 'Trabajo vinculado',
-  'dashboard.filter.linked.hasWork': 'Con incidencias o pull requests vinculadas',
+  'dashboard.filter.linked.hasWork': 'Con incidencias o pull requests',
   'dashboard.filter.nothing': 'Nada se llama así',
   'dashboard.filter.progress': 'Progreso',
   'dashboard.filter.remove': 'Quitar el filtro {name}',
