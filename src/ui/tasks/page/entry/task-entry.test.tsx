@@ -54,10 +54,12 @@ interface EnterOptions {
   isNew?: boolean
   /** Its last session is listed after all else was read. */
   isLate?: boolean
+  /** Somebody has opened this draft before the lists were read. */
+  opened?: string
 }
 
 /** Enters the task, whose contents come one after another, and leads on to what happens then. */
-async function open({ contents = loaded, search = {}, isNew = false, isLate = false }: EnterOptions) {
+async function open({ contents = loaded, search = {}, isNew = false, isLate = false, opened }: EnterOptions) {
   const store = createLayoutStore(taskId)
   const tabs = createSlotTabs(store, (selection) => slotOfSelection(selection, contents.resources))
   let address = search
@@ -91,6 +93,7 @@ async function open({ contents = loaded, search = {}, isNew = false, isLate = fa
       }),
     { initialProps: unread },
   )
+  if (opened) tabs.open({ kind: 'session-preview', previewId: opened }, 'permanent', { focus: true })
   let known = unread
   for (const part of ['resources', 'terminals', 'sessions', 'archivedSessions'] as const) {
     const isMissing = (isNew && part === 'resources') || (isLate && part === 'sessions')
@@ -121,6 +124,7 @@ test.each<[string, Parameters<typeof enter>[0], [chat: string, worktree: string]
   ],
   ['an archived session that it names', { search: { session: 'old' } }, ['preview:archived:old', '']],
   ['no session of another task', { search: { session: 'foreign' } }, ['session:a', 'resource:in-one']],
+  ['what somebody was quick to open', { opened: 'draft:task:d' }, ['preview:draft:task:d', '']],
   ['a draft that it names', { search: { draft: 'draft:task:d' } }, ['preview:draft:task:d', '']],
 ])('%s', async (_what, options, shown) => {
   expect(await enter(options)).toEqual(shown)

@@ -143,6 +143,9 @@ function chooseEntry(options: EntryOptions, entry: TaskPageEntryState, claimEntr
   if (verdict === 'wait' || !isReady) return
   const { slots, hidden } = store.read()
   const isChatHidden = !tabsEnabled && hidden.includes('chat')
+  // Whoever is quicker than the lists has opened something already, and may be writing there.
+  const openedKey = tabsEnabled ? tabs.activeKey() : slots.chat.activeKey
+  if (verdict !== 'honor' && openedKey !== null && presenceOf(openedKey, contents) === 'there') return claimEntry()
 
   function openWorktree(wanted?: WantedWorktree) {
     const worktree = pickWorktree(resources!, wanted)
