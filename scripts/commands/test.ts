@@ -12,8 +12,11 @@ export default async function test(args: string[]): Promise<number> {
     console.error(`There is no ${missing} in this project.`)
     return 1
   }
-  if (!(await provideSystemPrograms(testPrograms))) return 1
-  const checked = await check(filter)
+  // The checks need none of these programs, and their installation leaves most of the machine idle.
+  const checking = check(filter)
+  const isProvided = await provideSystemPrograms(testPrograms)
+  const checked = await checking
+  if (!isProvided) return 1
   const { passed, skipped, failures, exitCode } = await runTests(filter, {
     ...options,
     passWithNoTests: filter.length > 0,
