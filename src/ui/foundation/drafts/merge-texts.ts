@@ -5,6 +5,13 @@ export function mergeTexts(first: string, second: string): string {
   return `${first.trimEnd()}\n\n${second.trimStart()}`
 }
 
+/** What was written behind a text that still stands at the beginning; nothing when that is only a part of a word by now. */
+export function findWrittenBehind(text: string, before: string): string | undefined {
+  const now = text.trimStart()
+  const behind = now.slice(before.length)
+  return now.startsWith(before) && !/^[\p{L}\p{N}]/u.test(behind) ? behind.trimStart() : undefined
+}
+
 /** The stretch of `base` in whose place `text` has something else. */
 export function findChange(base: string, text: string): { start: number; end: number } {
   const shorter = Math.min(base.length, text.length)

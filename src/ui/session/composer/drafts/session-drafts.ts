@@ -4,7 +4,7 @@ import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { createLatestWrite } from '#ui/foundation/drafts/latest-write.ts'
-import { mergeEdits, mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
+import { findWrittenBehind, mergeEdits, mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 
 export interface DraftContent {
   readonly text: string
@@ -322,11 +322,8 @@ class StoredDraft implements PromptDraft {
 function mergePrompts(base: string, theirs: string, ours: string): string {
   const sent = base.trim()
   const isSent = sent !== '' && (theirs.trim() === '' || ours.trim() === '')
-  const written = (theirs + ours).trimStart()
-  const added = written.slice(sent.length)
-  // Not in the middle of a word.
-  const isAddition = isSent && written.startsWith(sent) && !/^[\p{L}\p{N}]/u.test(added)
-  return isAddition ? added.trimStart() : mergeEdits(base, theirs, ours)
+  const added = isSent ? findWrittenBehind(theirs + ours, sent) : undefined
+  return added ?? mergeEdits(base, theirs, ours)
 }
 
 const withoutProgress = ({ status: _status, progress: _progress, ...attachment }: ComposerAttachment) => attachment

@@ -15,7 +15,7 @@ import {
 import { linkAttacherOf } from '../attachments/pasted-task-links.ts'
 import type { AttachmentUploader } from '../attachments/uploader.ts'
 import { uploadPromptAttachments, type UploadedAttachments } from '../attachments/upload-attachments.ts'
-import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
+import { findWrittenBehind, mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { mergeAttachments, mergeIntoDraft } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
 import { toast, type ToastContext, type ToastOptions } from '#ui/components/toasts/toast.tsx'
@@ -512,9 +512,7 @@ const isSameDraft = ({ text, attachments }: DraftContent, other: PromptContent) 
 function isWithin({ text, attachments }: DraftContent, sent: PromptContent): boolean {
   const words = sent.text.trim()
   if (words === '') return attachments.some(({ id }) => sent.attachments.some((attachment) => attachment.id === id))
-  const now = text.trim()
-  // Not in the middle of a word.
-  return now.startsWith(words) && !/^[\p{L}\p{N}]/u.test(now.slice(words.length))
+  return findWrittenBehind(text, words) !== undefined
 }
 
 /** Takes in what an upload reports of the attachments that are still there. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fold } from '#ui/session/transcript/stream/testing/test-updates.ts'
-import { listWaiting } from './send-rules.ts'
+import { listWaiting, withoutSent } from './send-rules.ts'
 
 test('a prompt of another session shows among those that wait once it holds up the queue', () => {
   const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
@@ -12,4 +12,12 @@ test('a prompt of another session shows among those that wait once it holds up t
   expect(shown(queued)).toEqual(['own'])
   const held = fold([{ type: 'prompts_held', promptIds: ['theirs'], detail: { message: 'No agent' } }], queued)
   expect(shown(held)).toEqual(['theirs', 'own'])
+})
+
+test.each([
+  { now: ' Look here', left: 'here' },
+  { now: 'Looking', left: 'Looking' },
+  { now: 'Stop', left: 'Stop' },
+])('of “$now”, “$left” is left once “Look” was sent', ({ now, left }) => {
+  expect(withoutSent({ text: now, attachments: [] }, 'Look', []).text).toBe(left)
 })

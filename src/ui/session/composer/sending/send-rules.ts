@@ -1,5 +1,6 @@
 import { isCodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { findWrittenBehind } from '#ui/foundation/drafts/merge-texts.ts'
 import type { QueuedPrompt, SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import type { DraftContent } from '../drafts/session-drafts.ts'
 import { isPromptInStream } from './sent-prompts.ts'
@@ -42,9 +43,8 @@ export const listWaiting = (queued: readonly QueuedPrompt[]): QueuedPrompt[] =>
 
 /** What stays in the composer when a prompt has left it: nothing, or what was added meanwhile. */
 export function withoutSent(draft: DraftContent, text: string, attachmentIds: readonly string[]): DraftContent {
-  const now = draft.text.trim()
   return {
-    text: now.startsWith(text) ? now.slice(text.length).trimStart() : draft.text,
+    text: findWrittenBehind(draft.text, text) ?? draft.text,
     attachments: draft.attachments.filter(({ id }) => !attachmentIds.includes(id)),
   }
 }
