@@ -40,7 +40,7 @@ export function FolderChoice({ id, repos, repo, value, withoutFolder, invalid, o
   const [search, setSearch] = useState('')
   const names = repoDisplayNames(repos)
   const nameOf = (each: RepoRecord) => names.get(each.id) ?? each.name
-  const textOf = (each: RepoRecord) => `${nameOf(each)} ${each.path}`
+  const textOf = (each: RepoRecord) => `${nameOf(each)} ${each.path} ${shortenHome(each.path, home)}`
   const label = t('automations.runsIn.folder')
   const empty = withoutFolder ?? t('automations.runsIn.choose')
   const shown = repo ? nameOf(repo) : shortenHome(value, home) || empty

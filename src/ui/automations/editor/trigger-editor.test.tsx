@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AiTrigger } from '#common/automations/automation.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
@@ -32,14 +33,23 @@ test('an automation whose making got no answer is not made a second time', async
     throw new ConnectionLostError()
   })
   const updateTrigger = vi.fn<BackendClient['aiTriggers']['updateTrigger']>(async () => stored[0]!)
+  const shop = { id: 'shop', name: 'shop', path: '/home/ada/shop' } as RepoRecord
   await openTestWindow({
     pages: { dashboard: () => <TriggerEditor saved={undefined} onClose={() => {}} /> },
-    client: { ...lists, aiTriggers: { listTriggers: async () => [...stored], createTrigger, updateTrigger } },
+    client: {
+      ...lists,
+      app: { ...lists.app, getRepos: async () => [shop], getHomeDirectory: async () => '/home/ada' },
+      aiTriggers: { listTriggers: async () => [...stored], createTrigger, updateTrigger },
+    },
   })
   await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Nightly')
   await page.getByRole('textbox', { name: 'Prompt' }).fill('Tidy')
   await page.getByRole('button', { name: /^Repository or folder: / }).click()
-  await page.getByRole('combobox', { name: 'Name or path' }).fill('/shop')
+  const search = page.getByRole('combobox', { name: 'Name or path' })
+  // As the list shows it.
+  await search.fill('~/sh')
+  await expect.element(page.getByRole('option', { name: /^shop/ })).toBeVisible()
+  await search.fill('/shop')
   await page.getByRole('option', { name: 'Use /shop' }).click()
   await page.getByRole('button', { name: 'Save' }).click()
   await expect.element(page.getByText('Orvane did not answer')).toBeVisible()
