@@ -74,10 +74,11 @@ test('words that are dictated while the files of a question are uploaded stay fo
   await panel.getByRole('button', { name: 'Ask', exact: true }).click()
   await expect.poll(() => uploadAttachment.mock.calls.length).toBe(1)
   prompt.setText('What is this? And why?')
+  prompt.setAttachments([...prompt.read().attachments, { ...log, id: 'next' }])
   uploaded.resolve()
   await expect.poll(() => startPanelSession.mock.calls).toMatchObject([[{ initialPrompt: 'What is this?' }]])
   await expect.element(question).not.toBeInTheDocument()
-  expect(prompt.read().text).toContain('And why?')
+  expect(prompt.read()).toMatchObject({ text: 'And why?', attachments: [{ id: 'next' }] })
 })
 
 test('what is written on while a chat starts reaches that chat, also when its start is tried again', async () => {

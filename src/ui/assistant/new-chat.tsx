@@ -27,6 +27,7 @@ import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { useSessionComposerActions } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
+import { updateAttachments } from '#ui/session/composer/sending/chat-sender.ts'
 import { withoutSent } from '#ui/session/composer/sending/send-rules.ts'
 import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { parseLaunchOverrides, startOptionsOf } from '#ui/session/data/launch-choice.ts'
@@ -148,7 +149,7 @@ export function NewChat(props: NewChatProps) {
     const uploaded = await uploadPromptAttachments(given, { kind: 'staging' }, uploader).catch(() => undefined)
     // A notice has told why.
     if (!uploaded) return
-    prompt.setAttachments(uploaded.updated)
+    updateAttachments(prompt, uploaded.updated)
     lastAgent.update(() => selection)
 
     // Somebody may still be dictating: those words are not sent.

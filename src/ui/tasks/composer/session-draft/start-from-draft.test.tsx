@@ -96,19 +96,26 @@ test('two windows that start the same draft at once ask for one session', async 
   expect(taskDrafts.keepUnsent(ref, first!)).toBe(true)
 })
 
-test('a picture that is added after the start stays in the draft', async () => {
+test('a picture that is added while a session starts, or after that, stays in the draft', async () => {
   await taskDrafts.load()
   const ref = { taskId: 'task', draftId: 'pictures' }
   const picture = (id: string) => ({ id, name: id, mimeType: 'image/png', path: `/${id}` })
   const prompt = taskPromptDraft(ref)
-  prompt.write({ text: 'Mend it', attachments: [picture('before')] })
+  const before = { id: 'before', name: 'before', mimeType: 'image/png', blob: new Blob(['…']) }
+  prompt.write({ text: 'Mend it', attachments: [before] })
   const startSession = vi.fn<BackendClient['agent']['startSession']>().mockRejectedValue(new Error('No answer'))
+  async function uploadAttachment() {
+    prompt.setAttachments([...prompt.read().attachments, picture('meanwhile')])
+    return picture('before')
+  }
   await openTestWindow({
     pages: { dashboard: () => <StartButton draft={ref} prompt={prompt} text="Mend it" /> },
-    client: { agent: { startSession } },
+    client: { agent: { startSession, uploadAttachment } },
   })
   await page.getByRole('button', { name: 'Start' }).click()
   await vi.waitFor(() => expect(startSession).toHaveBeenCalledOnce())
+  expect(prompt.read().attachments).toMatchObject([{ id: 'before' }, { id: 'meanwhile' }])
+  prompt.setAttachments([picture('before')])
   const { sessionId } = startSession.mock.lastCall![0]
   expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(false)
   prompt.setAttachments([picture('before'), picture('after')])

@@ -18,6 +18,7 @@ import { linkAttacherOf } from '#ui/session/composer/attachments/pasted-task-lin
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { updateAttachments } from '#ui/session/composer/sending/chat-sender.ts'
 import { useAgentSessionById } from '#ui/session/data/roster.ts'
 import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
@@ -78,7 +79,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     if (!uploaded || attempt.aborted) return undefined
     const { attachments, updated } = uploaded
     // They are not uploaded again when the start fails.
-    prompt.setAttachments(updated)
+    updateAttachments(prompt, updated)
     // A page that was opened later has not heard of the wait, but the task tells that a launch is under way.
     if (awaitsSignIn || task?.hasLaunchSession) await client.app.cancelTaskSignInWait(ref.taskId).catch(() => {})
 
