@@ -10,8 +10,9 @@ import AssistantPanel from './assistant.flow.tsx'
 const panel = page.getByRole('complementary', { name: 'Ask Orvane' })
 const question = panel.getByRole('textbox', { name: 'Question for Orvane' })
 
+const agent = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
+
 function openPanel(requests: object) {
-  const agent = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
   return openTestWindow({
     pages: { dashboard: AssistantPanel },
     client: {
@@ -79,6 +80,29 @@ test('words that are dictated while the files of a question are uploaded stay fo
   await expect.poll(() => startPanelSession.mock.calls).toMatchObject([[{ initialPrompt: 'What is this?' }]])
   await expect.element(question).not.toBeInTheDocument()
   expect(prompt.read()).toMatchObject({ text: 'And why?', attachments: [{ id: 'next' }] })
+})
+
+test('a question that is written on before its agent is known is not sent in half', async () => {
+  const agents = Promise.withResolvers<AgentListEntry[]>()
+  const startPanelSession = vi.fn<(request: { sessionId: string }) => Promise<StartSessionResult>>()
+  startPanelSession.mockImplementation(async ({ sessionId }) => ({ sessionId }) as StartSessionResult)
+  await openPanel({ listAdapters: () => agents.promise, startPanelSession })
+  sessionDrafts.draftOf(askOrvaneDraft).clear()
+  openAskOrvane({ sessionId: null })
+  await expect.element(question).toHaveFocus()
+  await userEvent.keyboard('Where{Enter} am')
+  agents.resolve([agent])
+  await expect.element(panel.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await userEvent.keyboard(' I?{Enter}')
+  await expect.poll(() => startPanelSession.mock.calls).toMatchObject([[{ initialPrompt: 'Where am I?' }]])
+})
+
+test('nothing can be asked while the agents can’t be read, and the panel says why', async () => {
+  await openPanel({ listAdapters: () => Promise.reject(new Error('The disk is full.')) })
+  openAskOrvane({ sessionId: null })
+  await question.fill('Where am I?')
+  await expect.element(panel.getByRole('alert')).toHaveTextContent('The disk is full.')
+  await expect.element(panel.getByRole('button', { name: 'Ask', exact: true })).toHaveAttribute('aria-disabled', 'true')
 })
 
 test('what is written on while a chat starts reaches that chat, also when its start is tried again', async () => {

@@ -84,7 +84,7 @@ export function NewChat(props: NewChatProps) {
     return isKept ? { agent: stored, agentChosen: true } : {}
   })
   const composerAgent = useComposerAgent({ draft, onChange: setDraft, surface: askPanelSurface })
-  const { picker, agent, isAgentMissing, isSettled, readSelection } = composerAgent
+  const { picker, agent, error, isAgentMissing, isSettled, readSelection } = composerAgent
   const { mutateAsync: start } = useStartPanelSession(onAuthRequired)
   const { sessionId: startedId } = usePageValue(lastStart)
   const { data: started } = useAgentSessionById(startedId)
@@ -111,12 +111,12 @@ export function NewChat(props: NewChatProps) {
   }, [isThere])
 
   // Whoever is quick has asked before it is known which agent answers.
-  const [isAwaited, setAwaited] = useState(false)
+  const [awaited, setAwaited] = useState<string>()
   async function send(written: string): Promise<void> {
     // What was dictated a moment ago stands in the prompt, and is not drawn yet.
     const isSilent = written === '' && isBlankDraft(prompt.read())
     const isWhole = (!isSilent || source !== undefined) && !composer.current?.isPreparing()
-    setAwaited(isWhole && !isSettled)
+    setAwaited(isWhole && !isSettled ? written : undefined)
     if (isStarting.read() || !isWhole || !isSettled) return
     isStarting.set(true)
     try {
@@ -190,10 +190,13 @@ export function NewChat(props: NewChatProps) {
     send: (text) =>
       void send(text).catch((err: unknown) => toast.error({ title: errorMessage(err), message: null, cause: err })),
   })
-  const sendAwaited = useEffectEvent(() => menu.onSend({ kind: 'send' }))
+  const sendAwaited = useEffectEvent(() => {
+    // Whoever has gone on writing sends it once it is whole.
+    if (prompt.read().text.trim() === awaited) menu.onSend({ kind: 'send' })
+  })
   useEffect(() => {
-    if (isAwaited && isSettled) sendAwaited()
-  }, [isAwaited, isSettled])
+    if (awaited !== undefined && isSettled) sendAwaited()
+  }, [awaited, isSettled])
   return (
     <div className={styles.newChat}>
       <div className={styles.lead}>
@@ -203,6 +206,7 @@ export function NewChat(props: NewChatProps) {
           <p>{t('askOrvane.lead')}</p>
         )}
       </div>
+      {error && <p role="alert">{error.message}</p>}
       {isAgentMissing && (agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />)}
       {writesOn && (
         <NextPromptComposer
@@ -245,7 +249,7 @@ export function NewChat(props: NewChatProps) {
           options={<LaunchAgentSettings {...picker} strategy="acp" onStrategyChange={null} />}
         >
           <SendControl
-            disabled={isBusy || isEmpty}
+            disabled={isBusy || isEmpty || isAgentMissing || (isSettled && !agent)}
             label={t('askOrvane.send')}
             shortcut={menu.sendShortcut}
             onSend={(kind) => menu.onSend(kind)}
