@@ -5,14 +5,14 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { DraftStartPane } from './draft-start-pane.tsx'
+import { taskPromptDraft } from './task-prompt-draft.ts'
 
-test('a prompt that is sent before its agent is known goes as soon as it is, and whoever writes on is left alone when it fails', async () => {
-  const agents = Promise.withResolvers<AgentListEntry[]>()
-  const refusal = Promise.withResolvers<never>()
-  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockReturnValue(refusal.promise)
+const ada = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
+
+function openPane(draftId: string, requests: Partial<BackendClient['agent']>) {
   const task = { id: 'quick', name: 'Cart', prompt: '', folderPath: '/tasks/cart', issueLinks: [], prLinks: [] }
-  await openTestWindow({
-    pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId="draft" active onLanded={() => {}} /> },
+  return openTestWindow({
+    pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId={draftId} active onLanded={() => {}} /> },
     client: {
       app: {
         listTasks: async () => [task as unknown as TaskSummary],
@@ -21,19 +21,26 @@ test('a prompt that is sent before its agent is known goes as soon as it is, and
         getRepos: async () => [],
       },
       agent: {
-        listAdapters: () => agents.promise,
+        listAdapters: async () => [ada],
         listClaudeAccounts: async () => [],
         listSessions: async () => [],
-        startSession,
+        ...requests,
       },
     },
   })
+}
+
+test('a prompt that is sent before its agent is known goes as soon as it is, and whoever writes on is left alone when it fails', async () => {
+  const agents = Promise.withResolvers<AgentListEntry[]>()
+  const refusal = Promise.withResolvers<never>()
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockReturnValue(refusal.promise)
+  await openPane('draft', { listAdapters: () => agents.promise, startSession })
   const [first, next] = ['First message', 'Prompt'].map((name) => page.getByRole('textbox', { name, exact: true }))
   await expect.element(first!).toHaveFocus()
   await userEvent.keyboard('Mend it{Enter}')
   await expect.element(next!).toHaveFocus()
   await userEvent.keyboard('And te')
-  agents.resolve([{ id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry])
+  agents.resolve([ada])
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ initialPrompt: 'Mend it' }]]))
 
   refusal.reject(new Error('The disk is full.'))
@@ -44,4 +51,10 @@ test('a prompt that is sent before its agent is known goes as soon as it is, and
   await expect.element(first!).toHaveFocus()
   await expect.element(first!).toHaveTextContent(/^Mend it$/)
   await expect.element(page.getByRole('listitem')).toHaveTextContent('And test it')
+
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('listitem')).toHaveTextContent(/Not sent.*Mend it/)
+  // On another device.
+  taskPromptDraft({ taskId: 'quick', draftId: 'draft' }).clear()
+  await expect.element(first!).toBeVisible()
 })

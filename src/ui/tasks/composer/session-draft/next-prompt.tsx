@@ -28,10 +28,13 @@ interface NextPromptProps {
 export function useWritesOn({ sessionId, first }: NextPromptProps, isStarting: boolean) {
   const [stays, setStays] = useState(false)
   const [wasStarting, setWasStarting] = useState(isStarting)
+  const isFirstBlank = useDraft(first, isBlankDraft)
   if (isStarting !== wasStarting) {
-    const isWritten = (draft: PromptDraft) => !isBlankDraft(draft.read())
     setWasStarting(isStarting)
-    setStays(!isStarting && sessionId !== '' && isWritten(sessionDrafts.draftOf(sessionId)) && isWritten(first))
+    setStays(!isStarting && sessionId !== '' && !isBlankDraft(sessionDrafts.draftOf(sessionId).read()))
+  } else if (stays && isFirstBlank) {
+    // Emptied on another device, it leaves nothing to try again.
+    setStays(false)
   }
   return { writesOn: sessionId !== '' && (isStarting || stays), editFirst: () => setStays(false) }
 }
