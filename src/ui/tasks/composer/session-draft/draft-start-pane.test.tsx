@@ -58,3 +58,14 @@ test('a prompt that is sent before its agent is known goes as soon as it is, and
   taskPromptDraft({ taskId: 'quick', draftId: 'draft' }).clear()
   await expect.element(first!).toBeVisible()
 })
+
+test('an action whose start has failed is what is tried again', async () => {
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockRejectedValue(new Error('The disk is full.'))
+  await openPane('action', { startSession })
+  await page.getByRole('button', { name: 'More ways to send' }).click()
+  await page.getByRole('menuitem', { name: 'Plan' }).click()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
+  const [first, second] = startSession.mock.calls.map(([{ initialPrompt }]) => initialPrompt)
+  expect([first, second]).toEqual([expect.stringContaining('plan'), first])
+})

@@ -147,6 +147,11 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     if (isSilent && said === text && !runsInTerminal) return composer.current?.focus()
     beginOnceKnown(said)
   }
+  function retry(): void {
+    const { text } = prompt.read()
+    // With these words, the person may have chosen an action.
+    submit((text === settings.startedText && start.variables?.text) || text)
+  }
   function beginOnceKnown(text: string): void {
     setAwaitedText(isKnown ? undefined : text)
     if (isKnown) begin(text)
@@ -172,7 +177,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             error={start.error}
             name={agent?.name ?? ''}
             accountId={start.variables.agent.accountId ?? null}
-            onRetry={() => submit(prompt.read().text)}
+            onRetry={retry}
           />
         )}
         {error && <p role="alert">{error.message}</p>}
@@ -186,7 +191,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
             taskId={taskId}
             active={active}
             isStarting={isBusy}
-            onRetry={() => submit(prompt.read().text)}
+            onRetry={retry}
             onEditFirst={editFirst}
             access={access}
             dictationTarget={t('taskDetail.session.new')}
