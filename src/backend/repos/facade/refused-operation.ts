@@ -81,7 +81,8 @@ async function restoreFiles(
   const { ref, how } = incoming
   if (isHalfWritten && !(await repo.commits.isAncestorOf(ref, 'HEAD'))) {
     const range = how === 'merge' ? await findMerged(repo, port, ref) : { from: 'HEAD', to: ref }
-    await takeBackFiles(port, { ...range, head: 'HEAD', output })
+    // A file that can't be written now, either, is no reason to keep the changes back.
+    await takeBackFiles(port, { ...range, head: 'HEAD', output }).catch(degradeTo(undefined, 'restoreFiles'))
   }
   if (!stashed) return undefined
   const [changes, base, head] = (await port.exec(['rev-parse', stashed, `${stashed}^`, 'HEAD'])).split('\n')

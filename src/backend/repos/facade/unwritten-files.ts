@@ -51,7 +51,10 @@ export async function takeBackFiles(
       () => kept.delete(path),
       () => {},
     )
-  const stdin = [...changed.difference(kept)].join('\0')
+  // The file that git has named comes last: where a filter fails again, git ends there.
+  const named = new Set(output.split(/:?\s/))
+  const back = changed.difference(kept)
+  const stdin = [...back.difference(named), ...back.intersection(named)].join('\0')
   await exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin })
 }
 

@@ -734,6 +734,23 @@ test('a rebase that can’t write a file of a commit goes on with that commit', 
   expect(await repository.git('diff', '--name-only', 'topic..')).toBe('a\nearly\nlate')
 })
 
+test.each(['merge', 'rebase'] as const)(
+  'a %s that can’t write a file, nor what it held before, gives all else back',
+  async (how) => {
+    const { git, repository, path } = await openGitPage({ a: 'base', late: 'base', mine: 'base', z: 'base' })
+    await repository.git('config', 'merge.autoStash', 'true')
+    await repository.git('switch', '--quiet', '--create', 'topic')
+    await repository.git('rm', '--quiet', 'z')
+    await repository.commit({ a: 'theirs', late: 'theirs' })
+    await repository.git('switch', '--quiet', 'main')
+    writeFiles(path, { mine: 'mine' })
+    await fillDiskAt(repository, 'late')
+    expect(await outcomeOf(git[how](path, 'topic'))).toBe('COMMAND_FAILED')
+    expect(await repository.git('status', '--porcelain')).toBe(' D late\n M mine')
+    expect(await repository.git('stash', 'list')).toBe('')
+  },
+)
+
 test('a pull that fails only after it has merged takes nothing of that back', async () => {
   const { git, repository, path } = await openGitPage({
     a: 'base',
