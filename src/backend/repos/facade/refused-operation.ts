@@ -90,8 +90,10 @@ async function restoreFiles(
   if (!changes || !base || base !== head) return undefined
   // A stash is not applied over files that count as changed.
   const left = await giveBackStashed(port, repo.path, changes, output)
-  await port.exec(['read-tree', '--reset', `${changes}^2`])
-  if (left.length === 0) await repo.stash.deleteStash('stash@{0}', changes)
+  const isIndexBack = await port
+    .exec(['read-tree', '--reset', `${changes}^2`])
+    .then(() => true, degradeTo(false, 'restoreFiles'))
+  if (isIndexBack && left.length === 0) await repo.stash.deleteStash('stash@{0}', changes)
   return left
 }
 

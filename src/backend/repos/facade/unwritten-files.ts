@@ -70,15 +70,16 @@ export async function giveBackStashed(
 ): Promise<string[]> {
   const exec: Exec = (args, options) => port.exec(args, options)
   const list = async (...args: string[]) => splitNul(await exec([...args, '--no-renames', '--name-only', '-z']))
-  const differing = new Set(await list('diff', '--ignore-submodules', stash))
-  const files = (await list('diff-tree', '-r', `${stash}^`, stash)).filter((path) => differing.has(path))
-  const edited = await findUnknownFiles(exec, root, files, output)
+  const stashed = await list('diff-tree', '-r', `${stash}^`, stash)
   try {
+    const differing = new Set(await list('diff', '--ignore-submodules', stash))
+    const files = stashed.filter((path) => differing.has(path))
+    const edited = await findUnknownFiles(exec, root, files, output)
     for (const paths of pathspecBatches(files.filter((path) => !edited.has(path))))
       await exec(['restore', `--source=${stash}`, '--worktree', '--', ...paths])
     return [...edited]
   } catch (err) {
-    return degradeTo(files, 'giveBackStashed')(err)
+    return degradeTo(stashed, 'giveBackStashed')(err)
   }
 }
 

@@ -693,17 +693,33 @@ test.each([
   expect(contents).toEqual(['agent', 'agent', 'mine'])
 })
 
-test('a merge that fails takes back no edit that was made while an earlier one was put aside', async () => {
-  const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', z: 'base' })
-  await repository.addBranch('topic', { late: 'theirs' })
-  writeFiles(path, { a: 'mine', b: 'mine' })
-  await repository.git('config', 'merge.autoStash', 'true')
-  await fillDiskAt(repository, 'late')
-  await repository.git('config', 'filter.disk.smudge', 'printf agent > a; false')
-  await expect(git.merge(path, 'topic')).rejects.toThrow("Your changes to 'a' are in the stash")
-  expect(['a', 'b'].map((file) => readFileSync(join(path, file), 'utf8'))).toEqual(['agent', 'mine'])
-  expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
-})
+test.each([
+  { name: 'made', also: 'true', told: "'a'", b: 'mine' },
+  { name: 'made, and the index can’t be written', also: 'touch .git/held', told: "'a' and other files", b: 'base' },
+  {
+    name: 'made in a way that git can’t read',
+    also: '(echo; echo a filter=no) >> .git/info/attributes',
+    told: "'a' and other files",
+    b: 'base',
+  },
+])(
+  'a merge that fails takes back no edit that was $name while an earlier one was put aside',
+  async ({ also, told, b }) => {
+    const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', z: 'base' })
+    await repository.addBranch('topic', { late: 'theirs' })
+    writeFiles(path, { a: 'mine', b: 'mine' })
+    await repository.git('config', 'merge.autoStash', 'true')
+    await fillDiskAt(repository, 'late')
+    await repository.git('config', 'filter.disk.smudge', `printf agent > a; ${also}; false`)
+    await repository.git('config', 'filter.no.clean', 'false')
+    await repository.git('config', 'filter.no.required', 'true')
+    // Runs when the changes come into the stash.
+    installHook(repository, 'reference-transaction', 'test ! -e .git/held || touch .git/index.lock')
+    await expect(git.merge(path, 'topic')).rejects.toThrow(`Your changes to ${told} are in the stash`)
+    expect(['a', 'b'].map((file) => readFileSync(join(path, file), 'utf8'))).toEqual(['agent', b])
+    expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
+  },
+)
 
 test('a pull that git refuses during a merge leaves that merge to be finished', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base' })
