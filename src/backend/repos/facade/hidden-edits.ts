@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -44,7 +45,10 @@ export async function sparingHiddenEdits<Result>(
   const stdin = edits.map((path) => `${path}\0`).join('')
   const mark = (how: string) => runGit(lib, repo.path, ['update-index', how, '-z', '--stdin'], { stdin })
   const isSparse = parseGitBoolean(await repo.config.getConfig('core.sparseCheckout'))
-  const copies = isSparse ? await copyFiles(repo.path, edits) : undefined
+  // Git leaves submodules alone.
+  const isFile = (path: string) => lstatSync(join(repo.path, path), { throwIfNoEntry: false })?.isDirectory() === false
+  const files = edits.filter(isFile)
+  const copies = isSparse ? await copyFiles(repo.path, files) : undefined
   await mark('--skip-worktree')
   try {
     return await work()
@@ -53,7 +57,7 @@ export async function sparingHiddenEdits<Result>(
     // A sparse checkout leaves out files by its own rules, and takes the mark away from all others.
     if (copies) {
       const left = new Set(await listHiddenEdits(lib, repo, 'a-rt-z'))
-      await copies.giveBack(edits.filter((path) => !left.has(path)))
+      await copies.giveBack(files.filter((path) => !left.has(path)))
     }
   }
 }

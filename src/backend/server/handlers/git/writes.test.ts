@@ -891,16 +891,19 @@ test('a rebase that can’t write all files at its abort keeps later edits', asy
   expect([readFileSync(join(path, 'a'), 'utf8'), await repository.git('stash', 'list')]).toEqual(['edited', ''])
 })
 
-test('an aborted rebase in a sparse checkout spares an edit that git was told to overlook', async () => {
+test('an aborted rebase in a sparse checkout spares edits that git was told to overlook', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', settings: 'base', 'out/b': '' })
   await repository.addBranch('topic', { a: 'theirs' })
+  await repository.git('clone', '--quiet', path, 'library')
   await repository.commit({ a: 'ours' })
-  await repository.git('sparse-checkout', 'set', 'in')
-  await repository.git('update-index', '--assume-unchanged', 'settings')
-  writeFiles(path, { settings: 'mine' })
+  await repository.git('sparse-checkout', 'set', '--no-cone', '/*', '!/out/')
+  await repository.git('update-index', '--assume-unchanged', 'settings', 'library')
+  const work = { settings: 'mine', 'library/settings': 'work' }
+  writeFiles(path, work)
   expect(await git.rebase(path, 'topic')).toMatchObject({ conflicted: true })
   await git.abortOperation(path)
-  expect([readFileSync(join(path, 'settings'), 'utf8'), existsSync(join(path, 'out'))]).toEqual(['mine', false])
+  for (const [name, text] of Object.entries(work)) expect(readFileSync(join(path, name), 'utf8')).toBe(text)
+  expect(existsSync(join(path, 'out'))).toBe(false)
   expect(await repository.git('ls-files', '-v', 'settings')).toBe('h settings')
 })
 
