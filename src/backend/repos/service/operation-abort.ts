@@ -35,7 +35,8 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
     if (operation?.type === 'rebase') keptBranch = await keepNewCommits(lib, repo, operation)
     await sparingHiddenEdits(lib, repo, () => repo.pausedOps.abortPausedOperation())
   } catch (err) {
-    if (keptBranch !== undefined) await repo.branches.deleteLocalBranch(keptBranch, { force: true }).catch(() => {})
+    // Git refuses where HEAD has left its commits: then the operation is over all the same.
+    if (keptBranch !== undefined) await repo.branches.deleteLocalBranch(keptBranch).catch(() => {})
     throw operation ? await takeBackAbort(lib, repo, operation, edits, err) : err
   }
   const kept = keptBranch !== undefined && { keptBranch }

@@ -907,6 +907,23 @@ test('an aborted rebase in a sparse checkout spares edits that git was told to o
   expect(await repository.git('ls-files', '-v', 'settings')).toBe('h settings')
 })
 
+test('what was committed during a rebase stays on a branch also when its abort fails in the end', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base', settings: 'base' })
+  await repository.addBranch('topic', { a: 'theirs' })
+  await repository.commit({ a: 'ours' })
+  await repository.git('sparse-checkout', 'set', 'in')
+  await repository.git('update-index', '--assume-unchanged', 'settings')
+  writeFiles(path, { settings: 'mine' })
+  await git.rebase(path, 'topic')
+  writeFiles(path, { a: 'resolved' })
+  await repository.git('commit', '--quiet', '--all', '--date=2020-01-01T00:00:00Z', '-m', 'Go on')
+  // Once git has aborted, a folder comes in the place of the file that is to be given back.
+  installHook(repository, 'post-index-change', 'test -e .git/rebase-merge || { rm -rf settings; mkdir settings; }')
+  expect(await outcomeOf(git.abortOperation(path))).not.toBe('ok')
+  const [branch = ''] = (await repository.git('branch', '--format=%(refname)', '--list', 'during-rebase-*')).split('\n')
+  expect(await repository.git('show', `${branch}:a`)).toBe('resolved')
+})
+
 test('an aborted rebase deletes no repository that was cloned in the place of a file', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', tool: 'base' })
   await repository.addBranch('topic', { a: 'theirs' })
