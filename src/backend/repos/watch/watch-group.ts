@@ -185,6 +185,8 @@ export class WatchGroup {
     this.#reliableSince = undefined
     const onPolled = (prefix: string) => (paths: ReadonlySet<string> | undefined) => {
       if (!paths) this.#onOverflow()
+      // A poll also names a file for another one that has changed.
+      for (const { announced } of this.#sessions.values()) announced.clear()
       for (const path of paths ?? []) this.#onChange(prefix + path, 'change', false)
     }
     const common = { getIgnoredWorktreeRoots: () => ignoredWorktreeRoots.catch(() => []) }

@@ -177,6 +177,24 @@ test('when the host is killed, polling takes over', async () => {
   expect(seen.changes).not.toContain('tags')
 })
 
+test('while a repository with ref tables is polled, a switch after one of ours is reported', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary({ restartDelayMs: 300_000 })
+  const linked = await repo.addWorktree('topic')
+  const table = '.git/worktrees/topic/reftable/tables.list'
+  writeFiles(repo.path, { '.git/reftable/tables.list': '', [table]: '' })
+  const seen = await follow(t, linked)
+  process.kill(t.watchHost.hostPid!, 'SIGKILL')
+  await until(seen.changes, 'tags')
+  await t.git.run({ cwd: linked, notify: 'infer' }, 'switch', '--detach')
+  seen.forget()
+  await repo.git('tag', 'marker')
+  await until(seen.changes, 'tags')
+  seen.forget()
+  writeFiles(repo.path, { [table]: 'The HEAD of such a worktree lies here' })
+  await vi.waitFor(() => expect([...seen.changes]).toContain('head'))
+})
+
 test('a host that was killed is replaced', async () => {
   using repo = await createRepository()
   using t = createTestLibrary({ restartDelayMs: 1 })
