@@ -29,7 +29,7 @@ import type { StartingRoom } from './starting-room.ts'
  * more was written meanwhile stays.
  */
 export async function startSession(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionResult> {
-  const { operations } = room
+  const { operations, stream } = room
   const id = request.sessionId ?? randomUUID()
   // The same request again, from a page that did not get the answer.
   if (isDeepStrictEqual(operations.extra(id, 'start')?.request, request)) {
@@ -43,6 +43,8 @@ export async function startSession(room: StartingRoom, request: StartSessionRequ
     return await result
   } finally {
     release()
+    // Its first turn may have failed already, which was not announced until now.
+    stream.publishSession(id)
   }
 }
 

@@ -42,9 +42,13 @@ describe('a start', () => {
   })
 
   test('without a sign-in leaves nothing behind', async () => {
-    const { manager, folder, db } = openTestManager({ script: { needsSignIn: true } })
+    const { manager, context, folder, db } = openTestManager({ script: { needsSignIn: true } })
     const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say hello' }
+    const told = new Set<string>()
+    context.events.on('state-changed', ({ state }) => told.add(state))
     await expect(manager.startSession(request)).rejects.toThrow(AdapterAuthRequiredError)
+    // Pages would take it for a session that is there, and give up the draft that it was started from.
+    expect(told).not.toContain('errored')
     expect([manager.listSessions(), db.getAllSessionMetadata()]).toEqual([[], []])
   })
 

@@ -21,7 +21,7 @@ export function handleChatState(room: StreamRoom, session: AcpAgentSession): voi
 
 /** Stores and announces a live session. All that changes in one step is told at once, at its end. */
 export function publishSession(room: StreamRoom, id: string): void {
-  const { db, live, logger, memory, records } = room
+  const { db, live, logger, memory, operations, records } = room
   if (memory.unpublished.has(id)) return
   memory.unpublished.add(id)
   queueMicrotask(() => {
@@ -33,6 +33,8 @@ export function publishSession(room: StreamRoom, id: string): void {
     } catch (err) {
       logger.error('persisting ACP session state failed; will retry', { sessionId: id, err })
     }
+    // When a start fails for want of a sign-in, nothing of the session is left a moment later.
+    if (entry.session.state === 'errored' && operations.has(id, 'start')) return
     try {
       records.broadcastSession(id)
     } catch (err) {
