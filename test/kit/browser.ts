@@ -49,7 +49,9 @@ async function launchShared(): Promise<Browser> {
 }
 
 export async function startBrowser({ args = [] }: { args?: string[] } = {}): Promise<TestBrowser> {
-  const own = args.length > 0 ? await chromium.launch(browserOptions(args)) : undefined
+  // Only Vitest ends its processes. Others would wait for the browser to end.
+  const isShared = args.length === 0 && process.env.VITEST !== undefined
+  const own = isShared ? undefined : await chromium.launch(browserOptions(args))
   const browser = own ?? (await shareBrowser())
   const contexts: BrowserContext[] = []
   const newContext = async (options?: BrowserContextOptions) => {
