@@ -150,7 +150,9 @@ export function PromptComposerEditor({
     const unsubscribe = draft.subscribe(follow)
     return () => {
       unsubscribe()
-      leftAt.set(draft, view.state)
+      // The whole state would keep the editor's page in memory.
+      const { doc, selection } = view.state
+      leftAt.set(draft, { doc, selection })
       // The next editor doesn't know the way back from an earlier prompt to what was being written.
       draft.setText(draft.storedText(), { shown: true })
     }
