@@ -42,10 +42,14 @@ let shared: Promise<Browser> | undefined
 const shareBrowser = () => (shared ??= launchShared())
 
 async function launchShared(): Promise<Browser> {
-  const browser = await chromium.launch({ ...browserOptions(), env })
-  return browser.on('disconnected', () => {
-    shared = undefined
-  })
+  const forget = () => (shared = undefined)
+  try {
+    return (await chromium.launch({ ...browserOptions(), env })).on('disconnected', forget)
+  } catch (err) {
+    // The next test tries again.
+    forget()
+    throw err
+  }
 }
 
 export async function startBrowser({ args = [] }: { args?: string[] } = {}): Promise<TestBrowser> {
