@@ -3,13 +3,19 @@ import { setTimeout } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
-import { waitUntil } from '#test/kit/processes.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
 import type { TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { noInbox, noTerminalAgents } from '../testing/quiet-ports.ts'
-import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
+import {
+  openTestManager,
+  scripted,
+  transcript,
+  type TestManager,
+  type TestManagerSetup,
+} from '../testing/test-manager.ts'
 import { reconnectStartsFresh } from './fresh-start.ts'
 
 async function openSession(setup?: TestManagerSetup, start = {}) {
@@ -55,26 +61,46 @@ test('an agent that began a new conversation by itself goes on with that one', a
   expect(agent.received('session/resume').at(-1)?.params.sessionId).toBe('new')
 })
 
-test('a chat that the person went on with outside of Orvane has those turns too, once', async () => {
+/** A session that was prompted once, and whose program keeps a transcript of its own, as `note` writes it. */
+async function openWithTranscript(setup?: TestManagerSetup) {
   const log: SequencedUpdate[] = []
   const note = (text: string) =>
     log.push({ seq: log.length + 1, update: { type: 'user_prompt', text }, at: new Date().toISOString() })
   const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
   const transcripts = { read, locate: async () => '/no/file', readWhole: read }
-  const opened = await openSession({ adapter: { externalTranscripts: {} }, options: { transcripts } })
+  const opened = await openSession({ ...setup, adapter: { externalTranscripts: {} }, options: { transcripts } })
   const { manager, id, settled } = opened
   await manager.sendPrompt(id, { text: 'say one' })
   note('say one')
   await settled(id, 'unread')
-  const prompts = () =>
-    opened.db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'user_prompt' ? update.text : []))
+  const promptsIn = ({ db }: Pick<TestManager, 'db'>) =>
+    db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'user_prompt' ? update.text : []))
+  return { ...opened, note, promptsIn }
+}
+
+test('a chat that the person went on with outside of Orvane has those turns too, once', async () => {
+  const opened = await openWithTranscript()
+  const { manager, id, note, promptsIn } = opened
   for (const outside of ['Outside', 'Outside again']) {
     await manager.stopSession(id)
     await setTimeout(2)
     note(outside)
     await manager.reconnectSession(id)
   }
-  expect(prompts()).toEqual(['say one', 'Outside', 'Outside again'])
+  expect(promptsIn(opened)).toEqual(['say one', 'Outside', 'Outside again'])
+})
+
+test('it has them also when the machine was switched off while its agent rested', async () => {
+  const { id, restart, db, note, promptsIn } = await openWithTranscript({ road: 'Orbiter' })
+  const { orbiter, agent } = db.getOrbiterSession(id)!
+  const next = await restart('kill')
+  for (const { pid } of [orbiter, agent!]) {
+    process.kill(pid, 'SIGKILL')
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: `the end of ${pid}` })
+  }
+  note('Outside')
+  await next.manager.reconnectSession(id)
+  expect(promptsIn(next)).toEqual(['say one', 'Outside'])
 })
 
 test('whoever stops a session while it restarts has stopped it', async () => {

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import { closesTurn } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { isPlatformSessionId } from '../history/transcript-source.ts'
@@ -38,8 +39,8 @@ export async function takeOverTerminalTurns(
 
   function endOfLog(): number | undefined {
     const last = db.getLastSessionUpdate(id, conversationTypes)
-    // Before its agent has ended, a chat may still get what the transcript has already.
-    const hasEnded = last?.update.type === 'turn_closed' && last.update.scope === 'process'
+    // Of a turn that was cut off, the log may have a part of what the transcript has whole.
+    const hasEnded = last !== undefined && closesTurn(last.update)
     return wasInTerminal || hasEnded ? Date.parse(last?.at ?? '') || 0 : undefined
   }
   try {
@@ -56,8 +57,10 @@ export async function takeOverTerminalTurns(
       const timed = log.map(({ update, at }) => ({ update, time: (time = Date.parse(at ?? '') || time) }))
       const added: { update: SessionUpdate; time: number }[] = timed.filter((entry) => entry.time > last)
       if (!wasInTerminal) {
-        // Programs also write something when they end.
-        if (!added.some(({ update }) => isPrompt(update))) return
+        // Before that stands what programs write when a turn or they themselves end.
+        const first = added.findIndex(({ update }) => isPrompt(update))
+        if (first === -1) return
+        added.splice(0, first)
         added.push({ update: { type: 'turn_closed', scope: 'process', outcome: 'completed' }, time })
       }
       for (const entry of added) db.appendSessionUpdate(id, entry.update, new Date(entry.time).toISOString())
