@@ -142,6 +142,21 @@ test('an answer that somebody has read is not new again when the back end is kil
   expect(second.state).toBe('idle')
 })
 
+test('an agent keeps the further folders of its task when its tools change after a restart', async () => {
+  const sessionCapabilities = { resume: {}, additionalDirectories: {} }
+  const script = { initialize: { agentCapabilities: { sessionCapabilities } } }
+  const additionalDirectories = ['/library']
+  const { start, agent } = openBackEnd({ road: 'Orbiter', script, additionalDirectories })
+  const first = await start()
+  first.sendPrompt('say hello')
+  await settled(first, 'unread')
+  await first.detachOrbiter()
+  const second = await start({ orbiterReattach: true })
+  expect(second.reapplyMcp(() => {})).toBe(true)
+  await waitUntil(() => agent.received('session/resume')[0], { what: 'the new tools' })
+  expect(agent.received('session/resume')[0]!.params).toMatchObject({ additionalDirectories })
+})
+
 test.each(['before its turn is stopped', 'while that is found out'])(
   'a prompt that an agent has not read comes back when the back end ends %s',
   async (when) => {

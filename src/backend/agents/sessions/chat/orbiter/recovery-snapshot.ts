@@ -23,6 +23,7 @@ const keptFields = [
   'agentSupportsResume',
   'agentSupportsLoad',
   'agentListsSessions',
+  'agentTakesDirectories',
   'agentAdvertisedSteering',
   'agentSupportsSteering',
   'conversationScopeAtSpawn',

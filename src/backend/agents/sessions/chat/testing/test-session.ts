@@ -67,7 +67,13 @@ export function openBackEnd({
   road = 'child',
   script,
   adapter: members,
-}: { road?: Road; script?: Parameters<typeof scriptedAgent>[0]; adapter?: Partial<AgentAdapter> } = {}): TestBackEnd {
+  additionalDirectories = [],
+}: {
+  road?: Road
+  script?: Parameters<typeof scriptedAgent>[0]
+  adapter?: Partial<AgentAdapter>
+  additionalDirectories?: string[]
+} = {}): TestBackEnd {
   const folder = temporaryFolder()
   const agent = scriptedAgent({ opened: [], ...script })
   const database = openAppDatabase(join(folder.path, 'app.db'))
@@ -123,7 +129,7 @@ export function openBackEnd({
         worktreeId: 'worktree',
         orvaneTrusted: true,
         accountId: null,
-        additionalDirectories: [],
+        additionalDirectories,
         adapterConfig: adapter,
       },
       services: { ...launching, logger, database, ...services },
