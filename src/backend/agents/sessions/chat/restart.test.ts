@@ -142,6 +142,23 @@ test('an answer that somebody has read is not new again when the back end is kil
   expect(second.state).toBe('idle')
 })
 
+test('what somebody has allowed for the session is not asked again after the back end was killed', async () => {
+  const { start, log } = openBackEnd({ road: 'Orbiter' })
+  const first = await start()
+  const steps = promptOf({ do: 'tool', call: { title: 'Look', rawInput: { command: 'ls' } }, permission: {} })
+  first.sendPrompt(steps)
+  await settled(first, 'waiting')
+  first.resolvePermission(first.toRecord().pendingRequests![0]!.requestId, 'allow', { forSession: true })
+  first.orbiterBinding!.connection.close()
+  await settled(first, 'disconnected')
+  const second = await start({ orbiterReattach: true })
+  await settled(second, 'unread')
+  second.sendPrompt(steps)
+  const count = (type: string) => log().filter((update) => update.type === type).length
+  await waitUntil(() => count('turn_complete') === 2 || second.state === 'waiting', { what: 'the second turn' })
+  expect(count('permission_request')).toBe(1)
+})
+
 test('an agent keeps the further folders of its task when its tools change after a restart', async () => {
   const sessionCapabilities = { resume: {}, additionalDirectories: {} }
   const script = { initialize: { agentCapabilities: { sessionCapabilities } } }

@@ -78,6 +78,8 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   heldSubagentTasks: [string, string][]
   work: BackgroundWorkSnapshot
   subagentLinks: unknown
+  /** Absent in what earlier versions stored. */
+  allowances?: string[]
 }
 
 type StoredTurn = Pick<
@@ -105,6 +107,7 @@ export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
     heldSubagentTasks: [...session.heldSubagentTasks],
     work: session.tracker.snapshot(),
     subagentLinks: session.subagentLinks.toState(),
+    allowances: [...session.allowances],
   }
 }
 
@@ -151,6 +154,7 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   session.subagentLinks = SubagentLinkRegistry.restore(snapshot.subagentLinks, session.logger, {
     standardSubagents: true,
   })
+  for (const allowance of snapshot.allowances ?? []) session.allowances.add(allowance)
   restoreBackgroundTasks(session, snapshot.work)
 }
 

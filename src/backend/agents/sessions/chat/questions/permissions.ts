@@ -21,7 +21,9 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   const options = readPermissionOptions(params.options)
   const once = options.find(({ kind }) => kind === 'allow_once')
   const allowanceKey = allowanceKeyOf(toolCall)
-  if (once && allowanceKey !== undefined && session.allowances.has(allowanceKey)) {
+  // One that the person was asked before a restart still stands in the transcript, and waits for their answer.
+  const isAsked = session.orbiterRestoredReceivedAt !== undefined
+  if (once && !isAsked && allowanceKey !== undefined && session.allowances.has(allowanceKey)) {
     return Promise.resolve({ outcome: { outcome: 'selected', optionId: once.optionId } })
   }
   const requestId = session.orbiterRequestId ?? randomUUID()
@@ -66,6 +68,7 @@ export function resolvePermission(
   return answerPermission(session, requestId, { outcome: { outcome: 'selected', optionId } }, () => {
     emitUpdate(session, { type: 'permission_resolved', requestId, optionId })
     settleAfterAnswer(session)
+    if (forSession) session.transport.persistRecovery()
   })
 }
 
