@@ -24,7 +24,9 @@ const dataFile = /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|
 const dataFolder = /(?:\b|_|pg|db)(?:data|uploads?|media|attachments|backups?|dumps?)$/i
 /** Builds, tests and package managers fill them, also with databases and pictures, and fill them anew. */
 const toolFolder =
-  /(?:^|\/)(?:\.[^/]+|[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:test|playwright|allure)-(?:results|report)|storybook-static)\//i
+  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:test|playwright|allure)-(?:results|report)|storybook-static)\//i
+/** Plans and notes that agents and people keep beside the code. Packages bring the others. */
+const noteFile = /^(?!readme|change|licen[cs]e|contributing|security|code_of_conduct).+\.md$/i
 /** Deeper ones in an ignored folder are a program's own. */
 const maxDataDepth = 2
 /** What would take long to compare with the main worktree's counts as another one. */
@@ -75,15 +77,19 @@ async function isWrittenOnlyHere(lib: GitLibrary, path: string, main: string, fi
   )
 }
 
-/** Databases, and folders that hold data as a whole. The names of folders end with a slash. */
+/** Databases, folders that hold data as a whole, and the notes in other folders. The names of folders end with a slash. */
 async function findData(path: string, entry: string, depth = maxDataDepth): Promise<string[]> {
   const name = basename(entry)
-  if (toolFolder.test(entry) || rewritten.test(name)) return []
-  if (!entry.endsWith('/')) return dataFile.test(name) ? [entry] : []
-  if (depth === 0 && !dataFolder.test(name)) return []
+  if (toolFolder.test(entry)) return []
+  if (depth < maxDataDepth && noteFile.test(name)) return [entry]
+  if (rewritten.test(name)) return []
+  const mayBeData = !dotFolder.test(entry)
+  if (!entry.endsWith('/')) return mayBeData && dataFile.test(name) ? [entry] : []
+  const isData = mayBeData && dataFolder.test(name)
+  if (depth === 0 && !isData) return []
   const within = await readdir(join(path, entry), { withFileTypes: true }).catch(() => [])
   if (within.some((each) => each.name === '.git')) return []
-  if (dataFolder.test(name)) return [entry]
+  if (isData) return [entry]
   const found = within.map((each) => findData(path, `${entry}${each.name}${each.isDirectory() ? '/' : ''}`, depth - 1))
   return (await Promise.all(found)).flat()
 }

@@ -416,6 +416,22 @@ test('a worktree stays while an ignored database or folder of uploads is nowhere
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
 })
 
+test('a worktree stays while notes in an ignored folder are nowhere else', async () => {
+  const { git, path, repoId, repository, addWorktree } = await openWithRemote()
+  await repository.commit({ '.gitignore': 'notes/\n.scratch/\n.pytest_cache/\nlibrary/\nbuild/' })
+  const { at } = await addWorktree('topic')
+  const copied = { 'notes/shared.md': 'shared' }
+  writeFiles(path, copied)
+  // What packages and tools bring along.
+  writeFiles(at, { ...copied, 'library/README.md': 'a', '.pytest_cache/about.md': 'b', 'build/guide.md': 'c' })
+  const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
+  expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
+  writeFiles(at, { '.scratch/TODO.md': 'mine', 'notes/cart/cache-plan.md': 'mine' })
+  expect(await inspect()).toMatchObject({ ignoredFiles: ['.scratch/TODO.md', 'notes/cart/cache-plan.md'] })
+  expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
+  expect(existsSync(join(at, '.scratch/TODO.md'))).toBe(true)
+})
+
 test('edits that git was told to overlook keep a worktree, and files outside of a sparse checkout do not', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
   await repository.commit({ 'settings.json': 'base', 'notes é.md': 'base', 'left/out': '' })
