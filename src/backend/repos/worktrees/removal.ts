@@ -12,7 +12,7 @@ import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findRegisteredWorktree } from './listing.ts'
-import { notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
+import { notOurFolder, removeJunctions, removeWorktreeFolder } from './worktree-folder.ts'
 
 const maxRetries = 4
 const retryStepMs = 300
@@ -38,6 +38,7 @@ export async function removeWorktree(
 ): Promise<void> {
   let args = ['worktree', 'remove', ...(force ? ['--force'] : []), '--', path]
   await keepAutostash(lib, repo, path)
+  if (process.platform === 'win32') await removeJunctions(path)
   let gitConfirmedOwnership = false
   for (let retry = 1; ; retry++) {
     try {

@@ -1,8 +1,8 @@
-import { chmodSync, chownSync, existsSync } from 'node:fs'
+import { chmodSync, chownSync, existsSync, readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { removeWorktreeFolder } from './worktree-folder.ts'
+import { removeJunctions, removeWorktreeFolder } from './worktree-folder.ts'
 
 const stranger = 65534
 
@@ -24,4 +24,13 @@ test.skipIf(process.platform === 'win32')('read-only folders go with their workt
   using _user = asOrdinaryUser()
   expect(await removeWorktreeFolder('', worktree!, { gitConfirmedOwnership: true })).toBe(true)
   expect(existsSync(worktree!)).toBe(false)
+})
+
+test('what the junctions of a worktree lead to outlives them', async () => {
+  using folder = temporaryFolder({ 'library/index.js': '', 'worktree/node_modules/own/index.js': '' })
+  const [library, worktree] = [join(folder.path, 'library'), join(folder.path, 'worktree')]
+  const modules = join(worktree, 'node_modules')
+  symlinkSync(library, join(modules, 'library'), 'junction')
+  await removeJunctions(worktree)
+  expect([readdirSync(modules), readdirSync(library)]).toEqual([['own'], ['index.js']])
 })

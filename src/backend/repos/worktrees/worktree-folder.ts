@@ -1,5 +1,5 @@
-import { chmod, lstat, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { chmod, lstat, readdir, readlink, rename, rm, unlink } from 'node:fs/promises'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { parseGitPointer, readSmallFile } from '#backend/git/process/git-dir-files.ts'
@@ -34,6 +34,18 @@ export async function moveOrphanAside(commonGitDir: string, folder: string): Pro
   // The next worktree of this name gets the same entry, and git in the old folder would then work on that one's index.
   await rename(join(aside, '.git'), join(aside, '.git.orphaned'))
   return aside
+}
+
+/**
+ * For Windows, where git takes a junction for a folder, and would empty what it leads to, such as a package that `npm link`
+ * has brought from elsewhere. Links that are committed are relative, and git knows them.
+ */
+export async function removeJunctions(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) await removeJunctions(path)
+    else if (entry.isSymbolicLink() && isAbsolute(await readlink(path).catch(() => ''))) await unlink(path)
+  }
 }
 
 /** False, and nothing removed, when the folder cannot be shown to be a worktree of this repository. */
