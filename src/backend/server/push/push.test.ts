@@ -70,6 +70,10 @@ function asking(more: object = {}): Partial<SessionRecord> {
   return { state: 'waiting', pendingRequests: [request as ExposedAttention] }
 }
 const [running, idle, unread] = [{ state: 'running' }, { state: 'idle' }, { state: 'unread' }] as const
+const sleeping: Partial<SessionRecord>[] = [
+  { state: 'terminated', stopping: true, unseen: true },
+  { state: 'disconnected', lastState: 'unread', unseen: true },
+]
 const failed = { state: 'errored', lastError: { code: 'x', message: 'Broken' } } as const
 const limit = (kind: 'deciding' | 'moved') => ({
   ...failed,
@@ -89,6 +93,12 @@ test.each<[string, Partial<SessionRecord>[], string[]]>([
   ],
   ['waiting for nobody knows what', [running, { state: 'waiting' }], ['Waits for you']],
   ['a turn that is read later', [running, unread, idle], ['Done', 'withdraw']],
+  ['a turn that is unread when its agent is put to sleep', [running, unread, ...sleeping], ['Done']],
+  [
+    'one that is read while its agent sleeps',
+    [running, unread, ...sleeping, { state: 'disconnected' }],
+    ['Done', 'withdraw'],
+  ],
   ['a cancelled turn', [running, { ...idle, lastStopReason: 'cancelled' }], []],
   ['a quiet landing', [running, { ...idle, quietLanding: true }], []],
   ['work beside the turn', [running, held, unread], ['Done']],

@@ -7,7 +7,9 @@ import {
   type SessionSnapshot,
   type WaitingRequest,
 } from '#common/attention/notice-rule.ts'
+import { isUnread } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { isBusy } from '#common/session/state.ts'
 import { cleanNoticeText } from '#common/text/notice-text.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -25,6 +27,8 @@ interface SessionNoticeOptions {
 interface TrackedSession {
   taskId: string
   snapshot: SessionSnapshot
+  /** Its last reply waits to be read, also while its agent sleeps. */
+  isReplyUnread: boolean
   /** The request whose notice is live. */
   pushedRequestId?: string
   /** Its error is told only if the decision about a usage limit finds no way on. */
@@ -95,7 +99,7 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
     latestTurns.set(taskId, turn)
     const withdrawWhenRead = snapshot.state === 'unread'
     const isCurrent = () =>
-      !withdrawWhenRead || sessions.values().some((each) => each.taskId === taskId && each.snapshot.state === 'unread')
+      !withdrawWhenRead || sessions.values().some((each) => each.taskId === taskId && each.isReplyUnread)
 
     let text = record.lastError?.message ?? ''
     if (kind === 'reply') {
@@ -129,7 +133,9 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
 
   function note(record: SessionRecord) {
     const { id, taskId, limitOutcome, lastStopReason, quietLanding: isQuietLanding } = record
-    if (record.state === 'terminated' || record.archived || !taskId || record.external) return forget(id)
+    // A stop may be a sleep, and only what follows tells.
+    const hasEnded = record.state === 'terminated' && !record.stopping
+    if (hasEnded || record.archived || !taskId || record.external) return forget(id)
     const known = sessions.get(id)
     const isDeciding = limitOutcome?.kind === 'deciding'
     if (known?.hasDeferredError && !isDeciding) {
@@ -141,7 +147,8 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
     const after = snapshotOf(record)
     const { snapshot: before, pushedRequestId } = known ?? {}
     const decision = decideOnChange({ before, after, lastStopReason, isQuietLanding, pushedRequestId })
-    const tracked = Object.assign(known ?? {}, { taskId, snapshot: after }) as TrackedSession
+    const isReplyUnread = isUnread(record) && !isBusy(after.state)
+    const tracked = Object.assign(known ?? {}, { taskId, snapshot: after, isReplyUnread }) as TrackedSession
     sessions.set(id, tracked)
     if (decision.retract) retract(id)
     const isErrorSetAside = decision.raise === 'error' && (limitOutcome || record.turnRetryEnded?.reason === 'stopped')
