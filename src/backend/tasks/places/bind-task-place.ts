@@ -41,6 +41,7 @@ export async function bindTaskPlace(
   const place = await prepare(context, config, name, [], {
     ...options,
     creator: { createdBy, sessionId },
+    pullRequests: task.links.flatMap(({ link }) => (link.kind === 'pr' ? link : [])),
     begun: findBegunBranch(db, taskId, repoId),
   })
   const { worktreeId, worktreePath, newWorktreeSetup: setup } = place

@@ -1,6 +1,11 @@
 import type { BranchRecord } from '#common/git/branch-record.ts'
-import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import type { RepoRemote } from '#common/git/network.ts'
+import type { HeadRepository, WorktreeEntry } from '#common/git/worktrees.ts'
 import { recordOf } from '#common/json/read.ts'
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
+import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
+import { linkMatchesRepo } from '#common/providers/remotes/link-matching.ts'
+import { joinOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
 import type { PreparedPlace, RepoConfig, RepoConfigOf } from '#common/tasks/repo-config.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
@@ -219,12 +224,33 @@ async function findOnOrigin(
   throw branchIsGone(context, config, config.branch)
 }
 
+/** The pull request's own repository, where `origin` is a fork of it. Both may have a branch of that name. */
+async function findForkedRepository(
+  { git }: PlaceContext,
+  { repoPath, prUrl, prProviderId }: RepoConfigOf<'pr-branch'>,
+  { pullRequests }: PrepareOptions,
+): Promise<HeadRepository | undefined> {
+  const links = prUrl ? [{ url: prUrl, provider: prProviderId }] : pullRequests
+  const holders = (await git.listRemotes(repoPath)).filter((remote) => links.some((link) => liesOn(link, remote)))
+  if (!holders[0] || holders.some(({ name }) => name === 'origin')) return undefined
+  const { owner = '', url } = holders[0]
+  return { owner, cloneHttps: url, cloneSsh: url }
+}
+
+function liesOn(link: { url: string; provider?: string }, remote: RepoRemote): boolean {
+  const providerId = resolveLinkProvider(link)
+  const { owner, project, repo } = parseItemLink(link.url, providerId) ?? {}
+  const item = { url: link.url, repoName: repo, repoOwner: owner && joinOwnerAndProject(owner, project) }
+  return providerId !== undefined && repo !== undefined && linkMatchesRepo(item, [remote], providerId)
+}
+
 /** A worktree that has the branch already is taken as it is: the launcher has offered to replace it. */
 export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-branch'>, options: PrepareOptions) {
   const { git, events } = context
-  const { repoPath, repoId, branch: headBranch, headRepo } = config
+  const { repoPath, repoId, branch: headBranch } = config
   const base = config.baseBranch || null
   return withRepoWorktreeLock(context, repoPath, async (): Promise<Prepared> => {
+    const headRepo = config.headRepo ?? (await findForkedRepository(context, config, options))
     const prepared = await git
       .preparePullRequestBranch(repoPath, repoId, headBranch, headRepo, options.fetchIntent)
       .catch((err: unknown) => Promise.reject(reportsMissingRef(err) ? branchIsGone(context, config, headBranch) : err))

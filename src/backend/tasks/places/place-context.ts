@@ -3,6 +3,7 @@ import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { BaseFetchOutcome, PreparedPlace, RepoConfig } from '#common/tasks/repo-config.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
+import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
 export type PlaceContext = Pick<TaskParts, 'agent' | 'db' | 'events' | 'git' | 'logger' | 'repoQueue'>
@@ -14,6 +15,8 @@ export interface PlaceOptions {
 export interface PrepareOptions extends PlaceOptions {
   /** Who a new worktree's row names as its maker. */
   creator: { createdBy: 'user' | 'agent'; sessionId: string | null }
+  /** The pull requests that the task holds. */
+  pullRequests: readonly Pick<LinkRecord, 'url' | 'provider'>[]
   begun: BegunBranch
 }
 

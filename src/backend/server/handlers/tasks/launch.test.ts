@@ -249,6 +249,28 @@ test("a fork's pull request gets a branch of its own, and its worktree is replac
   expect([again.branch, readFileSync(join(again.worktreePath, 'fork.txt'), 'utf8')]).toEqual(['mallory-main', '2'])
 })
 
+test("a pull request's branch comes from the remote that the pull request is on, and not from a fork of it", async () => {
+  const { at, repository, prepare } = await openTaskPage()
+  await repository.git('branch', 'develop')
+  using colleague = await cloneRepository(await repository.addRemote('company'))
+  await repository.addRemote()
+  // What a remote is on is told by the address that it is pushed to.
+  for (const [name, owner] of Object.entries({ origin: 'ada', company: 'acme' }))
+    await repository.git('remote', 'set-url', '--push', name, `https://github.com/${owner}/shop.git`)
+  const head = await colleague.commit({ 'new.txt': '' })
+  await colleague.git('push', '--quiet', 'origin', 'HEAD:develop')
+
+  const branchOf = async (owner: string) => {
+    const links = [{ url: `https://github.com/${owner}/shop/pull/7` }]
+    const { place } = await prepare('Review', { repos: [{ strategy: 'pr-branch', ...at, branch: 'develop' }], links })
+    return [place.branch, place.head === head]
+  }
+  expect([await branchOf('acme'), await branchOf('ada')]).toEqual([
+    ['company-develop', true],
+    ['develop', false],
+  ])
+})
+
 test('a start that failed keeps its prompt, and is tried again in the same place', async () => {
   const { root, app, newBranch, prepare, prompts, record } = await openTaskPage()
   const { taskId } = await prepare('Work', { prompt: 'First', repos: [] })
