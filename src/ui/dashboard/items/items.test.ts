@@ -148,10 +148,13 @@ test.each([
   },
 )
 
-test('work on a pull request whose repository isn’t here yet begins in its own branch', () => {
+test.each<[string, Partial<ProviderPullRequest>, object]>([
+  ['its own branch', {}, { strategy: 'pr-branch', branch: 'paint' }],
+  ['a new one where its fork is gone', { headRepoUnknown: true }, { strategy: 'new-branch' }],
+])('work on a pull request whose repository isn’t here yet begins in %s', (_, head, config) => {
   const more = { headBranch: 'paint', baseBranch: 'main', baseRepoCloneHttps: 'https://github.com/ada/shop.git' }
-  const row = pullRow(7, more as Partial<ProviderPullRequest>)
+  const row = pullRow(7, { ...more, ...head })
   const state = { repos: [], reposLoading: false, hasCodeHostingProvider: true }
   const { pendingClones } = fromLauncherSeed(newTaskSeedFromItem(dashboardItemFromPullRequest(row, []), state, []))
-  expect(pendingClones).toMatchObject([{ name: 'shop', config: { strategy: 'pr-branch', branch: 'paint' } }])
+  expect(pendingClones).toMatchObject([{ name: 'shop', config }])
 })

@@ -26,6 +26,12 @@ test.each<{ name: string; choice: PrPlaceChoice; more?: Partial<ProviderPullRequ
     expected: { strategy: 'new-branch', baseBranch: 'main' },
   },
   {
+    name: 'a new branch where the fork that has its own is gone',
+    choice: { strategy: 'pr-branch' },
+    more: { headRepoUnknown: true },
+    expected: { strategy: 'new-branch', baseBranch: 'main' },
+  },
+  {
     name: 'a new branch from where the person wants it',
     choice: { strategy: 'new-branch', branch: 'mine', baseBranch: 'next' },
     expected: { strategy: 'new-branch', branchName: 'mine', baseBranch: 'next' },

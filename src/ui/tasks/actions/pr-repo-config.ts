@@ -52,7 +52,8 @@ export function buildPrRepoConfig(
       }
       return { ...place, strategy, worktreeId, branch: headBranch, snapshotId, headRepo, ...base }
     case 'pr-branch':
-      if (headBranch) return { ...place, strategy, branch: headBranch, headRepo, ...base }
+      if (headBranch && !pullRequest.headRepoUnknown)
+        return { ...place, strategy, branch: headBranch, headRepo, ...base }
       return newBranch(place, choice, baseBranch)
     case 'new-branch':
       return newBranch(place, choice, baseBranch)

@@ -56,9 +56,10 @@ export function classifyPastedRepo(paste: Paste, state: LaunchRepoState): Pasted
   return paste.kind === 'pr' ? { kind: 'resolving', name: repo.repoName } : { kind: 'none' }
 }
 
-/** The branch of a pull request, in the fork that it comes from. */
-export function headChoiceOf({ headBranch, baseBranch, headRepo }: ProviderPullRequest): BranchChoice | undefined {
-  if (!headBranch) return undefined
+/** The branch of a pull request, in the fork that it comes from. One of that name in the repository itself is other work. */
+export function headChoiceOf(pullRequest: ProviderPullRequest): BranchChoice | undefined {
+  const { headBranch, baseBranch, headRepo, headRepoUnknown } = pullRequest
+  if (!headBranch || headRepoUnknown) return undefined
   const { owner = '', cloneHttps, cloneSsh, isFork } = headRepo ?? {}
   const fork = isFork && { headRepo: { owner, ...(cloneHttps && { cloneHttps }), ...(cloneSsh && { cloneSsh }) } }
   return {
