@@ -164,6 +164,7 @@ test.each<{ session: Partial<SessionRecord>; isActive?: boolean; verdict: string
     verdict: undefined,
   },
   { session: { state: 'terminated' }, isActive: false, verdict: 'fail' },
+  { session: { state: 'terminated', stopping: true, limitHeld: true }, verdict: undefined },
   { session: { state: 'disconnected' }, verdict: undefined },
 ])('the session $session gives $verdict', ({ session, isActive = true, verdict }) => {
   expect(verdictFromSession(session as SessionRecord, isActive)?.verdict).toBe(verdict)

@@ -32,7 +32,8 @@ function limitVerdict({ limitOutcome, lastSentAt = '' }: SessionRecord): Verdict
 export function verdictFromSession(session: SessionRecord, isTurnActive: boolean): Verdict | undefined {
   const { state, lastStopReason, lastError } = session
   const failed: Verdict = { verdict: 'fail', reason: lastError?.message }
-  if (state === 'terminated') return { verdict: 'fail', reason: reasons.sessionEnded }
+  // Whoever moves a session to another account ends its agent first.
+  if (state === 'terminated' && !isHeld(session)) return { verdict: 'fail', reason: reasons.sessionEnded }
   if (state === 'errored') return isHeld(session) ? undefined : (limitVerdict(session) ?? failed)
   if ((state !== 'idle' && state !== 'unread') || !isTurnActive) return undefined
   if (lastStopReason === 'cancelled') return { verdict: 'dismiss', reason: reasons.turnStopped }
