@@ -1,4 +1,5 @@
 import type { ChangedFileDiff, Diff } from '#common/git/diffs.ts'
+import { uncommittedRevision } from '#common/git/revisions.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { maxFileDiffLength, mergeRereadFiles, parseDiffWithBudget, sectionPaths } from './changed-files.ts'
 import type { Comparison } from './comparison.ts'
@@ -16,7 +17,8 @@ export async function diffFileChoices(
   choices: readonly string[][],
   isWhole: boolean,
 ): Promise<Diff[]> {
-  const files = await readDiffOfPaths(repo, comparison, [...new Set(choices.flat())], isWhole)
+  const read = await readDiffOfPaths(repo, comparison, [...new Set(choices.flat())], isWhole)
+  const files = await compareRecreated(repo, comparison, read, isWhole)
   return Promise.all(
     choices.map(async (choice) => {
       const touched = files.filter((file) => pathsOf(file).some((path) => choice.includes(path)))
@@ -55,4 +57,25 @@ async function readDiffOfPaths(
   if (trimmed.oversized.length === 0) return files
   const oversized = [...new Set(trimmed.oversized.flatMap(({ header }) => sectionPaths(header)))]
   return mergeRereadFiles(files, trimmed.oversized, parse(await read(oversized), oversized))
+}
+
+/** Git calls a file deleted that has left the index, also when there is one in its place again, which it doesn't track. */
+async function compareRecreated(
+  repo: RepositoryHandle,
+  { rev, from }: Comparison,
+  files: readonly ChangedFileDiff[],
+  isWhole: boolean,
+): Promise<ChangedFileDiff[]> {
+  const deleted = files.flatMap(({ path, status }) => (status === 'deleted' ? [path] : []))
+  if (rev !== uncommittedRevision || deleted.length === 0) return [...files]
+  const untracked = new Set((await repo.status.getUntrackedFiles({ paths: deleted })).map(({ path }) => path))
+  const compared = await Promise.all(
+    files.map(async (file) => {
+      if (!untracked.has(file.path)) return [file]
+      const options = { paths: [file.path], context: isWhole ? allContextLines : undefined, errors: 'throw' } as const
+      const diff = await repo.diff.getDiff(rev, `${from}:${file.path}`, options)
+      return parseDiffWithBudget(diff?.contents ?? '').files
+    }),
+  )
+  return compared.flat()
 }

@@ -39,6 +39,19 @@ function factsOf(stats: Stats): Pick<DiffSummaryFile, 'fileId' | 'mode'> {
   }
 }
 
+/**
+ * Each path once, as views expect. A file that has left the index and is there again has changed; git lists it as deleted or
+ * moved, and as untracked. One that is being staged may be in both lists, too.
+ */
+function joinRecreated(changed: readonly DiffSummaryFile[], untracked: readonly DiffSummaryFile[]): DiffSummaryFile[] {
+  const present = new Set(untracked.map(({ path }) => path))
+  const left = new Set(changed.map(({ path, oldPath, status }) => (status === 'deleted' ? path : oldPath)))
+  return [
+    ...changed.filter(({ path }) => !present.has(path)),
+    ...untracked.map((file) => (left.has(file.path) ? { ...file, status: 'modified' as const } : file)),
+  ]
+}
+
 export function createDiffReads({ lib }: Pick<GitServiceParts, 'lib'>, snapshots: StatusSnapshots) {
   async function listUntrackedAsAdded(repo: RepositoryHandle): Promise<DiffSummary> {
     const { files, folders } = await snapshots.read(repo)
@@ -64,7 +77,10 @@ export function createDiffReads({ lib }: Pick<GitServiceParts, 'lib'>, snapshots
       listChanged(repo, source),
       source.kind === 'working' || source.kind === 'base' ? listUntrackedAsAdded(repo) : undefined,
     ])
-    return { files: [...changed, ...(untracked?.files ?? [])], untrackedFolders: untracked?.untrackedFolders ?? [] }
+    return {
+      files: joinRecreated(changed, untracked?.files ?? []),
+      untrackedFolders: untracked?.untrackedFolders ?? [],
+    }
   })
 
   const wholeDiff = (rev: string) =>

@@ -180,6 +180,35 @@ test('every read of a busy worktree agrees with git', async () => {
   expect(await outcomeOf(git.diffCommitSummary(path, '--output=x'))).toBe('invalid_request')
 })
 
+test('a file that was removed and written anew is one file that changed, also where git takes another for it', async () => {
+  const rows = numbered(20).replaceAll('line', 'row')
+  const { git, path, repository } = await openGitPage({ removed: numbered(20), moved: rows })
+  const base = await repository.git('rev-parse', 'HEAD')
+  await repository.git('rm', '--quiet', 'removed')
+  await repository.git('mv', 'moved', 'elsewhere')
+  writeFiles(path, { removed: numbered(20, 5), moved: 'row 0\n' })
+
+  const expected = [
+    { path: 'elsewhere', oldPath: 'moved', status: 'renamed' },
+    { path: 'moved', status: 'modified' },
+    { path: 'removed', status: 'modified' },
+  ]
+  const { files } = await git.diffWorkingSummary(path)
+  expect(files).toEqual(expected.map((file) => expect.objectContaining(file)))
+  const diffs = await git.diffFiles(path, {
+    source: working,
+    files: files.map(({ path, oldPath }) => ({ path, oldPath })),
+  })
+  expect(diffs.map((diff) => diff.files.map((file) => [file.status, file.additions, file.deletions]))).toEqual([
+    [['renamed', 0, 0]],
+    [['modified', 0, 19]],
+    [['modified', 1, 1]],
+  ])
+
+  await repository.git('commit', '--quiet', '-m', 'Remove')
+  expect((await git.diffBaseSummary(path, base)).files).toMatchObject(expected)
+})
+
 test('a diff search counts matches in hunks, whole files and untracked files, and outlives an endless pattern', async () => {
   const { git, path } = await openBusyPage()
   const search = async (query: string, more?: Partial<DiffSearchRequest>) =>
