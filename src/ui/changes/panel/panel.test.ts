@@ -5,7 +5,7 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { findCommitBlock, readCommitFailure } from './commit/commit-failure.ts'
 import { createNoticeGate, type FailureNotice } from './commit/notice-gate.ts'
-import { addConflictedFiles, addListedFiles } from './list/scope-rows.ts'
+import { addIndexOnlyFiles, addListedFiles } from './list/scope-rows.ts'
 import { createPanelState, parseChangesPanelState, reducePanelState } from './panel-state.ts'
 import { planDiscard, readDiscardFacts, splitDiscard } from './staging/discard-plan.ts'
 import { discardText, stageText } from './staging/result-texts.ts'
@@ -281,17 +281,21 @@ test('a notice waits for the focus, and only the newest of a worktree shows, unl
   expect([shown, listeners.size]).toEqual([['new'], 0])
 })
 
-test('a list has conflicted files that git leaves out, and the files of folders that are shown', () => {
+test('a list has conflicted files and staged changes that git leaves out, and the files of folders that are shown', () => {
   const known = [{ path: 'a.txt', status: 'modified' as const, hunks: [] }]
   const conflicted = [
     { path: 'B.txt', kind: 'both-deleted' as const },
     { path: 'c.txt', kind: 'deleted-by-us' as const },
   ]
-  expect(addConflictedFiles(known, conflicted).map(({ path, status }) => `${path} ${status}`)).toEqual([
-    'B.txt deleted',
-    'a.txt modified',
-    'c.txt modified',
-  ])
+  const staged = ['a.txt', 'back.txt', 'gone.txt', 'late.txt'].map((path) => ({ path, status: 'added' as const }))
+  const unstaged = [
+    { path: 'back.txt', status: 'modified' as const },
+    { path: 'gone.txt', status: 'deleted' as const },
+    { path: 'saved.txt', status: 'modified' as const },
+  ]
+  expect(
+    addIndexOnlyFiles(known, { conflicted, staged, unstaged }).map(({ path, status }) => `${path} ${status}`),
+  ).toEqual(['B.txt deleted', 'a.txt modified', 'back.txt modified', 'c.txt modified', 'gone.txt deleted'])
   const summary = { files: known, untrackedFolders: [] }
   expect(addListedFiles(summary, new Map())).toBe(summary)
   const listed = addListedFiles(summary, new Map([['m/', ['m/x', 'm/sub/', 'elsewhere', 'm/x']]]))

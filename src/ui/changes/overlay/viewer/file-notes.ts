@@ -26,7 +26,10 @@ export function describeFile(t: Translator, diff: ChangedFileDiff, contents: Fil
   if (sides.some((content) => content?.kind === 'tooLarge')) notes.push(t('changesViewer.tooLarge'))
   else if (sides.some((content) => content?.kind === 'binary')) notes.push(t('changesViewer.binary'))
   else if (oldPath !== undefined) notes.push(t('changesViewer.renamedOnly'))
-  else if (contents && sides.every((content) => !content || (content.kind === 'text' && content.text === ''))) {
+  else if (
+    sides.some(Boolean) &&
+    sides.every((content) => !content || (content.kind === 'text' && content.text === ''))
+  ) {
     notes.push(t('changesViewer.empty'))
   }
   return notes

@@ -1,22 +1,25 @@
 import type { DiffSummary, DiffSummaryFile } from '#common/git/diffs.ts'
-import type { ConflictedFile } from '#common/git/status.ts'
+import type { WorkingTreeStatus } from '#common/git/status.ts'
 
 const byCode = (one: { path: string }, other: { path: string }) =>
   one.path < other.path ? -1 : one.path > other.path ? 1 : 0
 
-/** Git's comparison leaves out conflicted files that look unchanged, or are gone. Answers the same rows when none is missing. */
-export function addConflictedFiles(
+/**
+ * Git compares the files on disk with the last commit. That leaves out some conflicted files, and staged changes that were
+ * taken back on disk since, which a commit would have all the same. Answers the same rows when none is missing.
+ */
+export function addIndexOnlyFiles(
   files: readonly DiffSummaryFile[],
-  conflicted: readonly ConflictedFile[],
+  { conflicted, staged, unstaged }: Pick<WorkingTreeStatus, 'conflicted' | 'staged' | 'unstaged'>,
 ): readonly DiffSummaryFile[] {
   const known = new Set(files.map(({ path }) => path))
-  const missing = conflicted
+  const inIndex = new Set(staged.map(({ path }) => path))
+  const missing = [
+    ...conflicted.map(({ path, kind }) => ({ path, isGone: kind === 'both-deleted' })),
+    ...unstaged.flatMap(({ path, status }) => (inIndex.has(path) ? [{ path, isGone: status === 'deleted' }] : [])),
+  ]
     .filter(({ path }) => !known.has(path))
-    .map(({ path, kind }) => ({
-      path,
-      status: kind === 'both-deleted' ? ('deleted' as const) : ('modified' as const),
-      hunks: [],
-    }))
+    .map(({ path, isGone }) => ({ path, status: isGone ? ('deleted' as const) : ('modified' as const), hunks: [] }))
   return missing.length === 0 ? files : [...files, ...missing].sort(byCode)
 }
 

@@ -7,10 +7,10 @@ import type { ScopeFiles } from '#ui/changes/data/scope-files.ts'
 import type { UntrackedFolderRecord } from '#ui/changes/tree/model/build-tree.ts'
 import { nameOfPath } from '#ui/changes/tree/model/path-order.ts'
 import { reconcileShownFolders, useShownFolders } from '#ui/changes/tree/model/shown-folders.ts'
-import { addConflictedFiles, addListedFiles } from './scope-rows.ts'
+import { addIndexOnlyFiles, addListedFiles } from './scope-rows.ts'
 
 export interface ShownFiles {
-  /** The scope's, with conflicted files, and the files of untracked folders that are shown. */
+  /** The scope's, with what only the index has, and the files of untracked folders that are shown. */
   files: ScopeFiles
   folders: readonly UntrackedFolderRecord[]
   /** Shows the files of folders, or tries again. */
@@ -19,6 +19,11 @@ export interface ShownFiles {
 }
 
 const noFolders: readonly UntrackedFolder[] = []
+const nothingInIndex: Pick<StatusAnswer, 'conflicted' | 'staged' | 'unstaged'> = {
+  conflicted: [],
+  staged: [],
+  unstaged: [],
+}
 
 /** What a scope lists. Views of one worktree show the same folders, and may add to what another one has added already. */
 export function useShownFiles(worktreePath: string, files: ScopeFiles, status: StatusAnswer | undefined): ShownFiles {
@@ -34,14 +39,14 @@ export function useShownFiles(worktreePath: string, files: ScopeFiles, status: S
   const wanted = useMemo(() => current.filter((path) => shown.has(path)), [current, shown])
   const { loaded, failed, pending, retry } = useFolderFiles(worktreePath, wanted)
 
-  const conflicted = section === 'working' ? status?.conflicted : undefined
+  const { conflicted, staged, unstaged } = (section === 'working' && status) || nothingInIndex
   const enriched = useMemo<ScopeFiles>(() => {
     if (!summary) return files
     const listed = addListedFiles(summary, loaded)
-    const all = conflicted ? addConflictedFiles(listed.files, conflicted) : listed.files
+    const all = addIndexOnlyFiles(listed.files, { conflicted, staged, unstaged })
     if (all === summary.files) return files
     return { ...files, summary: { ...listed, files: [...all] }, keys: all.map(({ path }) => ({ path, section })) }
-  }, [files, summary, section, loaded, conflicted])
+  }, [files, summary, section, loaded, conflicted, staged, unstaged])
 
   const folders = useMemo(
     () =>
