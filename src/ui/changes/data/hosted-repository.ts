@@ -6,22 +6,6 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { useSyncDetect } from './sync-reads.ts'
 
-/** Where a git host shows the repository of a checkout; nothing while that isn't known. */
-export function useHostedRepository(repoPath: string): HostedRepository | undefined {
-  const { data: providers = [] } = useProvidersQuery()
-  const { data: remotes = [] } = useRemotes(repoPath)
-  return findHostedRepository(remotes, providers)
-}
-
-function useRemotes(repoPath: string) {
-  const { git } = useBackendClient()
-  return useQuery({
-    queryKey: queryKeys.gitRemotes(repoPath),
-    queryFn: () => git.listRemotes(repoPath),
-    enabled: repoPath !== '',
-  })
-}
-
 /** The branch that a worktree's own is to land on, and where its git host shows what is new on it. */
 export interface TargetRemote {
   target: string
@@ -31,6 +15,8 @@ export interface TargetRemote {
   remote: string | null
   branch: string | null
   providerId: ProviderId | null
+  /** The repository that the target belongs to. That of a local branch is the one that it is cloned from. */
+  hosted: HostedRepository | undefined
   mergeBaseSha: string | null
   compareUrl: string | null
 }
@@ -40,18 +26,22 @@ export function useTargetRemote(repoPath: string): TargetRemote | null {
   const { git } = useBackendClient()
   const { data: detection } = useSyncDetect(repoPath)
   const { data: providers = [] } = useProvidersQuery()
-  const { data: remotes = [] } = useRemotes(repoPath)
+  const { data: remotes = [] } = useQuery({
+    queryKey: queryKeys.gitRemotes(repoPath),
+    queryFn: () => git.listRemotes(repoPath),
+    enabled: repoPath !== '',
+  })
   const { target, behind = 0 } = detection ?? {}
   // The name of a remote may hold slashes, too.
   const remote = remotes
     .filter(({ name }) => target?.startsWith(`${name}/`))
     .toSorted((one, other) => other.name.length - one.name.length)
     .at(0)
-  const hosted = remote && findHostedRepository([remote], providers)
+  const hosted = findHostedRepository(remote ? [remote] : remotes, providers)
   const { data: base } = useQuery({
     queryKey: [...queryKeys.gitMergeBaseRoot(repoPath), target ?? null],
     queryFn: () => git.mergeBase(repoPath, target ?? undefined),
-    enabled: hosted !== undefined && Boolean(target),
+    enabled: remote !== undefined && hosted !== undefined,
   })
   if (!target) return null
   const branch = remote ? target.slice(remote.name.length + 1) : null
@@ -62,6 +52,7 @@ export function useTargetRemote(repoPath: string): TargetRemote | null {
     remote: remote?.name ?? null,
     branch,
     providerId: hosted?.providerId ?? null,
+    hosted,
     mergeBaseSha,
     compareUrl: hosted && mergeBaseSha && branch ? comparePageUrl(hosted, mergeBaseSha, branch) : null,
   }

@@ -7,7 +7,7 @@ import { providerNames } from '#common/providers/provider-ids.ts'
 import { formatDate } from '#common/text/format-date.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { CommitRow } from '#ui/changes/branch-line/commit-row.tsx'
-import { useHostedRepository, useTargetRemote } from '#ui/changes/data/hosted-repository.ts'
+import { useTargetRemote } from '#ui/changes/data/hosted-repository.ts'
 import { listLayout } from '#ui/changes/panel/list-layout.ts'
 import { useRebaseWithGit } from '#ui/changes/sync/update/git-update.ts'
 import { ChangedFilesTree, type ChangedFilesTreeHandle } from '#ui/changes/tree/view/changed-files-tree.tsx'
@@ -42,8 +42,7 @@ interface IncomingPanelProps {
 export function IncomingPanel({ repoPath, incoming, selection, select, list, onLeave }: IncomingPanelProps) {
   const t = useTranslation()
   const { choice, choose, target, landed, files, counts, isChecking, fateOf } = incoming
-  const hosted = useHostedRepository(repoPath)
-  const { compareUrl, providerId } = useTargetRemote(repoPath) ?? {}
+  const { compareUrl, hosted, providerId } = useTargetRemote(repoPath) ?? {}
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(`incoming:${repoPath}`, true)
   const group = findGroup(landed?.groups ?? [], choice.group)
