@@ -43,7 +43,9 @@ export function createStoredPlaces(db: Places): SessionPlaces {
       [...db.getRepos(), ...db.listFsResources()].find(({ id }) => id === repoId)?.trusted ?? false,
     additionalDirectories(taskId, worktreePath) {
       const worktrees = db.getTaskWorktreeEntries(taskId).map(({ worktreeId }) => pathOf(worktreeId))
-      const folders = db.getTaskFsResourceBindings(taskId).map(({ resourceId }) => folderPath(resourceId))
+      const folders = db
+        .getTaskFsResourceBindings(taskId)
+        .map(({ resourceId, bindingState }) => (bindingState === 'live' ? folderPath(resourceId) : undefined))
       return [...new Set([...worktrees, ...folders])].flatMap((path) => (path && path !== worktreePath ? [path] : []))
     },
   }

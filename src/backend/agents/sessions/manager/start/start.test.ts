@@ -41,6 +41,20 @@ describe('a start', () => {
     expect(db.getAllSessionMetadata()).toEqual([])
   })
 
+  test('gives the agent the folders of its task, without those that were taken out of it', async () => {
+    const sessionCapabilities = { additionalDirectories: {} }
+    const script = { initialize: { agentCapabilities: { sessionCapabilities } } }
+    const { manager, folder, db, agent } = openTestManager({ script })
+    const { id: taskId } = db.createTask({ name: 'Doors', prompt: '' })
+    for (const name of ['kept', 'archived']) {
+      const { id } = db.addFsResource({ kind: 'folder', path: `${folder}/${name}`, name })
+      db.bindTaskFsResource(taskId, id)
+      if (name === 'archived') db.setFsBindingState(taskId, id, 'archived')
+    }
+    await manager.startSession({ adapterId: scripted, taskId, worktreePath: folder })
+    expect(agent.received('session/new')[0]!.params.additionalDirectories).toEqual([`${folder}/kept`])
+  })
+
   test('without a sign-in leaves nothing behind', async () => {
     const { manager, context, folder, db } = openTestManager({ script: { needsSignIn: true } })
     const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say hello' }
