@@ -6,6 +6,7 @@ import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.t
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import { assertTerminalOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
+import { repoUntrusted } from '#backend/repos/errors/git-command-error.ts'
 import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import { isSessionId } from '#common/records/session-id.ts'
@@ -59,6 +60,7 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   const request = withFolder(room, asked)
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
   validateAttachments(attachments)
+  assertTrusted(room, request)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
   const strategy = effectiveStrategy(adapter, request.strategy)
@@ -104,6 +106,14 @@ function withFolder({ places }: StartingRoom, request: StartSessionRequest): Sta
   const worktreePath = request.worktreePath || places.worktreePathOf(repoId, worktreeId)
   if (worktreePath && isAbsolute(worktreePath)) return { ...request, worktreePath }
   throw invalidRequest('A session needs a folder to work in')
+}
+
+/** An agent runs what the settings of its place tell it to, as git does. */
+function assertTrusted({ db }: StartingRoom, { repoId = '' }: StartSessionRequest): void {
+  const repo = db.getRepos().find(({ id }) => id === repoId)
+  const place = repo ?? db.getFsResource(repoId)
+  if (!place || place.trusted) return
+  throw repoUntrusted({ path: place.path, locations: [{ kind: repo ? 'repo' : 'folder', id: place.id }] })
 }
 
 /** The row comes first: all else that is stored of a session hangs on it. */

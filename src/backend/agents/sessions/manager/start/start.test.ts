@@ -41,6 +41,17 @@ describe('a start', () => {
     expect(db.getAllSessionMetadata()).toEqual([])
   })
 
+  test('in a folder waits until the person trusts that one', async () => {
+    const { manager, folder, db } = openTestManager()
+    const { id } = db.addFsResource({ kind: 'folder', path: folder, name: 'plain' })
+    const request = { adapterId: scripted, repoId: id, worktreePath: folder }
+    const refusal = { code: 'REPO_UNTRUSTED', data: { locations: [{ kind: 'folder', id }] } }
+    await expect(manager.startSession(request)).rejects.toMatchObject(refusal)
+    expect(db.getAllSessionMetadata()).toEqual([])
+    db.updateFsResource(id, { trusted: true })
+    await manager.startSession(request)
+  })
+
   test('gives the agent the folders of its task, without those that were taken out of it', async () => {
     const sessionCapabilities = { additionalDirectories: {} }
     const script = { initialize: { agentCapabilities: { sessionCapabilities } } }
