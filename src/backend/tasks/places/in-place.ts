@@ -17,9 +17,10 @@ import {
 import { uniqueBranchName } from './branch-names.ts'
 import { findMainWorktree, placeRefusal, type PlaceContext, type PlaceOptions, type Prepared } from './place-context.ts'
 
-/** An agent that is in the middle of a turn would go on writing, on another branch. */
+/** An agent that is in the middle of a turn, or about to begin one, would write on another branch. */
 export function refuseWhileAgentWorks({ agent }: PlaceContext, { id, path }: WorktreeEntry): void {
-  if (!agent.getLiveSessionsForWorktree(id, path).some(({ state }) => isBusy(state))) return
+  const sessions = agent.getLiveSessionsForWorktree(id, path)
+  if (!sessions.some(({ state }) => state === 'spawning' || isBusy(state))) return
   throw placeRefusal(
     'worktree_busy',
     `An agent is working in ${path}, so its branch cannot be changed. Wait for it, or start the task in a worktree of its own.`,

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -6,7 +6,7 @@ import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
-import { writeFiles } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { cloneRepository, createRepository } from '#test/kit/repositories.ts'
 import { pageClientAt } from '#test/kit/requests.ts'
@@ -136,6 +136,23 @@ test('a launch that is refused leaves no task, no branch, and its uploads and fi
   expect(await app.listTasks()).toEqual([])
   expect(await repository.git('branch', '--format=%(refname:short)')).toBe('main')
   expect([existsSync(upload.path), readdirSync(join(folder, 'Orvane/tasks'))]).toEqual([true, []])
+})
+
+test('the branch of a folder is not switched under an agent that is about to work there', async () => {
+  using gate = temporaryFolder()
+  const isOpen = join(gate.path, 'open')
+  const { root, at, repository, prepare, prompts } = await openTaskPage({
+    start: [{ do: 'wait-for-file', path: isOpen }],
+  })
+  const inPlace = (branchName: string) => ({ repos: [{ ...at, strategy: 'new-branch-in-place' as const, branchName }] })
+  const { sessionId } = await prepare('One', { ...inPlace('one'), adapterId, prompt: 'say one' })
+  await until(() => root.agent.findSessionRecord(sessionId!)?.state === 'spawning')
+  expect(await outcomeOf(prepare('Two', inPlace('two')))).toBe('worktree_busy')
+  expect(await repository.git('branch', '--show-current')).toBe('one')
+  writeFileSync(isOpen, '')
+  await prompts(1)
+  await until(() => root.agent.findSessionRecord(sessionId!)?.state === 'unread')
+  expect((await prepare('Two', inPlace('two'))).place.branch).toBe('two')
 })
 
 test('places start from what the remote has now, and from what is here when it cannot be reached', async () => {
