@@ -17,7 +17,6 @@ try {
 }
 // Once the main program logs what nobody caught, a failed start would no longer end the process by itself.
 await import('./main.ts').catch((err: unknown) => {
-  // By name: importing the class would load the storage code before the compile cache is on.
-  console.error(err instanceof Error && err.name === 'DataFolderError' ? err.message : err)
+  console.error(err)
   process.exit(1)
 })

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
@@ -15,16 +16,29 @@ import { passSetUp } from '#test/kit/set-up.ts'
 import { watchProgramWindows } from './testing/program-windows.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
-test.for([
-  ['cannot be made', { data: 'A file stands here.' }, /^Orvane can't write to \S+\. Make \S+data a folder.*\n$/],
-  ['holds a damaged database', { 'data/app.db': 'No database. '.repeat(500) }, /^\S+app\.db is damaged.*\n$/],
-] as const)('a data folder that %s ends the start with one sentence', async ([, files, sentence]) => {
-  using folder = temporaryFolder(files)
-  const args = ['src/main/entry.ts', `--user-data-dir=${join(folder.path, 'data')}`]
-  const env = { ...process.env, HOME: folder.path, USERPROFILE: folder.path }
-  const outcome = await promisify(execFile)(process.execPath, args, { cwd: root, env }).catch((err: unknown) => err)
-  expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(sentence) })
-})
+// Elsewhere a real dialog would wait for somebody.
+test.runIf(process.platform === 'linux').for([
+  ['cannot be made', { data: 'A file stands here.' }, [], /^Orvane can't write to \S+\. Make \S+data a folder.*\n$/],
+  [
+    'holds a damaged database',
+    { 'data/app.db': 'No database. '.repeat(500) },
+    ['--background'],
+    /^\S+app\.db is damaged.*\n$/,
+  ],
+] as const)(
+  'a data folder that %s ends the start with one sentence, which a person who sees no console gets in a dialog',
+  async ([, files, switches, sentence]) => {
+    using folder = temporaryFolder({ 'bin/zenity': '#!/bin/sh\necho "${3#--text=}" >"$HOME/dialog"\n', ...files })
+    const [bin, dialog] = [join(folder.path, 'bin'), join(folder.path, 'dialog')]
+    chmodSync(join(bin, 'zenity'), 0o755)
+    const args = ['src/main/entry.ts', `--user-data-dir=${join(folder.path, 'data')}`, ...switches]
+    const env = { ...process.env, HOME: folder.path, PATH: `${bin}:${process.env.PATH}` }
+    const outcome = await promisify(execFile)(process.execPath, args, { cwd: root, env }).catch((err: unknown) => err)
+    expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(sentence) })
+    // Nobody waits for a start in the background, which other profiles try again and again.
+    expect(existsSync(dialog) ? readFileSync(dialog, 'utf8') : '').toMatch(switches.length > 0 ? /^$/ : sentence)
+  },
+)
 
 describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
   const folder = temporaryFolder()

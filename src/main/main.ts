@@ -42,7 +42,11 @@ const shell = createChromiumShell({
 /** Other starts hand over what they are asked for. Those that come early wait until this one can do it. */
 const commands = receiveCommands({ logger, dataDir })
 const first = commands.read(process.argv)
-if (!(await shell.app.claimInstance((argv) => commands.take(argv)))) {
+const { background, resume } = first
+const isOnlyOne = await shell.app
+  .claimInstance((argv) => commands.take(argv))
+  .catch(async (err: unknown) => (await import('./start/refuse-start.ts')).refuseStart(err, { shell, background }))
+if (!isOnlyOne) {
   if (!first.command) console.log('Orvane is already running; its window comes to the front.')
   process.exit()
 }
@@ -50,7 +54,6 @@ if (!(await shell.app.claimInstance((argv) => commands.take(argv)))) {
 if (first.command?.kind === 'quit') process.exit()
 const { app, gpu, onWindowCreated } = shell
 const gpuGuard = runGpuLaunchGuard({ app, gpu, onWindowCreated, userDataDir: dataDir, hiddenDriver: false })
-const { background, resume } = first
 const shellStart = shell.start({ background })
 // Whoever opens the first window hears of a failure.
 shellStart.catch(() => {})

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { settings } from '#contract/settings/values.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
+import { openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { buildServerRuntimeOptions, type ServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
@@ -18,6 +18,7 @@ import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPage } from './start/first-page.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
+import { refuseStart } from './start/refuse-start.ts'
 import { isPerfCategoryOn, logStartupNavigation, type StartMarks } from './start/start-marks.ts'
 import { createTokenEncryptor } from './start/token-encryptor.ts'
 import { refuseNewerData } from './updates/downgrade-recovery.ts'
@@ -176,14 +177,11 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   return desktop
 }
 
-async function openOrExit({ shell, version, logger }: RunDesktopOptions, runtime: ServerRuntimeOptions) {
+async function openOrExit({ shell, version, logger, background }: RunDesktopOptions, runtime: ServerRuntimeOptions) {
   try {
     return openBackendRoot(runtime)
   } catch (err) {
     if (err instanceof NewerDataError) await refuseNewerData(err.stamp, { shell, version, logger })
-    if (!isStartRefusal(err)) throw err
-    console.error(err.message)
-    await shell.app.exit(1)
-    throw err
+    return refuseStart(err, { shell, background })
   }
 }
