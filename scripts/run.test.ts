@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, cpSync, existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  globSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -37,7 +47,7 @@ describe.skipIf(process.platform === 'win32')('a machine that lacks something', 
   })
 })
 
-test('several people start at once in one unbuilt checkout, and Ctrl+C ends what each started', async () => {
+test('several people start at once in one unbuilt checkout, Ctrl+C ends what each started, and the build can be moved', async () => {
   await using people = new AsyncDisposableStack()
   const programs = await Promise.all(
     ['one', 'two', 'three'].map(async (name) =>
@@ -60,4 +70,10 @@ test('several people start at once in one unbuilt checkout, and Ctrl+C ends what
   for (const { pid } of programs) process.kill(-pid, 'SIGINT')
   await Promise.all(programs.map((program) => program.exited))
   for (const { pid } of programs) expect(() => process.kill(-pid, 0)).toThrow('ESRCH')
+
+  const moved = join(parent, 'moved')
+  renameSync(checkout, moved)
+  const voiceRuntime = globSync('dist/pages/voice-runtime/*/*/*', { cwd: moved })
+  expect(voiceRuntime).not.toEqual([])
+  expect(voiceRuntime.filter((file) => !existsSync(join(moved, file)))).toEqual([])
 })

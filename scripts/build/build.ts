@@ -53,7 +53,8 @@ async function buildRuntime(folder: string): Promise<void> {
 
 function copyPart(part: PartName, folder: string): void {
   const names = readdirSync(dist).filter((name) => (name === 'pages') === (part === 'pages') && name !== 'build.json')
-  for (const name of names) cpSync(join(dist, name), join(folder, name), { recursive: true })
+  const options = { recursive: true, verbatimSymlinks: true }
+  for (const name of names) cpSync(join(dist, name), join(folder, name), options)
 }
 
 /** A link that is renamed over the old one: whoever starts a program meanwhile gets the old build or the new one, whole. */

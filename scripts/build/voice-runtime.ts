@@ -1,5 +1,5 @@
 import { copyFileSync, createReadStream, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { defaultClientConditions, type Plugin } from 'vite'
 import { resolveVadAsset } from '#main/resources/voice-files.ts'
 import {
@@ -71,12 +71,15 @@ export function voiceRuntime(): Plugin {
   }
 }
 
-/** 75 MB in each of many builds would fill a disk, so a build holds links. What is packed holds the files. */
+/**
+ * 75 MB in each of many builds would fill a disk, so a build holds links. They are relative, since a checkout may be moved.
+ * What is packed holds the files.
+ */
 function placeFile(file: string, target: string): void {
   mkdirSync(dirname(target), { recursive: true })
   rmSync(target, { force: true })
   try {
-    symlinkSync(file, target)
+    symlinkSync(relative(dirname(target), file), target)
   } catch {
     // Windows lets few people make links.
     copyFileSync(file, target)
