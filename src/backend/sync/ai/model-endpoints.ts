@@ -1,5 +1,6 @@
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
+import { LostKeyError } from '#common/server/lost-key-error.ts'
 import { workSettings } from '#contract/settings/values.ts'
 import type { MakerServices } from '#backend/foundation/maker-services.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -38,9 +39,18 @@ export function createModelEndpoints(parts: EndpointParts): ModelEndpoints {
     return url && /^https?:$/.test(url.protocol) ? url : undefined
   }
 
-  function readKey(): string | undefined {
+  function openKey(): string | undefined {
     const sealed = db.getProviderSecret(keyName)
-    const stored = sealed && recordOf(parseJson(secrets.decrypt(Buffer.from(sealed))))
+    try {
+      return sealed && secrets.decrypt(Buffer.from(sealed))
+    } catch (err) {
+      // The person enters it again.
+      if (err instanceof LostKeyError) return undefined
+      throw err
+    }
+  }
+  function readKey(): string | undefined {
+    const stored = recordOf(parseJson(openKey() ?? ''))
     return stored && stored.origin === ownAddress()?.origin ? textOf(stored.key) : undefined
   }
 
@@ -68,6 +78,13 @@ export function createModelEndpoints(parts: EndpointParts): ModelEndpoints {
       if (!origin) throw invalidRequest('Set the address of the model endpoint first: the key is sent only there.')
       db.setProviderSecret(keyName, secrets.encrypt(JSON.stringify({ origin, key: key.trim() })))
     },
-    hasKey: () => readKey() !== undefined,
+    hasKey() {
+      try {
+        return readKey() !== undefined
+      } catch {
+        // A locked keyring guards it, as the next call of the model will tell.
+        return true
+      }
+    },
   }
 }
