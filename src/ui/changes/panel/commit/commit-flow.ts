@@ -3,6 +3,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
+import { workingTreeStateOf } from '../staging/working-tree-state.ts'
 import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
 import { changeCommitDraft, commitDraftOf } from './commit-drafts.ts'
 import { commitMessages, writeCommitMessage } from './commit-messages.ts'
@@ -40,6 +41,8 @@ export async function commitChanges(ports: CommitPorts): Promise<void> {
     ...(amend && { amend: true }),
   }
   if (amend && (await ports.isHeadPushed()) !== false && !(await ports.confirmAmendPushed())) return
+  // Somebody pressed the button again while that was looked up.
+  if (workingTreeStateOf(path).read().isCommitting) return
 
   const finish = () => {
     // Another window may have begun the next one meanwhile, or the person, if they were told that this one failed.
