@@ -26,7 +26,7 @@ export async function diffFileChoices(
       const isPartial = touched.some((file) => pathsOf(file).some((path) => !choice.includes(path)))
       return isPartial && choices.length > 1
         ? (await diffFileChoices(repo, comparison, [choice], isWhole))[0]!
-        : { files: touched }
+        : { files: joinTypeChanges(touched) }
     }),
   )
 }
@@ -78,4 +78,39 @@ async function compareRecreated(
     }),
   )
   return compared.flat()
+}
+
+/** Of a file that became a link, or a link that became a file, git tells twice: that one is deleted, and one is added. */
+function joinTypeChanges(files: readonly ChangedFileDiff[]): ChangedFileDiff[] {
+  const joined: ChangedFileDiff[] = []
+  for (const file of files) {
+    const before = joined.at(-1)
+    if (before?.path === file.path) joined[joined.length - 1] = joinSections(before, file)
+    else joined.push(file)
+  }
+  return joined
+}
+
+function joinSections(removed: ChangedFileDiff, added: ChangedFileDiff): ChangedFileDiff {
+  const { path, deletions, oldMode } = removed
+  const { additions, mode } = added
+  const truncated = removed.truncated ?? added.truncated
+  const [before, after] = [removed.hunks[0], added.hunks[0]]
+  const rangeOf = (header: string, at: 1 | 2) => header.split(' ')[at]!
+  const whole = before &&
+    after && {
+      header: `@@ ${rangeOf(before.header, 1)} ${rangeOf(after.header, 2)} @@`,
+      body: `${before.body}\n${after.body}`,
+    }
+  const hunk = whole ?? before ?? after
+  return {
+    path,
+    status: 'type-changed',
+    additions,
+    deletions,
+    hunks: truncated || !hunk ? [] : [hunk],
+    ...(oldMode && { oldMode }),
+    ...(mode && { mode }),
+    ...(truncated && { truncated }),
+  }
 }

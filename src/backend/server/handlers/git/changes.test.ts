@@ -209,6 +209,21 @@ test('a file that was removed and written anew is one file that changed, also wh
   expect((await git.diffBaseSummary(path, base)).files).toMatchObject(expected)
 })
 
+test('the diff of a file that became a link, and of a link that became a file, has both texts', async () => {
+  const { git, path, repository } = await openGitPage({ file: 'text\nmore\n' })
+  symlinkSync('file', join(path, 'link'))
+  await repository.commit({})
+  for (const name of ['file', 'link']) rmSync(join(path, name))
+  symlinkSync('elsewhere', join(path, 'file'))
+  writeFiles(path, { link: 'own text\n' })
+  const diffs = await git.diffFiles(path, { source: working, files: [{ path: 'file' }, { path: 'link' }] })
+  const note = '\\ No newline at end of file'
+  expect(diffs).toMatchObject([
+    { files: [{ hunks: [{ header: '@@ -1,2 +1 @@', body: `-text\n-more\n+elsewhere\n${note}` }], mode: '120000' }] },
+    { files: [{ hunks: [{ header: '@@ -1 +1 @@', body: `-file\n${note}\n+own text` }], status: 'type-changed' }] },
+  ])
+})
+
 test('a diff search counts matches in hunks, whole files and untracked files, and outlives an endless pattern', async () => {
   const { git, path } = await openBusyPage()
   const search = async (query: string, more?: Partial<DiffSearchRequest>) =>
