@@ -71,6 +71,16 @@ test('an agent starts none that is freer than itself, unless the person approves
   expect(await approve(visit)).toMatchObject({ status: 'changed', reason: expect.stringContaining('changed to edit') })
 }, 300_000)
 
+test('an agent that names the one it starts in a terminal learns that it was started', async () => {
+  const { root, install, prepare } = await openWithCursor()
+  await install()
+  const { sessionId } = await prepare('Cart', { adapterId, prompt: 'say Planning' })
+  await until(() => root.agent.findSessionRecord(sessionId!)?.state === 'unread')
+  const me = await connectTools(root, sessionId!)
+  const started = await me.record('session_start', { strategy: 'terminal', name: 'Reviewer', prompt: 'Review it' })
+  expect(root.db.getSessionMetadata(rawOf(started.id))).toMatchObject({ strategy: 'terminal' })
+}, 300_000)
+
 test('a program that is missing or signed out says what to do, and the prompt waits', async () => {
   const { root, connect, record, cursor, signedOut, install, prepare } = await openWithCursor()
   const failures = record('task-session-spawn-failed')

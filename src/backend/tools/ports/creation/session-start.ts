@@ -172,7 +172,8 @@ export async function sessionStart(
     )
   })
   const { sessionId } = started
-  if (request.name?.trim()) await agent.renameSession(sessionId, request.name)
+  // One in a terminal is renamed there alone. Told of a failure now, the agent would start another one.
+  if (strategy === 'acp' && request.name?.trim()) await agent.renameSession(sessionId, request.name)
   const record = agent.findSessionRecord(sessionId)
   const row = {
     ...(record ? parts.describeSession(callerSessionId, record) : { id: typedId('session', sessionId) }),
