@@ -192,9 +192,10 @@ export function reportLimitCutoff(
   cutoff: Omit<LimitCutoff, 'at' | 'accountId'>,
   continueDeclined: boolean,
 ): void {
-  session.limitStopOpen = false
   const report: LimitCutoff = { at: Date.now(), accountId: session.accountId, ...cutoff }
   runEffect(session, () => {
+    // Not before: the session's state is told first, and waits for the decision that begins here.
+    session.limitStopOpen = false
     try {
       session.callbacks.onLimitTurnSettled(session, report, { continueDeclined })
     } catch (err) {

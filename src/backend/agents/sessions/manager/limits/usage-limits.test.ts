@@ -63,7 +63,7 @@ test.each([
     unseen: undefined,
   },
 ])('with the setting "$policy", work that a limit cut off $does', async ({ policy, outcome, unseen }) => {
-  const opened = await openSession()
+  const opened = await openSession({ road: 'Orbiter' })
   const { manager, db, id, record, hold, agent } = opened
   db.setSetting(settings['agents.limit-fallback'].key, JSON.stringify(policy))
   await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'Half.' }, work, usedUp) })
