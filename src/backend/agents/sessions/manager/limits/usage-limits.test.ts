@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import { isOver, isResting, type SessionState } from '#common/session/state.ts'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -30,6 +31,7 @@ async function openSession({
   const accounts = others.map((id) => ({ id, label: `At ${id}`, isReady: true }))
   const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})
   const moves: object[] = []
+  const states: SessionState[] = []
   const opened = openTestManager({
     road,
     adapter: { supportsMultiAccount: true },
@@ -39,7 +41,12 @@ async function openSession({
         readLogin: async (_adapterId, id) => void (accounts.find((account) => account.id === id)!.isReady = true),
         noteMove: (move) => moves.push(move),
       },
-      inbox: { ...noInbox, tellSender, starterToTell: (): string => id },
+      inbox: {
+        ...noInbox,
+        tellSender,
+        starterToTell: (): string => id,
+        stateChanged: (_id, { state }) => void states.push(state),
+      },
     },
   })
   const { context, manager, folder } = opened
@@ -50,7 +57,7 @@ async function openSession({
     accountId: 'home',
     ...start,
   })
-  return { ...opened, id, hold, moves, accounts, tellSender, record: () => manager.findSessionRecord(id)! }
+  return { ...opened, id, hold, moves, states, accounts, tellSender, record: () => manager.findSessionRecord(id)! }
 }
 
 test.each([
@@ -81,6 +88,8 @@ test.each([
     'Switched from At home to At work after a usage limit.',
   )
   expect(opened.moves).toMatchObject([{ sessionId: id, fromAccountId: 'home', toAccountId: 'work' }])
+  await opened.settled(id, 'unread')
+  expect(opened.states.filter((state) => isResting(state) || isOver(state))).toEqual(['unread'])
 })
 
 test('a session that is stopped while it waits for a reset leaves it to the person how to go on', async () => {

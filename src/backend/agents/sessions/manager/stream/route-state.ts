@@ -1,4 +1,4 @@
-import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
+import { isBusy, isOver, isResting, type SessionState } from '#common/session/state.ts'
 import { later } from '../registry/ownership.ts'
 import type { StreamRoom } from './stream-room.ts'
 
@@ -22,7 +22,8 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
   const hasFailed = state === 'errored' || turnFailure !== undefined
   // Whoever deals with the failure tells of it when that is done.
   if (hasFailed && limits.turnRetryOf(id)) return before
-  if ((hasFailed || state === 'unread') && limits.holdsStateChange(id, state)) return before
+  // A move to another account ends the agent, and the next one rests before it goes on.
+  if ((hasFailed || isResting(state) || isOver(state)) && limits.holdsStateChange(id, state)) return before
 
   const isAsleep = isOver(state) && operations.has(id, 'sleep')
   if (!isAsleep) {
