@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { createServer } from 'vite'
+import { settings } from '#contract/settings/values.ts'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
@@ -35,8 +36,8 @@ export default async function dev([size = 'small']: string[]): Promise<number> {
   const root = openScratchBackend(scratch, logger, runtimeFolder)
   running.defer(() => root.shutdown({ endSessions: true }))
   // What is started in it leaves nothing in the person's own folders.
-  for (const places of ['tasks', 'worktrees']) {
-    root.settingsWriter.set(`${places}.defaultRoot`, JSON.stringify(join(scratch, places)))
+  for (const places of ['tasks', 'worktrees'] as const) {
+    root.settingsWriter.set(settings[`defaults.${places}-root`].key, JSON.stringify(join(scratch, places)))
   }
   if (size !== 'empty') furniture.use(await furnishProfile(root, size))
 
