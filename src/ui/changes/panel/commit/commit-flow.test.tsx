@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import type { LastCommit } from '#common/git/status.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { workingTreeStateOf } from '../staging/working-tree-state.ts'
-import { changeCommitDraft } from './commit-drafts.ts'
+import { changeCommitDraft, commitDraftOf } from './commit-drafts.ts'
 import { commitMessages, writeCommitMessage } from './commit-messages.ts'
 import { commitChanges, type CommitPorts } from './commit-flow.ts'
 
@@ -40,4 +41,15 @@ test('a commit is amended once, however often the button is pressed', async () =
   const ports = portsOf('Mend the cart', { commit })
   await Promise.all([commitChanges(ports), commitChanges(ports)])
   expect(commit).toHaveBeenCalledOnce()
+})
+
+test.each([
+  { name: 'the message of a commit that is no longer the last goes', message: 'Earlier', left: undefined },
+  { name: 'what the person has made of it stays', message: 'Earlier, mended', left: 'Earlier, mended' },
+])('$name', async ({ message, left }) => {
+  changeCommitDraft('worktree', { amend: { sha: 'a1', message: 'Earlier\n' } as LastCommit })
+  writeCommitMessage('worktree', message)
+  const commit = () => Promise.reject(new CodedError('HEAD_CHANGED', 'Another commit'))
+  await commitChanges(portsOf(message, { commit }))
+  expect([commitMessages.read()['worktree'], commitDraftOf('worktree').read().amend]).toEqual([left, null])
 })

@@ -6,7 +6,7 @@ import type { StagingModel } from '../staging/staging-model.ts'
 import { workingTreeStateOf } from '../staging/working-tree-state.ts'
 import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
 import { changeCommitDraft, commitDraftOf } from './commit-drafts.ts'
-import { commitMessages, writeCommitMessage } from './commit-messages.ts'
+import { commitMessages, dropAmendedMessage, writeCommitMessage } from './commit-messages.ts'
 
 export interface CommitPorts {
   git: Pick<BackendClient['git'], 'commit'>
@@ -62,6 +62,8 @@ export async function commitChanges(ports: CommitPorts): Promise<void> {
     if (isDismissedPrompt(error)) return
     const failure = readCommitFailure(t, error)
     if (failure.kind === 'cancelled') return say(t('changesOverlay.commitCancelled'))
+    // Chosen again, another commit would get the message of the one before.
+    if (failure.kind === 'head-changed' && amend) dropAmendedMessage(resourceId, amend)
     changeCommitDraft(resourceId, {
       failure,
       ...(failure.kind === 'head-changed' && { amend: null }),

@@ -20,7 +20,7 @@ import { useLastCommit } from '#ui/changes/data/git-reads.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import styles from './commit.module.css'
 import { changeCommitDraft, commitDraftOf, finishUnansweredCommit } from './commit-drafts.ts'
-import { commitMessages, writeCommitMessage } from './commit-messages.ts'
+import { commitMessages, dropAmendedMessage, writeCommitMessage } from './commit-messages.ts'
 import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
 import { commitChanges } from './commit-flow.ts'
 import { CommitProgress } from './commit-progress.tsx'
@@ -87,7 +87,7 @@ export function CommitForm(props: CommitFormProps) {
     changeCommitDraft(resourceId, { amend: commit, failure: null })
     // The old message comes and goes with the choice, unless the person wrote one.
     if (commit && message.trim() === '') writeCommitMessage(resourceId, commit.message.trimEnd())
-    else if (!commit && amend && message.trim() === amend.message.trim()) writeCommitMessage(resourceId, '')
+    else if (!commit && amend) dropAmendedMessage(resourceId, amend)
   }
 
   async function commit() {

@@ -1,3 +1,4 @@
+import type { LastCommit } from '#common/git/status.ts'
 import { textMembersOf } from '#common/json/read.ts'
 import { movedWorktrees, resourceIdAfterMove } from '#ui/changes/data/moved-worktrees.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
@@ -15,6 +16,11 @@ export function writeCommitMessage(resourceId: string, message: string): void {
     const others = Object.entries(stored).filter(([id]) => id !== resourceId)
     return Object.fromEntries([...others, ...(message === '' ? [] : [[resourceId, message]])].slice(-mostMessages))
   })
+}
+
+/** The message that came with the choice to amend a commit goes with that, unless the person has changed it. */
+export function dropAmendedMessage(resourceId: string, { message }: Pick<LastCommit, 'message'>): void {
+  if (commitMessages.read()[resourceId]?.trim() === message.trim()) writeCommitMessage(resourceId, '')
 }
 
 movedWorktrees.add((move) =>
