@@ -294,3 +294,24 @@ test('what Orvane writes on the host shows on the links at once, and a late read
   expect((await taskOf(taskId)).prLinks).toMatchObject([{ merged: true }])
   await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
 })
+
+test('a link follows its pull request when the repository is renamed, and so does a task that waits for that', async () => {
+  const { github, app, root, taskOf, addWorktreeTask } = await start()
+  const { taskId, commit } = await addWorktreeTask('acme/app', 'topic')
+  const pullRequest = github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit() })
+  const url = 'https://github.com/acme/app/pull/1'
+  await app.addTaskLink(taskId, { url })
+  await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'pr-closed', prUrl: url } })
+
+  const repository = Object.assign(github.addRepository('acme/app'), { name: 'shop' })
+  github.repositories.set('acme/shop', repository)
+  github.update(pullRequest, { headRepository: 'acme/shop' })
+  await app.refreshTaskProviderData(taskId)
+  await root.refresher.tick()
+  const moved = { url: 'https://github.com/acme/shop/pull/1', state: 'open' }
+  expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [moved] })
+
+  github.update(pullRequest, { state: 'MERGED' })
+  await app.refreshTaskLinks(taskId, 'pr', true)
+  await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
+})

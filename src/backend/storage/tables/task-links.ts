@@ -97,7 +97,10 @@ export interface TaskLinkStore {
    * that newer knowledge of the issue has overtaken.
    */
   attachTaskLink(taskId: string, link: NewTaskLink, provenance?: Provenance, bindingState?: BindingState): boolean
-  /** False when the task is gone or holds the pull request already. */
+  /**
+   * False when the task is gone or holds the pull request already. Where it holds it under an address from before its
+   * repository was renamed, that link gets the new address.
+   */
   addTaskPrLink(
     taskId: string,
     input: {
@@ -105,6 +108,8 @@ export interface TaskLinkStore {
       providerId: string
       identifier: string | null
       scopeRepoId: string | null
+      /** When it was opened, which no rename changes. */
+      createdAt?: string
       provenance?: Provenance
     },
   ): boolean
@@ -207,6 +212,14 @@ export function createTaskLinkStore(
     INSERT INTO task_links
       (id, task_id, link_id, scope_repo_id, added_by, session_id, added_at, binding_state, binding_state_at)
     VALUES (:id, :taskId, :linkId, :scopeRepoId, :addedBy, :sessionId, :now, :state, :stateAt) ON CONFLICT DO NOTHING`)
+  const selectFormerAddress = db.prepare<{ id: string; url: string }>(`
+    SELECT task_links.id, links.url FROM task_links JOIN links ON links.id = task_links.link_id
+    WHERE task_id = ? AND kind = 'pr' AND provider = ? AND identifier = ? AND provider_created_at = ?
+      AND coalesce(scope_repo_id, ?5) IS ?5`)
+  const moveBinding = db.prepare('UPDATE task_links SET link_id = ? WHERE id = ?')
+  const moveHold = db.prepare(
+    'UPDATE tasks SET hold_wake = replace(hold_wake, json_quote(?), json_quote(?)) WHERE id = ? AND hold_wake IS NOT NULL',
+  )
   const deleteBinding = db.prepare('DELETE FROM task_links WHERE task_id = ? AND id = ?')
   const restoreBindings = db.prepare<{ id: string }>(`
     UPDATE task_links SET binding_state = NULL, binding_state_at = NULL
@@ -383,7 +396,7 @@ export function createTaskLinkStore(
         return bind(taskId, after, { scopeRepoId: null, addedBy, sessionId, state: bindingState }, now)
       })
     },
-    addTaskPrLink(taskId, { url, providerId, identifier, scopeRepoId, provenance = {} }) {
+    addTaskPrLink(taskId, { url, providerId, identifier, scopeRepoId, createdAt, provenance = {} }) {
       const address: LinkAddress = { kind: 'pr', provider: providerId, url: normalizeUrl(url) }
       if (address.url === '' || !selectTask.get(taskId)) return false
       const { addedBy = 'agent', sessionId = null } = provenance
@@ -392,6 +405,11 @@ export function createTaskLinkStore(
         const stored = links.find(address)
         if (stored && selectHeld.get(taskId, stored.id)) return false
         const { after } = writeLink(address, { identifier }, now)
+        const former = createdAt && selectFormerAddress.get(taskId, providerId, identifier, createdAt, scopeRepoId)
+        if (former) {
+          moveHold.run(former.url, after.url, taskId)
+          return moveBinding.run(after.id, former.id).changes > 0
+        }
         return bind(taskId, after, { scopeRepoId, addedBy, sessionId }, now)
       })
     },

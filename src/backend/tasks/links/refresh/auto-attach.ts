@@ -16,11 +16,11 @@ export function attachBranchMatchedPullRequests(
   const changed = new Set<string>()
 
   function attach({ providerId, pullRequest }: ProviderPullRequestRow, scopeRepoId: string): void {
-    const { url, number } = pullRequest
+    const { url, number, timestampCreatedAt: createdAt } = pullRequest
     try {
       // The task may hold it under another spelling of its address, or have set it aside.
       if (!url || findLinkBindings(db.listTaskLinks(taskId), url).length > 0) return
-      const link = { url, providerId, identifier: String(number), scopeRepoId }
+      const link = { url, providerId, identifier: String(number), scopeRepoId, createdAt }
       if (!db.addTaskPrLink(taskId, { ...link, provenance: { addedBy: 'system' } })) return
     } catch (err) {
       return logger.warn('auto-attach write failed', { taskId, url, err })
