@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { DraftStartPane } from './draft-start-pane.tsx'
 import { taskPromptDraft } from './task-prompt-draft.ts'
@@ -57,6 +58,21 @@ test('a prompt that is sent before its agent is known goes as soon as it is, and
   // On another device.
   taskPromptDraft({ taskId: 'quick', draftId: 'draft' }).clear()
   await expect.element(first!).toBeVisible()
+})
+
+test('what is added elsewhere to a prompt that waits for its agent stays in the draft', async () => {
+  const agents = Promise.withResolvers<AgentListEntry[]>()
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+  const ref = { taskId: 'quick', draftId: 'shared' }
+  await openPane(ref.draftId, { listAdapters: () => agents.promise, startSession })
+  await expect.element(page.getByRole('textbox', { name: 'First message' })).toHaveFocus()
+  await userEvent.keyboard('Mend it{Enter}')
+  await expect.element(page.getByRole('listitem')).toHaveTextContent(/Sending.*Mend it/)
+  taskPromptDraft(ref).setText('Mend it today')
+  agents.resolve([ada])
+  await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ initialPrompt: 'Mend it' }]]))
+  const { sessionId } = startSession.mock.lastCall![0]
+  expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(true)
 })
 
 test('an action whose start has failed is what is tried again', async () => {

@@ -46,7 +46,7 @@ import { worktreeKeyOf } from './start-from-draft.ts'
 import { StartProblem } from './start-problem.tsx'
 import { taskPromptDraft } from './task-prompt-draft.ts'
 import { useDraftSettings } from './use-draft-settings.ts'
-import { useStartDraft } from './use-start-draft.ts'
+import { useStartDraft, type StartRequest } from './use-start-draft.ts'
 import { WorkdirMenu } from './workdir-menu.tsx'
 
 export interface DraftStartPaneProps {
@@ -66,6 +66,8 @@ export interface DraftStartPaneProps {
    */
   onLanded: (sessionId: string, attempt: AbortSignal) => void
 }
+
+type SentPrompt = Pick<StartRequest, 'text' | 'startedText'>
 
 const fromTaskPage: StartedFrom = { surface: 'session-picker', startedIn: 'task-page' }
 const noCommands: readonly never[] = []
@@ -113,9 +115,9 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const awaitsSignIn = useTaskSpawnFailure(taskId)?.awaitingSignIn === true || isSignInAwaited
   const start = useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded })
   // Whoever is quick has written the prompt before it is known which agent gets it, and where.
-  const [awaitedText, setAwaitedText] = useState<string>()
+  const [awaited, setAwaited] = useState<SentPrompt>()
   const isKnown = ready && isSettled
-  const isBusy = useIsDraftStarting(ref) || start.isPending || awaitedText !== undefined
+  const isBusy = useIsDraftStarting(ref) || start.isPending || awaited !== undefined
   const next = { sessionId: settings.startIds?.sessionId ?? '', first: prompt }
   const { writesOn, editFirst } = useWritesOn(next, isBusy)
   useComposerFocus(composer, active && !writesOn)
@@ -123,7 +125,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const hasName = !branchTarget?.value.branchName || cleanBranchName(branchTarget.value.branchName) !== ''
   const isPlaced = targetRepo ? hasName : place !== undefined
 
-  function begin(text: string): void {
+  function begin(sent: SentPrompt): void {
     const selection = readSelection()
     const { adapterIdOverride } = selection
     const isAgentThere = agent !== undefined && adapterIdOverride !== null && isStartable(agent)
@@ -133,7 +135,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
       return root.current?.querySelector<HTMLElement>(`[${missing}] button`)?.focus()
     }
     start.mutate({
-      text,
+      ...sent,
       agent: { ...selection, adapterIdOverride },
       strategy: picker.strategy,
       place: targetRepo ? undefined : place,
@@ -145,21 +147,21 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     const isSilent = text.trim() === '' && countAttachments(prompt.read().attachments) === 0
     const said = isSilent && source?.include ? (source.firstPrompt ?? continuationPrompt) : text
     if (isSilent && said === text && !runsInTerminal) return composer.current?.focus()
-    beginOnceKnown(said)
+    beginOnceKnown({ text: said, startedText: prompt.read().text })
   }
   function retry(): void {
     const { text } = prompt.read()
     // With these words, the person may have chosen an action.
     submit((text === settings.startedText && start.variables?.text) || text)
   }
-  function beginOnceKnown(text: string): void {
-    setAwaitedText(isKnown ? undefined : text)
-    if (isKnown) begin(text)
+  function beginOnceKnown(sent: SentPrompt): void {
+    setAwaited(isKnown ? undefined : sent)
+    if (isKnown) begin(sent)
   }
   const beginAwaited = useEffectEvent(beginOnceKnown)
   useEffect(() => {
-    if (isKnown && awaitedText !== undefined) beginAwaited(awaitedText)
-  }, [isKnown, awaitedText])
+    if (isKnown && awaited) beginAwaited(awaited)
+  }, [isKnown, awaited])
   const menu = useSessionComposerActions({ taskId, readText: () => prompt.read().text, send: submit })
   const maySend = !isEmpty || source?.include === true || runsInTerminal
 

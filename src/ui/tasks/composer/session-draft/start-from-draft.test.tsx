@@ -21,7 +21,7 @@ function StartButton({ draft: ref, prompt, text }: { draft: DraftStart['ref']; p
   const agent = { adapterIdOverride: 'codex' } as DraftStart['agent']
   const place = { worktreeId: 'tree', worktreePath: '/trees/cart', repoId: 'repo' }
   const request = { text, agent, strategy: undefined, place, repo: undefined }
-  return <button onClick={() => start.mutate(request)}>Start</button>
+  return <button onClick={() => start.mutate({ ...request, startedText: prompt.read().text })}>Start</button>
 }
 
 test('another attempt to start a draft asks for the same session, in the worktree of the first', async () => {

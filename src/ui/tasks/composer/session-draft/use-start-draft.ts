@@ -40,6 +40,8 @@ interface StartOptions {
 export interface StartRequest {
   /** What the agent is told, in place of what stands in the draft. */
   text: string
+  /** What stood in the draft when the person sent it. */
+  startedText: string
   agent: DraftStart['agent']
   strategy: SessionStrategy | undefined
   place: DraftPlace | undefined
@@ -70,10 +72,10 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   })
 
   /** Nothing when no session came of it: the person has given up, or was told what is missing. */
-  async function run({ text: given, agent, ...place }: StartRequest, attempt: AbortSignal) {
+  async function run({ text: given, startedText, agent, ...place }: StartRequest, attempt: AbortSignal) {
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
-    const { text: startedText, attachments: written } = prompt.read()
+    const { attachments: written } = prompt.read()
     const uploaded = await uploadPromptAttachments(written, target, uploader).catch(() => undefined)
     // For files that could not be uploaded, a toast has told why.
     if (!uploaded || attempt.aborted) return undefined
