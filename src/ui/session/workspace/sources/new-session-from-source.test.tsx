@@ -33,6 +33,7 @@ test('a conversation goes on with another account once that is signed in', async
       app: {
         listTasks: async () => [{ id: 'task', name: 'Cart' } as TaskSummary],
         listTaskResources: async () => [],
+        getRepos: async () => [],
       },
       agent: { startSession },
     },

@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { folderWorktreeId } from '#common/terminal/calls.ts'
@@ -48,14 +47,13 @@ export function sessionPlaceRows(
   })
 }
 
-const noRepositories: readonly RepoRecord[] = []
-
 export function useSessionPlaces(taskId: string) {
   const t = useTranslation()
   const { data: resources } = useTaskResources(taskId)
-  const { data: repos = noRepositories } = useRepos()
+  const { data: repositories } = useRepos()
   const folderPath = useTask(taskId).data?.folderPath
   return useMemo(() => {
+    const repos = repositories ?? []
     const rows = sessionPlaceRows(resources ?? [], repoDisplayNames(repos))
     const spansTask = rows.length > 0
     const taskFolder: SessionPlaceRow = {
@@ -72,7 +70,8 @@ export function useSessionPlaces(taskId: string) {
       workdirs: folderPath ? [...rows, taskFolder] : rows,
       /** Orvane makes worktrees only where it may run git. */
       newWorktreeRepos: repos.filter(({ trusted }) => trusted),
-      ready: resources !== undefined,
+      /** Without the repositories, one that was chosen for a new worktree would count for nothing. */
+      ready: resources !== undefined && repositories !== undefined,
     }
-  }, [resources, repos, folderPath, t])
+  }, [resources, repositories, folderPath, t])
 }

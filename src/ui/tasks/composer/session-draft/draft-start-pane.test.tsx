@@ -1,16 +1,23 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { LaunchedPlace } from '#common/tasks/launch.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { defaultStrategyValue } from '../repo/strategy-value.ts'
 import { DraftStartPane } from './draft-start-pane.tsx'
 import { taskPromptDraft } from './task-prompt-draft.ts'
 
 const ada = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
 
-function openPane(draftId: string, requests: Partial<BackendClient['agent']>) {
+function openPane(
+  draftId: string,
+  requests: Partial<BackendClient['agent']>,
+  places: Partial<BackendClient['app']> = {},
+) {
   const task = { id: 'quick', name: 'Cart', prompt: '', folderPath: '/tasks/cart', issueLinks: [], prLinks: [] }
   return openTestWindow({
     pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId={draftId} active onLanded={() => {}} /> },
@@ -20,6 +27,7 @@ function openPane(draftId: string, requests: Partial<BackendClient['agent']>) {
         listTaskResources: async () => [],
         listTaskDrafts: async () => [],
         getRepos: async () => [],
+        ...places,
       },
       agent: {
         listAdapters: async () => [ada],
@@ -73,6 +81,20 @@ test('what is added elsewhere to a prompt that waits for its agent stays in the 
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ initialPrompt: 'Mend it' }]]))
   const { sessionId } = startSession.mock.lastCall![0]
   expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(true)
+})
+
+test('a prompt that is sent before the repositories are read gets the new worktree that it was written for', async () => {
+  const repos = Promise.withResolvers<RepoRecord[]>()
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+  const made = { worktreeId: 'new', worktreePath: '/trees/new' } as LaunchedPlace
+  const ref = { taskId: 'quick', draftId: 'worktree' }
+  const branchTarget = { repoId: 'shop', value: defaultStrategyValue('worktree') }
+  taskDrafts.update(ref, (draft) => ({ ...draft, branchTarget }))
+  await openPane(ref.draftId, { startSession }, { getRepos: () => repos.promise, createTaskWorktree: async () => made })
+  await expect.element(page.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await userEvent.keyboard('Mend it{Enter}')
+  repos.resolve([{ id: 'shop', name: 'shop', path: '/shop', trusted: true } as RepoRecord])
+  await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'new' }]]))
 })
 
 test('an action whose start has failed is what is tried again', async () => {
