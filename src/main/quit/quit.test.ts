@@ -192,10 +192,11 @@ test('work that must not be broken off ends before the instance does, with its l
 })
 
 test.each([
-  ['self', true],
-  ['update', false],
-] as const)('where agents are not to go on, a quit for %s ends them: %s', async (mode, ends) => {
+  { end: 'a quit', mode: 'self', isTheirs: true },
+  { end: 'an update', mode: 'update', isTheirs: false },
+  { end: 'a signal, which goes past the quit', mode: null, isTheirs: true },
+] as const)('where agents are not to go on, they end with $end: $isTheirs', async ({ mode, isTheirs }) => {
   const { quitting } = startQuitting(idle, false)
-  await quitting.quit({ mode })
-  expect([quitting.endsSessions(), quitting.offersEndSessions()]).toEqual([ends, false])
+  if (mode) await quitting.quit({ mode })
+  expect([quitting.endsSessions(), quitting.offersEndSessions()]).toEqual([isTheirs, false])
 })

@@ -32,6 +32,7 @@ export interface Quitting {
   isQuitting: () => boolean
   /** From the person's yes on. */
   isTearingDown: () => boolean
+  /** Whether agents are to end with the instance, however that ends. */
   endsSessions(): boolean
   /** Where agents end with Orvane anyway, there is nothing to offer. */
   offersEndSessions: () => boolean
@@ -65,7 +66,7 @@ export function createQuitting(options: QuittingOptions): Quitting {
   const unfinished = new Set<Promise<unknown>>()
   let isAsking = false
   let isTearingDown = false
-  let endsSessions = false
+  let endsSessions: boolean | undefined
   let exiting: Promise<never> | undefined
 
   const complete = ({ mode = 'self', endSessions = false }: Partial<QuitRequest> = {}): QuitRequest => ({
@@ -119,7 +120,8 @@ export function createQuitting(options: QuittingOptions): Quitting {
     quit: async (request) => (await quitting.confirm(request)) && quitting.exit(request),
     isQuitting: () => isAsking || isTearingDown,
     isTearingDown: () => isTearingDown,
-    endsSessions: () => endsSessions,
+    // After a signal nobody has asked for anything, and the setting counts.
+    endsSessions: () => endsSessions ?? !keepsAgents(),
     offersEndSessions: () => agentsOutliveUs() && keepsAgents(),
     join(participant) {
       participants.add(participant)
