@@ -1,4 +1,4 @@
-import { isBusy, isOver, isResting, type SessionState } from '#common/session/state.ts'
+import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
 import { later } from '../registry/ownership.ts'
 import type { StreamRoom } from './stream-room.ts'
 
@@ -23,7 +23,8 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
   // Whoever deals with the failure tells of it when that is done.
   if (hasFailed && limits.turnRetryOf(id)) return before
   // A move to another account ends the agent, and the next one rests before it goes on.
-  if ((hasFailed || isResting(state) || isOver(state)) && limits.holdsStateChange(id, state)) return before
+  const isMoving = operations.has(id, 'account-move') && !isBusy(state)
+  if ((hasFailed || state === 'unread' || isMoving) && limits.holdsStateChange(id, state)) return before
 
   const isAsleep = isOver(state) && operations.has(id, 'sleep')
   if (!isAsleep) {
