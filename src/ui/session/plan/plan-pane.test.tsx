@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { planReviewMeta } from '#common/session/plan-review-mark.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
@@ -30,12 +31,18 @@ const log: SessionUpdate[] = [
   { type: 'turn_complete', stopReason: 'end_turn' },
 ]
 
-async function openPlan(sendPrompt: BackendClient['agent']['sendPrompt'] = async () => {}) {
+type Agent = BackendClient['agent']
+
+async function openPlan(
+  sendPrompt: Agent['sendPrompt'] = async () => {},
+  { answerRequest, asked = log }: { answerRequest?: Agent['answerRequest']; asked?: SessionUpdate[] } = {},
+) {
   const session = sessionOf()
+  const listAdapters = async () => [{ id: session.adapterId, planReview: {} } as AgentListEntry]
   const view = await renderView({
     session,
-    log,
-    agent: { listAdapters: async () => [{ id: session.adapterId, planReview: {} } as AgentListEntry], sendPrompt },
+    log: asked,
+    agent: { listAdapters, sendPrompt, ...(answerRequest && { answerRequest }) },
     draw: (shown) => <SessionViewHost {...noSurroundings} session={shown} active />,
   })
   await page.getByRole('button', { name: 'Open plan' }).click()
@@ -84,6 +91,45 @@ test('a mark in the plan leads back to its comment, and a refused request keeps 
   )
   await page.getByRole('button', { name: 'Open plan' }).click()
   await expect.element(send).toBeDisabled()
+})
+
+const toolCall = { toolCallId: 'plan', title: 'Plan', kind: 'switch_mode', rawInput: { plan } } as const
+const call = { sessionUpdate: 'tool_call', ...toolCall } as const
+const options = [
+  { optionId: 'yes', kind: 'allow_once', name: 'Begin' },
+  { optionId: 'no', kind: 'reject_once', name: 'Keep planning' },
+] as const
+
+test.each<{ name: string; asked: SessionUpdate[]; refusal: unknown }>([
+  {
+    name: 'for a permission',
+    asked: [
+      { type: 'session_update', update: call },
+      { type: 'permission_request', requestId: 'review', toolCall, options: [...options] },
+    ],
+    refusal: { kind: 'permission', optionId: 'no' },
+  },
+  {
+    name: 'at the plan itself',
+    asked: [{ type: 'session_update', update: { ...call, _meta: planReviewMeta({ requestId: 'review' }) } }],
+    refusal: { kind: 'plan', decision: { kind: 'reject' } },
+  },
+])('an agent that waits $name is told not to begin before it hears the changes', async ({ asked, refusal }) => {
+  const told: unknown[] = []
+  const answerRequest: Agent['answerRequest'] = async (_session, requestId, answer) => {
+    told.push([requestId, answer])
+    return 'answered'
+  }
+  const sendPrompt: Agent['sendPrompt'] = async (_session, prompt) => void told.push(prompt.split('\n').at(-1))
+  await openPlan(sendPrompt, { answerRequest, asked })
+  await pane.getByRole('button', { name: 'Edit plan' }).click()
+  await pane.getByLabelText('Plan as Markdown').fill('Count twice')
+  await pane.getByRole('button', { name: 'Request changes' }).click()
+  await expect.element(pane).not.toBeInTheDocument()
+  expect(told).toEqual([
+    ['review', refusal],
+    'Update the plan accordingly and present it again before you change anything.',
+  ])
 })
 
 test('a comment that is removed stays away, and what is being written in another one stays', async () => {

@@ -1,3 +1,4 @@
+import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
@@ -5,14 +6,26 @@ import { useSessionStream } from '#ui/session/transcript/stream/use-session-tran
 import { useFormPromptIds, useSendPrompt } from '#ui/session/view/actions/prompts.ts'
 import type { PlanNotes } from './plan-notes.ts'
 
+interface OpenReview {
+  requestId: string
+  /** Missing for an agent that offers no way to refuse. */
+  refusal: RequestAnswer | undefined
+}
+
 /** What the agent asks for its latest plan: whether it may go on with it. */
-function findOpenReview({ messages, plans }: SessionStreamState): PermissionRequestEntry | null {
+function findOpenReview({ messages, pendingPlanReview, plans }: SessionStreamState): OpenReview | null {
   const sourceId = plans.at(-1)?.sourceId
   const request = messages.findLast(
     (entry): entry is PermissionRequestEntry =>
       entry.type === 'permission_request' && !entry.resolved && entry.toolCall.toolCallId === sourceId,
   )
-  return request ?? null
+  if (request) {
+    const option = request.options.find(({ kind }) => kind.startsWith('reject'))
+    return { requestId: request.requestId, refusal: option && { kind: 'permission', optionId: option.optionId } }
+  }
+  // Other agents wait at the plan itself.
+  if (!pendingPlanReview || pendingPlanReview.sourceId !== sourceId) return null
+  return { requestId: pendingPlanReview.requestId, refusal: { kind: 'plan', decision: { kind: 'reject' } } }
 }
 
 /** Sends the person's changes to a plan. An agent that waits for their word on it hears first that it may not begin. */
@@ -25,11 +38,7 @@ export function useRequestPlanChanges(sessionId: string) {
     awaitsReview: review !== null,
     /** The prompt's closing words may be others the second time, but not what the person has to say. */
     requestChanges: async (prompt: string, notes: PlanNotes): Promise<void> => {
-      const rejection = review?.options.find(({ kind }) => kind.startsWith('reject'))
-      if (review && rejection) {
-        const { requestId } = review
-        await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId: rejection.optionId })
-      }
+      if (review?.refusal) await agent.answerRequest(sessionId, review.requestId, review.refusal)
       await sendPrompt({ sessionId, prompt, promptId: promptIds.idOf(JSON.stringify(notes)) })
       promptIds.forget()
     },
