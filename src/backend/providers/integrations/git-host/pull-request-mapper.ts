@@ -210,11 +210,12 @@ export function setViewer(pullRequest: PullRequest, account: ItemAccount | null)
 }
 
 function toRefRepository({ name, owner, remoteInfo }: ProviderPullRequestRepository): RefRepository {
-  const cloneHttps = remoteInfo?.cloneUrlHTTPS || undefined
+  // Bitbucket and Azure DevOps put a user into it, for whom git would want a password, whoever is connected.
+  const cloneHttps = remoteInfo?.cloneUrlHTTPS?.replace(/\/\/[^/@]*@/, '//') || undefined
   return {
     owner: owner.login,
     repo: name,
-    url: cloneHttps && webAddressOf(cloneHttps),
+    url: cloneHttps?.replace(/\.git$/, ''),
     cloneHttps,
     cloneSsh: remoteInfo?.cloneUrlSSH || undefined,
   }
@@ -236,11 +237,6 @@ function toRef(
     cloneSsh: repository?.cloneSsh,
     isFork,
   }
-}
-
-function webAddressOf(cloneUrl: string): string {
-  const address = cloneUrl.endsWith('.git') ? cloneUrl.slice(0, -'.git'.length) : cloneUrl
-  return address.includes('@') ? address.replace(/\/\/[^/@]*@/, '//') : address
 }
 
 const projectOf = ({ project, owner }: ProviderPullRequestRepository): ItemProject | undefined =>

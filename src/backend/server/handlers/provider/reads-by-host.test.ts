@@ -1,12 +1,17 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { createAzureDevOps } from '#test/kit/hosts/azure-devops/azure-devops.ts'
 import { createBitbucketCloud } from '#test/kit/hosts/bitbucket-cloud/bitbucket-cloud.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { withGitOverHttp } from '#test/kit/hosts/git-over-http.ts'
+import { createRepository } from '#test/kit/repositories.ts'
 import { createBitbucketServer } from '#test/kit/hosts/bitbucket-server/bitbucket-server.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import { createJira } from '#test/kit/hosts/jira/jira.ts'
 import { createLinear } from '#test/kit/hosts/linear/linear.ts'
-import type { StandIn } from '#test/kit/hosts/stand-in.ts'
+import { basicAuthorization, type StandIn } from '#test/kit/hosts/stand-in.ts'
 import { createTrello } from '#test/kit/hosts/trello/trello.ts'
 import { openProviderPage } from './testing/provider-page.ts'
 
@@ -142,4 +147,19 @@ test.each([
     ? provider.listAllIssues({ filter: { providerId, org, project } })
     : provider.listAllPullRequests({ filter: { providerId, org, project, repo: 'app' }, visibility: 'repository' }))
   expect([list.warnings, 'issues' in list ? list.issues : list.pullRequests]).toMatchObject([[], { length: 1 }])
+})
+
+test('the private repository of a pull request is cloned with the token that lists it', async () => {
+  using served = temporaryFolder()
+  using repository = await createRepository({ 'secret.txt': '' })
+  await repository.git('clone', '--bare', '.', join(served.path, 'acme/app.git'))
+  const bitbucket = createBitbucketCloud()
+  bitbucket.addPullRequest('acme/app')
+  const authorization = basicAuthorization(`x-bitbucket-api-token-auth:${bitbucket.token.split(':').at(-1)}`)
+  const access = { root: served.path, authorization, hostName: 'bitbucket.org' }
+  const { provider, connect, root } = await openProviderPage([withGitOverHttp(bitbucket, access)])
+  await connect('bitbucket', 'bitbucket.org', bitbucket.token)
+  const [row] = (await provider.listAllPullRequests()).pullRequests
+  const options = { url: row!.pullRequest.baseRepoCloneHttps!, parentPath: join(served.path, 'clones') }
+  expect(readdirSync(await root.git.cloneRepo(options, 'user'))).toContain('secret.txt')
 })
