@@ -8,11 +8,13 @@ import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { NewSessionFromSourceRequest } from './new-session-from-source.ts'
 import { useQueuedNewSessionFromSource } from './use-new-session-from-source.ts'
 
-test('a conversation goes on with another account once that is signed in', async () => {
+/** Asks for a session that is refused at first. */
+async function startRefused(refusal: CodedError) {
   const startSession = vi
     .fn<BackendClient['agent']['startSession']>()
-    .mockRejectedValueOnce(new CodedError('auth_failed', 'Claude Code requires authentication.'))
+    .mockRejectedValueOnce(refusal)
     .mockImplementation(async ({ sessionId }) => ({ sessionId }) as never)
+  const trustLocations = vi.fn<BackendClient['app']['trustLocations']>()
   const openSignIn = vi.fn<OpenAttemptDialog>()
   const onStarted = vi.fn<(sessionId: string) => void>()
   const request = { sourceSessionId: 'source', adapterId: 'claude-code', accountId: 'second' }
@@ -34,17 +36,39 @@ test('a conversation goes on with another account once that is signed in', async
         listTasks: async () => [{ id: 'task', name: 'Cart' } as TaskSummary],
         listTaskResources: async () => [],
         getRepos: async () => [],
+        trustLocations,
       },
       agent: { startSession },
     },
   })
   await page.getByRole('button', { name: 'Go on' }).click()
+  return {
+    openSignIn,
+    trustLocations,
+    expectSecondStart: async () => {
+      await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
+      const [[first], [second]] = startSession.mock.calls as [[object], [object]]
+      expect(second).toEqual(first)
+      expect(onStarted).toHaveBeenCalledTimes(2)
+    },
+  }
+}
+
+test('a conversation goes on with another account once that is signed in', async () => {
+  const refusal = new CodedError('auth_failed', 'Claude Code requires authentication.')
+  const { openSignIn, expectSecondStart } = await startRefused(refusal)
   await vi.waitFor(() => expect(openSignIn).toHaveBeenCalled())
   const [attempt] = openSignIn.mock.calls[0]!
   expect(attempt).toMatchObject({ prompt: { adapterId: 'claude-code' }, accountId: 'second' })
   attempt.onSignedIn?.()
-  await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
-  const [[first], [second]] = startSession.mock.calls as [[object], [object]]
-  expect(second).toEqual(first)
-  expect(onStarted).toHaveBeenCalledTimes(2)
+  await expectSecondStart()
+})
+
+test('a conversation goes on in an untrusted repository once the person trusts that', async () => {
+  const locations = [{ kind: 'repo', id: 'shop' }]
+  const refusal = new CodedError('REPO_UNTRUSTED', 'It is not trusted.', { data: { locations } })
+  const { trustLocations, expectSecondStart } = await startRefused(refusal)
+  await page.getByRole('button', { name: 'Trust and try again' }).click()
+  expect(trustLocations).toHaveBeenCalledWith(locations)
+  await expectSecondStart()
 })

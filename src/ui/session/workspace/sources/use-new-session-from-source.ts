@@ -39,11 +39,13 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
           onSignedIn: () => begin(sessionId, request),
         })
       }
+      // The same id: if the first call did arrive, this one changes nothing.
+      const again = () => begin(sessionId, request)
       toast.error({
         title: translate('taskAction.failed.startSession'),
         cause: error,
-        // The same id: if the first call did arrive, this one changes nothing.
-        actions: [{ label: translate('agent.retry'), effect: 'in-place', onClick: () => begin(sessionId, request) }],
+        actions: [{ label: translate('agent.retry'), effect: 'in-place', onClick: again }],
+        retry: { run: again },
       })
     } finally {
       void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
