@@ -13,6 +13,7 @@ test.each([
   { name: 'a heading before another one', thought: '**Plan**\n\n**Looking**\n\nHere.', shown: '**Looking**\n\nHere.' },
   { name: 'a heading at the end', thought: 'Here.\n\n**Next**', shown: 'Here.' },
   { name: 'a heading that is being written', thought: 'Here.\n\n**Ne', shown: 'Here.' },
+  { name: 'the last item of a list', thought: '* One\n\n* Two', shown: '* One\n\n* Two' },
   { name: 'nothing', thought: ' \n\n ', shown: '' },
 ])('a thought shows no heading without words: $name', ({ thought, shown }) => {
   expect(thoughtDisplayText(thought)).toBe(shown)

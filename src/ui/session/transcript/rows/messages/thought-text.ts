@@ -3,7 +3,7 @@ const separator = /(\n[ \t]*\n\s*)/
 /** A heading in bold, without a word under it. */
 const bareSection = /^\*\*[^*\n]+\*\*$/
 /** What is still being written may be the beginning of one. */
-const unfinishedHeading = /^\*{1,2}[^*\n]*\*?$/
+const unfinishedHeading = /^\*(\*[^*\n]*\*?)?$/
 
 /** A thought as it is shown: without headings that nothing follows. */
 export function thoughtDisplayText(text: string): string {
