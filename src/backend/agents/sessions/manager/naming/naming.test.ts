@@ -5,6 +5,7 @@ import { describe, expect, test, vi } from 'vitest'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
@@ -31,10 +32,14 @@ test.each<{ stored: Partial<SessionMetadata>; name: string; id?: string; message
   expect(db.getSessionMetadata('s')?.customLabel).toBeUndefined()
 })
 
-test('a session keeps the name that the user gives it', async () => {
-  const { manager } = openNamed()
+test('a session keeps the name that the user gives it, also when it goes on in a terminal', async () => {
+  const { context, manager } = openNamed()
+  const name = () => manager.findSessionRecord('s')?.label
   await manager.renameSession('s', ' New ')
-  expect(manager.findSessionRecord('s')?.label).toBe('New')
+  expect(name()).toBe('New')
+  const record = { id: 's', adapterId: scripted, state: 'idle', label: 'Old' }
+  context.live.terminal.set('s', { id: 's', state: 'idle', toRecord: () => record } as unknown as TerminalAgentSession)
+  expect(name()).toBe('New')
 })
 
 describe('going on with a conversation of an agent program', () => {

@@ -19,6 +19,8 @@ export function liveSessionRecord(
   return projection.compose(
     {
       ...base,
+      // An agent in a terminal tells only what its program calls the conversation.
+      ...(row?.customLabel && { label: row.customLabel }),
       archived: row?.archived ?? false,
       ...(sourceSessionId && { sourceSessionId }),
       ...(mcpServers && { overrides: { mcpServers } }),
