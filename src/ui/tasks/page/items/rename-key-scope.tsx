@@ -4,6 +4,7 @@ import { contentAttribute } from '#ui/session/workspace/strips/strip-keys.ts'
 import { canRenameResource } from '#ui/tasks/resources/actions/use-resource-rename.ts'
 import { requestResourceRename } from '#ui/tasks/resources/actions/rename-requests.ts'
 import type { RailItem } from '../rail/rail-sections.ts'
+import { canRenameSession } from '../sessions/session-menu.ts'
 import type { ItemActions } from '../task-page.ts'
 import styles from './items.module.css'
 
@@ -34,7 +35,7 @@ function tabKeyOf(target: EventTarget): string | undefined {
 }
 
 export function renameItem(item: RailItem | undefined, { renameSession }: ItemActions): boolean {
-  if (item && 'session' in item) {
+  if (item && 'session' in item && canRenameSession(item.session)) {
     renameSession(item.session)
     return true
   }

@@ -18,6 +18,9 @@ export interface SessionMenuCallbacks {
   linkTo: (session: SessionRecord) => string
 }
 
+/** A program in a terminal names its conversation itself. */
+export const canRenameSession = ({ external, strategy }: SessionRecord): boolean => !external && strategy !== 'terminal'
+
 /** What can be done with a session, wherever it is named. Another program's conversation is only ours to read. */
 export function sessionMenuSections(t: Translator, session: SessionRecord, on: SessionMenuCallbacks): MenuSection[] {
   const isOurs = !session.external
@@ -25,7 +28,7 @@ export function sessionMenuSections(t: Translator, session: SessionRecord, on: S
     {
       id: 'session',
       items: entriesOf(
-        isOurs && {
+        canRenameSession(session) && {
           id: 'rename-session',
           type: 'action',
           label: t('taskDetail.action.renameSession'),
