@@ -1,15 +1,19 @@
+import { cloudProviderOfHost } from '#common/providers/addresses/hosts.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 
 /** The credential of a connected git host: a whole HTTP header line, and the start of the addresses that may get it. */
 export type ProviderCredentialLookup = (remoteUrl: string) => Promise<{ header: string; urlScope: string } | undefined>
 
-/** Only HTTPS, and never with a user name: such an address brings its own sign-in. */
+/**
+ * Only HTTPS, and without a user name: such an address brings its own sign-in. Azure DevOps and Bitbucket put one into every
+ * address that they give to copy.
+ */
 function normalizeAddress(address: string): string | undefined {
   const url = URL.parse(address)
-  return url?.protocol === 'https:' && !url.username && !url.password
-    ? url.origin + url.pathname.replace(/\/+$/, '')
-    : undefined
+  if (url?.protocol !== 'https:' || url.password) return undefined
+  const givesUser = ['azure', 'bitbucket'].includes(cloudProviderOfHost(url.host) ?? '')
+  return url.username && !givesUser ? undefined : url.origin + url.pathname.replace(/\/+$/, '')
 }
 
 /** By whole path segments, as git matches `http.<address>` keys. */

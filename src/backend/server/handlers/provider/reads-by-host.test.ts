@@ -160,6 +160,9 @@ test('the private repository of a pull request is cloned with the token that lis
   const { provider, connect, root } = await openProviderPage([withGitOverHttp(bitbucket, access)])
   await connect('bitbucket', 'bitbucket.org', bitbucket.token)
   const [row] = (await provider.listAllPullRequests()).pullRequests
-  const options = { url: row!.pullRequest.baseRepoCloneHttps!, parentPath: join(served.path, 'clones') }
-  expect(readdirSync(await root.git.cloneRepo(options, 'user'))).toContain('secret.txt')
+  // The second is what Bitbucket gives to copy.
+  for (const url of [row!.pullRequest.baseRepoCloneHttps!, 'https://ada@bitbucket.org/acme/app.git']) {
+    const parentPath = join(served.path, String(url.length))
+    expect(readdirSync(await root.git.cloneRepo({ url, parentPath }, 'user'))).toContain('secret.txt')
+  }
 })
