@@ -50,8 +50,8 @@ export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]):
       case 'diff':
       case 'artifact':
         if (request.abandoned) continue
-        if (request.resolved) pending.delete(toolCallId)
-        else pending.set(toolCallId, request)
+        // Of several at once, an earlier one shows again when the last is answered.
+        if (!request.resolved) pending.set(toolCallId, request)
         break
       default:
         continue

@@ -80,6 +80,11 @@ describe('the place of a request', () => {
     expect([pendingByToolCallId.get('a'), deniedByToolCallId.size]).toEqual([second, 0])
   })
 
+  test('goes to an earlier request for the call when the last one was answered first', () => {
+    const [first, second] = [request('a'), request('a', answered('no'))]
+    expect(buildPermissionBookkeeping([call('a'), first, second]).pendingByToolCallId.get('a')).toBe(first)
+  })
+
   test('stays the same object while nothing about it changes', () => {
     const entries: TranscriptEntry[] = [call('a'), request('a'), subagent, step, request('step')]
     const before = buildPermissionBookkeeping(entries)
