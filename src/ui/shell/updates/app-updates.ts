@@ -33,8 +33,11 @@ export function useFollowedUpdates(): void {
     if (!updater) return
     let isTold = false
     const take = (status: UpdateStatus) => {
-      const { download } = status
-      change({ status: { ...status, download: isUpdateDownloadProgress(download) ? download : null } })
+      const before = updates.read()
+      const download = isUpdateDownloadProgress(status.download) ? status.download : null
+      // The failure of a download that nobody asked for is told by this alone.
+      const hasFailed = before.check === 'found' && before.status.download !== null && download === null
+      change({ status: { ...status, download }, ...(hasFailed && { check: 'idle' }) })
     }
     const stops = [
       updater.onStatusChanged?.((status) => {

@@ -64,6 +64,7 @@ async function openUpdatedWindow(updater: HostUpdater = {}, client?: Parameters<
       updater: {
         getStatus: async () => status,
         onStatusChanged: listen('status'),
+        onUpdateAvailable: listen('found'),
         onUpdateNotAvailable: listen('none'),
         onError: listen('error'),
         ...updater,
@@ -94,6 +95,18 @@ test('the top bar leads from the download to the restart', async () => {
   expect(install).toHaveBeenCalledTimes(2)
   say({ version: '2.0.0', downloaded: true, restart: { phase: 'installing', activeToolCalls: 0 } })
   await expect.element(button(t('update.restarting'))).toHaveAttribute('aria-busy', 'true')
+})
+
+test('a download that nobody asked for, and that fails, leaves nothing in the top bar', async () => {
+  await page.viewport(1280, 800)
+  const { say, announce } = await openUpdatedWindow()
+  announce('found', '2.0.0')
+  say({ download })
+  const button = page.getByRole('button', { name: t('update.download.titleDownloading') })
+  await expect.element(button).toBeVisible()
+  say({})
+  await expect.element(button).not.toBeInTheDocument()
+  expect(page.getByText(t('update.checking')).elements()).toEqual([])
 })
 
 test('a check says for a moment that there is nothing newer', async () => {
