@@ -1,7 +1,7 @@
 import { runEndReasons as reasons } from '#common/automations/run-end-reasons.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { AutomationRun, AutomationRunKey } from '#backend/storage/tables/automation-runs.ts'
-import { isHeld, isStarting, isWorking, verdictFromSession, type Verdict } from './verdicts.ts'
+import { isHeld, isStarting, isWorking, verdictFromSession, waitsForHelpers, type Verdict } from './verdicts.ts'
 
 /** What is remembered of a claimed run until its verdict is reported. */
 export interface LiveRun extends AutomationRunKey {
@@ -64,7 +64,10 @@ export function judgeSessions(
   const boundId = run?.boundSessionId ?? row.sessionId
   const followedId = boundId ?? run?.expectedSessionId
   const sessions = followedId ? ofTask.filter(({ id }) => id === followedId) : ofTask
-  const live = sessions.find((session) => isWorking(session) || isStarting(session) || isHeld(session))
+  const live = sessions.find(
+    (session) =>
+      isWorking(session) || isStarting(session) || isHeld(session) || (boundId && waitsForHelpers(session)),
+  )
   if (live) return { live }
   // An agent outlives the back end, and may have finished its turn meanwhile.
   const ended = boundId && sessions[0] && withReason(verdictFromSession(sessions[0], true))

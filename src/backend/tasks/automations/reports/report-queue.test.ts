@@ -89,8 +89,8 @@ test.each([
   expect([db.listPendingAutomationRunClaims(), db.listOpenAutomationRunReports()]).toEqual([[], []])
 })
 
-test('a run whose launch was cut off by a kill ends with the turn of that launch', async () => {
-  const { db, client, events, nextEvent, startQueue } = await open()
+test('a run whose launch was cut off by a kill ends with the turn of that launch and its helpers', async () => {
+  const { db, client, events, nextEvent, startQueue, world } = await open()
   const event = await nextEvent()
   const killed = startQueue()
   await killed.claim(event)
@@ -99,12 +99,20 @@ test('a run whose launch was cut off by a kill ends with the turn of that launch
   killed.noteTask(event.id, taskId, null)
   killed.dispose()
 
-  await startQueue().reconcile()
-  const show = (state: SessionRecord['state']) =>
-    events.emit('state-changed', { id: 'session', taskId, state } as SessionRecord)
-  show('running')
+  const queue = startQueue()
+  await queue.reconcile()
+  function show(session: Partial<SessionRecord>) {
+    world.sessions = [{ id: 'session', taskId, strategy: 'acp', ...session } as SessionRecord]
+    events.emit('state-changed', world.sessions[0]!)
+  }
+  show({ state: 'running' })
+  db.updateTask(taskId, { hasLaunchSession: false })
+  const backgroundTasks = [{ taskId: 'scout', description: 'Look around' }]
+  show({ state: 'idle', backgroundTasks })
+  world.now += hourMs
+  await queue.reconcile()
   expect(await client.getRun(event.id)).toMatchObject({ status: 'claimed' })
-  show('unread')
+  show({ state: 'unread', backgroundTasks })
   await vi.waitFor(async () => expect(await client.getRun(event.id)).toMatchObject({ status: 'done' }))
 })
 

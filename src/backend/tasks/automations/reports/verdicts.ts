@@ -23,6 +23,10 @@ export const isStarting = ({ state }: SessionRecord): boolean => state === 'spaw
 export const isHeld = ({ limitHeld, limitWaiting, turnRetry, limitOutcome, recoveryPhase }: SessionRecord): boolean =>
   Boolean(limitHeld ?? limitWaiting ?? turnRetry ?? recoveryPhase) || limitOutcome?.kind === 'deciding'
 
+/** Its turn is over, but not what it has left to helpers. Beside anything else, such as a server, it rests as unread. */
+export const waitsForHelpers = ({ strategy, state, quietLanding, backgroundTasks }: SessionRecord): boolean =>
+  strategy === 'acp' && state === 'idle' && !quietLanding && backgroundTasks !== undefined
+
 function limitVerdict({ limitOutcome, lastSentAt = '' }: SessionRecord): Verdict | undefined {
   const isOfThisTurn = limitOutcome && !(limitOutcome.at < Date.parse(lastSentAt))
   const isStuck = isOfThisTurn && ['no-room', 'ask', 'failed'].includes(limitOutcome.kind)
@@ -37,7 +41,7 @@ export function verdictFromSession(session: SessionRecord, isTurnActive: boolean
   if (state === 'errored') return isHeld(session) ? undefined : (limitVerdict(session) ?? failed)
   if ((state !== 'idle' && state !== 'unread') || !isTurnActive) return undefined
   if (lastStopReason === 'cancelled') return { verdict: 'dismiss', reason: reasons.turnStopped }
-  if (isHeld(session)) return undefined
+  if (isHeld(session) || waitsForHelpers(session)) return undefined
   return limitVerdict(session) ?? (lastError ? failed : { verdict: 'complete' })
 }
 
