@@ -65,8 +65,7 @@ export function judgeSessions(
   const followedId = boundId ?? run?.expectedSessionId
   const sessions = followedId ? ofTask.filter(({ id }) => id === followedId) : ofTask
   const live = sessions.find(
-    (session) =>
-      isWorking(session) || isStarting(session) || isHeld(session) || (boundId && waitsForHelpers(session)),
+    (session) => isWorking(session) || isStarting(session) || isHeld(session) || (boundId && waitsForHelpers(session)),
   )
   if (live) return { live }
   // An agent outlives the back end, and may have finished its turn meanwhile.
