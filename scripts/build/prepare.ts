@@ -44,7 +44,8 @@ export function readBuilt(): Partial<Fingerprints> {
   try {
     return JSON.parse(readFileSync(join(dist, 'build.json'), 'utf8')) as Fingerprints
   } catch (err) {
-    if ((err as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    // A power cut can leave the file empty.
+    if (err instanceof SyntaxError || (err as NodeJS.ErrnoException).code === 'ENOENT') return {}
     throw err
   }
 }
