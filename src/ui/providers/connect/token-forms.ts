@@ -23,6 +23,11 @@ const azureScopes = [
   // Tells the person's teams, which reviews are asked of too.
   'Identity (read)',
 ]
+const bitbucketScopes = [
+  ...['user', 'workspace', 'repository', 'pullrequest', 'issue'].map((what) => `read:${what}:bitbucket`),
+  // Git pushes with the token, too.
+  'write:repository:bitbucket',
+]
 const atlassianTokens = () => 'https://id.atlassian.com/manage-profile/security/api-tokens'
 
 const githubPage = (address: string) =>
@@ -43,7 +48,7 @@ export const tokenForms: Partial<Record<ProviderId, TokenForm>> = {
     domain: 'https://bitbucket.org',
     prefix: 'email',
     tokenPage: atlassianTokens,
-    scopes: ['user', 'workspace', 'repository', 'pullrequest', 'issue'].map((what) => `read:${what}:bitbucket`),
+    scopes: bitbucketScopes,
   },
   bitbucketServer: {
     example: 'https://bitbucket.example.com',
