@@ -12,6 +12,22 @@ import { createRemoteAccess } from './remote-access.ts'
 
 const git = (args: string[], options: { env: NodeJS.ProcessEnv }) => promisify(execFile)('git', args, options)
 
+const accessWithToken = (env: NodeJS.ProcessEnv) =>
+  createRemoteAccess({
+    lib: { untrustedLocations: () => [] } as Partial<GitLibrary> as GitLibrary,
+    credentials: {
+      credentialsFor: async () => ({
+        env: { GIT_TERMINAL_PROMPT: '0' },
+        wasInvoked: () => false,
+        dispose: async () => {},
+      }),
+      gitCredentialEnvironment: async () => ({}),
+    },
+    lookupProviderGitCredential: async () => ({ header: 'Authorization: Basic old', urlScope: 'https://github.com/' }),
+    getEnvironment: async () => env,
+    logger: createRecordingLogger().logger,
+  })
+
 test("a provider's token that has run out leaves the person's own sign-in to git, which stays saved", async () => {
   using folder = temporaryFolder()
   const at = (name: string) => join(folder.path, name)
@@ -26,23 +42,26 @@ test("a provider's token that has run out leaves the person's own sign-in to git
   const env = { ...process.env, ...hosts.env, GIT_CONFIG_GLOBAL: at('config'), GIT_CONFIG_SYSTEM: '/dev/null' }
   await git(['init', '--bare', at('app.git')], { env })
 
-  const access = createRemoteAccess({
-    lib: { untrustedLocations: () => [] } as Partial<GitLibrary> as GitLibrary,
-    credentials: {
-      credentialsFor: async () => ({
-        env: { GIT_TERMINAL_PROMPT: '0' },
-        wasInvoked: () => false,
-        dispose: async () => {},
-      }),
-      gitCredentialEnvironment: async () => ({}),
-    },
-    lookupProviderGitCredential: async () => ({ header: 'Authorization: Basic old', urlScope: 'https://github.com/' }),
-    getEnvironment: async () => env,
-    logger: createRecordingLogger().logger,
-  })
+  const access = accessWithToken(env)
   const url = 'https://github.com/app.git'
   await access.withAddress(url, folder.path, 'user', (run) =>
     git(['clone', url, at('clone')], { env: { ...env, ...run.env } }),
   )
   expect(readFileSync(calls, 'utf8')).toBe('get\nstore\n')
+})
+
+test.each([
+  [
+    "remote: Permission to ada/app.git denied to ada.\nfatal: 'https://github.com/': returned error: 403",
+    /denied to ada/,
+  ],
+  ['! [remote rejected] (refusing to allow a token to update a workflow without `workflow` scope)', /`workflow` scope/],
+  ["fatal: Authentication failed for 'https://github.com/'", /could not read Username/],
+])('who has no other sign-in is told by the host what the token lacks: %s', async (refusal, told) => {
+  using folder = temporaryFolder()
+  const answers = [refusal, "fatal: could not read Username for 'https://github.com': terminal prompts disabled"]
+  const pushing = accessWithToken({}).withAddress('https://github.com/ada/app.git', folder.path, 'user', async () => {
+    throw Object.assign(new Error('git failed'), { stderr: answers.shift() })
+  })
+  await expect(pushing).rejects.toMatchObject({ stderr: expect.stringMatching(told) })
 })

@@ -2,7 +2,12 @@ import type { FetchIntent } from '#common/git/network.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { FetchOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
-import { markAsSignInFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
+import {
+  isSignInFailure,
+  markAsSignInFailure,
+  recognizeCredentialPromptFailure,
+  recognizeUnansweredSignIn,
+} from '../errors/sign-in-failures.ts'
 import type { Environment } from '../facade/config-environment.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { GitLibrary } from '../library/git-library.ts'
@@ -41,6 +46,9 @@ interface RemoteAccessOptions {
 /** What hosts answer to a token that has run out, or lacks a right. Some call a private repository "not found" then. */
 const refusedAccess =
   /Authentication failed|could not read (?:Username|Password)|terminal prompts disabled|returned error: 40[134]|repository .*not found|refusing to allow/i
+
+/** The host says what the token lacks. That git has no sign-in of its own would tell the person less. */
+const lackedRight = /returned error: 403|refusing to allow/i
 
 export function createRemoteAccess({
   lib,
@@ -92,7 +100,10 @@ export function createRemoteAccess({
       if (!refusedAccess.test(failureOutput(failure).stderr)) throw failure
       // The token has run out, or may do less than the person: git signs in as it would in a terminal.
       logger.info('a git host refused the provider credential; git signs in by itself', { path })
-      return run(undefined, intent)
+      return run(undefined, intent).catch((err: unknown) => {
+        const hadNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
+        throw hadNone && lackedRight.test(failureOutput(failure).stderr) ? failure : err
+      })
     }
   }
 
