@@ -18,6 +18,7 @@ export interface ManagerRooms {
   records: Records
   stream: Stream
   stopping: Stopping
+  history: History
   prompts: Prompts
   starting: Starting
   reconnecting: Reconnecting
@@ -25,7 +26,6 @@ export interface ManagerRooms {
   limits: Limits
   options: Options
   naming: Naming
-  history: History
   removal: Removal
   recovery: Recovery
 }
@@ -39,6 +39,7 @@ export function managerOf(rooms: ManagerRooms) {
     records,
     stream,
     stopping,
+    history,
     prompts,
     starting,
     reconnecting,
@@ -46,7 +47,6 @@ export function managerOf(rooms: ManagerRooms) {
     limits,
     options,
     naming,
-    history,
     removal,
     recovery,
   } = rooms

@@ -67,7 +67,8 @@ export function createManagerParts(ports: ManagerOptions): { ground: ManagerGrou
   const records = createRecords({ ...take(recordsGround), limits: limitsPort })
   const stream = createStream({ ...take(streamGround), records, limits: limitsPort })
   const stopping = createStopping({ ...take(stoppingGround), records, stream })
-  const prompts = createPrompts({ ...take(promptsGround), stream, limits: limitsPort })
+  const history = createHistory({ ...take(historyGround) })
+  const prompts = createPrompts({ ...take(promptsGround), history, stream, limits: limitsPort })
   const starting = createStarting({
     ...take(startingGround),
     records,
@@ -90,7 +91,6 @@ export function createManagerParts(ports: ManagerOptions): { ground: ManagerGrou
   const limits = createLimits({ ...take(limitsGround), records, stream, prompts, reconnecting, delivery })
   const options = createOptions({ ...take(optionsGround), records, stream, reconnecting })
   const naming = createNaming({ ...take(namingGround), records, starting })
-  const history = createHistory({ ...take(historyGround) })
   const removal = createRemoval({ ...take(removalGround), records, stopping, limits })
   const recovery = createRecovery({
     ...take(recoveryGround),
@@ -114,6 +114,7 @@ export function createManagerParts(ports: ManagerOptions): { ground: ManagerGrou
       records,
       stream,
       stopping,
+      history,
       prompts,
       starting,
       reconnecting,
@@ -121,7 +122,6 @@ export function createManagerParts(ports: ManagerOptions): { ground: ManagerGrou
       limits,
       options,
       naming,
-      history,
       removal,
       recovery,
     },

@@ -1,4 +1,5 @@
 import type { ComposerDraft } from '#common/session/session-requests.ts'
+import type { History } from '../history/history.ts'
 import type { GroundPart } from '../manager-ground.ts'
 import type { SessionStates } from '../registry/session-states.ts'
 import type { Stream } from '../stream/stream.ts'
@@ -23,6 +24,7 @@ export const promptsGround = [
 ] as const
 
 export interface PromptsNeighbours extends GroundPart<typeof promptsGround> {
+  history: Pick<History, 'getSessionHistory'>
   stream: Pick<Stream, 'publishSession' | 'recordUpdates' | 'watchSession'>
   limits: Pick<LimitsPort, 'noteAcceptedSend'>
 }

@@ -6,7 +6,7 @@ import { isPlainFolderName } from '#backend/storage/attachments/attachment-names
 import type { AppLink } from '#common/prompts/app-links.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import type { PromptsRoom } from './prompts-room.ts'
-import { listMessages } from './source-sessions.ts'
+import { readConversation } from './source-sessions.ts'
 
 const mimeType = 'text/markdown'
 
@@ -21,7 +21,7 @@ export async function writeReferenceSnapshot(
   folderName?: string,
 ): Promise<PromptAttachment | undefined> {
   const folderPath = room.db.getTask(taskId)?.folderPath
-  const snapshot = folderPath && (kind === 'session' ? describeSession(room, id) : describeTask(room, id))
+  const snapshot = folderPath && (kind === 'session' ? await describeSession(room, id) : describeTask(room, id))
   if (!snapshot) return undefined
   const name = `${snapshot.name}.md`
   const content = Buffer.from(snapshot.text)
@@ -31,7 +31,7 @@ export async function writeReferenceSnapshot(
   return { name, mimeType, path }
 }
 
-function describeSession(room: PromptsRoom, id: string): { name: string; text: string } | undefined {
+async function describeSession(room: PromptsRoom, id: string): Promise<{ name: string; text: string } | undefined> {
   const { db, launching } = room
   const row = db.getSessionMetadata(id)
   if (!row) return undefined
@@ -42,8 +42,7 @@ function describeSession(room: PromptsRoom, id: string): { name: string; text: s
     adapterName: launching.getAdapterMap().get(row.adapterId)?.name ?? row.adapterId,
     taskName: row.taskId ? db.getTaskName(row.taskId) : undefined,
     takenAt: new Date(),
-    messages: listMessages(room, id),
-    historyCut: false,
+    ...(await readConversation(room, id)),
   })
   return { name, text }
 }

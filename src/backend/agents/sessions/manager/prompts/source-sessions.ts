@@ -1,9 +1,11 @@
 import type { SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
+import { ownWordsOf } from '#backend/agents/sessions/context/context-items.ts'
 import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import { sessionSnapshotText, type SnapshotMessage } from '#backend/agents/sessions/messages/session-snapshot.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { logOfEpoch } from '../history/closing-entry.ts'
+import { runsInTerminal } from '../records/resumable.ts'
 import type { PromptsRoom } from './prompts-room.ts'
 
 /** As much of a conversation as goes into the first prompt of another one. */
@@ -12,20 +14,22 @@ const maxExcerptChars = 32_768
 
 /**
  * The session that a new one goes on from. What was said there up to the point where they part is kept with the new one,
- * for an agent that can't read it with the workspace tools.
+ * for an agent that can't read it with the workspace tools: by the answer, once the new one is stored.
  */
-export function sourceSessionsOf(
+export async function readSourceSession(
   room: PromptsRoom,
-  sessionId: string,
   { sourceSessionId, sourceLastSeq, sourceEpoch }: StartSessionRequest,
-): SourceSession[] {
-  const { db, launching } = room
+): Promise<(sessionId: string) => SourceSession[]> {
+  const { db, launching, logger } = room
   const row = sourceSessionId ? db.getSessionMetadata(sourceSessionId) : undefined
-  if (!row) return []
-  const { epoch, log } = readLog(room, row.id)
+  if (!row) return () => []
+  const { epoch, log, isCut } = await readLog(room, row.id).catch((err: unknown) => {
+    logger.warn('could not read the session that another one goes on from', { sessionId: row.id, err })
+    return { epoch: '', log: [], isCut: false }
+  })
   const isSameNumbering = sourceEpoch === undefined || logOfEpoch(sourceEpoch) === epoch
   const messages = readMessages(isSameNumbering ? log.slice(0, sourceLastSeq) : log)
-  if (messages.length === 0) return [{ sessionId: row.id }]
+  if (messages.length === 0) return () => [{ sessionId: row.id }]
 
   const last = messages.slice(-maxExcerptMessages)
   const omittedCount = messages.length - last.length
@@ -35,25 +39,46 @@ export function sourceSessionsOf(
     adapterName: launching.getAdapterMap().get(row.adapterId)?.name ?? row.adapterId,
     takenAt: new Date(),
     messages: last,
-    historyCut: omittedCount > 0,
+    historyCut: isCut || omittedCount > 0,
     maxChars: maxExcerptChars,
   })
-  db.setSessionSourceExcerpt(sessionId, row.id, { text: excerpt, messageCount: last.length, omittedCount })
-  if (isSameNumbering && sourceLastSeq !== undefined && sourceLastSeq <= log.length) {
-    const sourcePrefixFingerprint = transcriptPrefixFingerprint(log.slice(0, sourceLastSeq))
-    db.setSessionBranchPoint(sessionId, { sessionId: row.id, sourceLastSeq, sourcePrefixFingerprint })
+  return (sessionId) => {
+    db.setSessionSourceExcerpt(sessionId, row.id, { text: excerpt, messageCount: last.length, omittedCount })
+    if (isSameNumbering && sourceLastSeq !== undefined && sourceLastSeq <= log.length) {
+      const sourcePrefixFingerprint = transcriptPrefixFingerprint(log.slice(0, sourceLastSeq))
+      db.setSessionBranchPoint(sessionId, { sessionId: row.id, sourceLastSeq, sourcePrefixFingerprint })
+    }
+    return [{ sessionId: row.id, excerpt }]
   }
-  return [{ sessionId: row.id, excerpt }]
 }
 
 /** What the user and the agent of a session said to each other. */
-export const listMessages = (room: PromptsRoom, id: string): SnapshotMessage[] => readMessages(readLog(room, id).log)
-
-function readLog(
-  { db, live, storedLogs }: PromptsRoom,
+export async function readConversation(
+  room: PromptsRoom,
   id: string,
-): { epoch: string; log: readonly Pick<LogEntry, 'update'>[] } {
-  return live.acp.get(id)?.updates.snapshot() ?? { epoch: storedLogs.open(id).epoch, log: db.getSessionUpdates(id) }
+): Promise<{ messages: SnapshotMessage[]; historyCut: boolean }> {
+  const { log, isCut } = await readLog(room, id)
+  return { messages: readMessages(log), historyCut: isCut }
+}
+
+interface ReadLog {
+  epoch: string
+  log: readonly Pick<LogEntry, 'update'>[]
+  /** There is more before it. */
+  isCut: boolean
+}
+
+async function readLog(room: PromptsRoom, id: string): Promise<ReadLog> {
+  const { db, history, live, storedLogs } = room
+  const chat = live.acp.get(id)
+  if (chat) return { ...chat.updates.snapshot(), isCut: false }
+  const row = db.getSessionMetadata(id)
+  if (row && !runsInTerminal(room, row) && db.hasSessionUpdates(id)) {
+    return { epoch: storedLogs.open(id).epoch, log: db.getSessionUpdates(id), isCut: false }
+  }
+  // What is said in a terminal stands in its program's own transcript.
+  const { epoch, updates, transcriptTruncated = false } = await history.getSessionHistory(id)
+  return { epoch: logOfEpoch(epoch ?? ''), log: updates, isCut: transcriptTruncated }
 }
 
 function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage[] {
@@ -65,7 +90,7 @@ function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage
   for (const { update } of log) {
     if (update.type === 'user_prompt') {
       const files = update.attachments?.map(({ name, mimeType }) => ({ name, kind: mimeType })) ?? []
-      add('user', update.text, files)
+      add('user', ownWordsOf(update.text), files)
     }
     const spoken =
       update.type === 'session_update' &&

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
@@ -56,11 +57,12 @@ function assertFree({ db, live, operations }: StartingRoom, id: string): void {
 }
 
 async function start(room: StartingRoom, id: string, asked: StartSessionRequest): Promise<StartSessionResult> {
-  const { db, launching, operations, records, roster } = room
+  const { db, launching, operations, prompts, records, roster } = room
   const request = withFolder(room, asked)
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
   validateAttachments(attachments)
   assertTrusted(room, request)
+  const keepSource = await prompts.readSourceSession(request)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
   const strategy = effectiveStrategy(adapter, request.strategy)
@@ -75,7 +77,12 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   try {
     const outgoing = await firstPromptOf(room, id, request)
     const prompt = outgoing && admitPrompt(outgoing)
-    const launch = () => (strategy === 'terminal' ? startInTerminal : startChat)(room, id, request, prompt)
+    // A terminal reads the excerpt when it composes its first prompt.
+    const sources = keepSource(id)
+    const launch = () =>
+      strategy === 'terminal'
+        ? startInTerminal(room, id, request, prompt)
+        : startChat(room, id, request, prompt, sources)
     return await (prompt ? whileNoted(room, { sessionId: id, prompt }, launch) : launch())
   } catch (err) {
     const hasFirstPrompt = initialPrompt !== '' || attachments.length > 0
@@ -172,9 +179,10 @@ async function startChat(
   id: string,
   request: StartSessionRequest,
   prompt: OutgoingPrompt | undefined,
+  sources: readonly SourceSession[],
 ): Promise<StartSessionResult> {
   const { db, prompts } = room
-  const descriptor = buildLaunchDescriptor(room, request, prompts.sourceSessionsOf(id, request))
+  const descriptor = buildLaunchDescriptor(room, request, sources)
   const { createdAt, label } = db.getSessionMetadata(id) ?? {}
   let fate: Promise<FirstPromptFate> | undefined
   await launchChat(room, descriptor, {
@@ -199,8 +207,6 @@ async function startInTerminal(
   request: StartSessionRequest,
   prompt: OutgoingPrompt | undefined,
 ): Promise<StartSessionResult> {
-  // It stores the excerpt, which the terminal reads when it composes its first prompt.
-  room.prompts.sourceSessionsOf(id, request)
   await launchTerminal(room, { sessionId: id, request, kind: 'new', overrides: request.overrides, firstPrompt: prompt })
   const started = { sessionId: id }
   return prompt ? room.delivery.holdFirstTerminalTurn(started, prompt) : started

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync, rmSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { chooseResumeAccount } from '../reconnect/resume-account.ts'
@@ -170,6 +171,23 @@ describe('a start', () => {
       startedAs: 'reviewer',
     })
     expect(db.sessionRelationships.listFor(sessionId)).toHaveLength(1)
+  })
+
+  test('tells the agent also what was said to a program in its terminal', async () => {
+    const { text } = injectContextBlock('<orvane-inbox>Old news</orvane-inbox>', 'The moon is full')
+    const log = [{ seq: 1, update: { type: 'user_prompt' as const, text }, at }]
+    const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
+    const { manager, folder, settled, agent, db } = openTestManager({
+      adapter: { externalTranscripts: {} },
+      options: { transcripts: { read, locate: async () => undefined, readWhole: read } },
+    })
+    db.saveSessionMetadata({ ...row, strategy: 'terminal', resumeHandle: 'c' })
+    const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say yes', sourceSessionId: row.id }
+    const { sessionId } = await manager.startSession(request)
+    await settled(sessionId, 'unread')
+    const prompt = JSON.stringify(agent.received('session/prompt')[0]!.params.prompt)
+    expect(prompt).toContain('The moon is full')
+    expect(prompt).not.toContain('Old news')
   })
 })
 

@@ -43,9 +43,9 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
     | 'handFirstPrompt'
     | 'noteContextDelivered'
     | 'promptContextOf'
+    | 'readSourceSession'
     | 'restoreQueuedPrompts'
     | 'returnSubagentMessage'
-    | 'sourceSessionsOf'
   >
   delivery: FirstTurnPort
   limits: Pick<LimitsPort, 'continuesAfterLimit' | 'decideAfterLimitCutoff' | 'noteTurnFailed'>
