@@ -6,7 +6,7 @@ import { createUnsavedHold } from '#ui/foundation/unsaved-work.ts'
 import { createEditorAdapter, type InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { EditorAdapter } from '../code/selection-surface.ts'
 import type { ViewerItem } from '../code/viewer-item.ts'
-import { withoutByteOrderMark } from './editable-text.ts'
+import { whyUneditable, withoutByteOrderMark } from './editable-text.ts'
 import { followCarets } from './follow-carets.ts'
 import type { KeptEdit, KeptEdits } from './kept-edits.ts'
 
@@ -116,6 +116,8 @@ const withContent = (item: ViewerItem, content: Content): ViewerItem =>
   item.type === 'file' ? { ...item, file: content as FileContents } : { ...item, fileDiff: content as FileDiffMetadata }
 
 const textOf = (content: Content): string => ('contents' in content ? content.contents : content.additionLines.join(''))
+
+const withPlainEnds = (text: string): string => text.replace(/\r\n?/g, '\n')
 
 export function createEditController({ save, kept, onSaveFailed, onSetAside, isRefusal }: EditPorts): EditController {
   const edits = new Map<string, ItemEdit>()
@@ -355,6 +357,11 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       delete edit.isCarried
       edit.editor = editor
       const { clean, incoming } = edit
+      // The editor ends all lines alike, and nobody has typed that.
+      if (!edit.isEdited && incoming && withPlainEnds(readText(edit)) === withPlainEnds(incoming.text)) {
+        const isLossless = handed.get(itemId)?.item.type === 'file'
+        if (whyUneditable(incoming.text, isLossless)) return end(itemId, edit, 'discarded')
+      }
       if (!edit.isEdited && incoming && readText(edit) === incoming.text) {
         const selections = followCarets(clean.text, incoming.text, incoming.selections)
         setClean(edit, incoming.text)

@@ -387,3 +387,18 @@ test.each(['file', 'diff'] as const)(
     await count('8 of 10')
   },
 )
+
+test.each([
+  { name: 'both kinds of line ends', text: (disk: string) => disk.replace('one\n', 'one\r\nagent\r\n') },
+  { name: 'returns within its lines', text: (disk: string) => disk.replace('one\n', 'one\ragent\n') },
+])('a file that gets $name while somebody is in it counts as no edit, and follows the disk', async ({ text }) => {
+  const { edits, type, write, disk, shownText } = await openEditor('diff')
+  const before = disk()
+  await type('three', '{End}')
+  write(text(before))
+  await expect.poll(() => shownText().join('\n')).toContain('agent')
+  await pageAtRest()
+  expect(edits.editedItems()).toEqual([])
+  write(before.replace('four', 'fourth'))
+  await expect.poll(shownText).toContain('fourth')
+})
