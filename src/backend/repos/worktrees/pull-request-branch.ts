@@ -46,7 +46,7 @@ export async function resolveForkRemote(
 
 const ownerAsRefName = (owner: string): string => owner.replace(/[^\w-]+/g, '-').replace(/^-+/, '') || 'fork'
 
-/** A fork's branch keeps its plain name only where that tracks the fork: its `main` is not the repository's. */
+/** A fork's branch keeps its plain name where that tracks the fork, or is free for it: its `main` is not the repository's. */
 export async function resolveLocalPrBranchName(
   repo: RepositoryHandle,
   branch: string,
@@ -58,7 +58,9 @@ export async function resolveLocalPrBranchName(
   const tracking = values.find(
     ({ upstream }) => forkRemote !== undefined && upstream?.remote === forkRemote && upstream.remoteBranch === branch,
   )
-  return tracking?.name ?? `${forkRemote ?? ownerAsRefName(headRepo.owner)}-${branch}`
+  // Where the person has cloned their own fork, its branches are the plain ones.
+  const isPlain = forkRemote === 'origin' && !values.some(({ name, upstream }) => name === branch && upstream)
+  return tracking?.name ?? (isPlain ? branch : `${forkRemote ?? ownerAsRefName(headRepo.owner)}-${branch}`)
 }
 
 const marksFetch = ({ message }: { message: string }): boolean => /^(?:fetch|pull)\b/.test(message)

@@ -288,6 +288,20 @@ test("a pull request's branch comes from the remote that the pull request is on,
   ])
 })
 
+test("a pull request from the fork that was cloned is worked on in the person's own branch", async () => {
+  const { at, repository, prepare } = await openTaskPage()
+  await repository.git('branch', 'fix')
+  const fork = await repository.addRemote()
+  // From here on, `main` follows the repository that was forked.
+  await repository.addRemote('company')
+  // Whoever pushed it did not have it follow anything.
+  await repository.git('branch', '--unset-upstream', 'fix')
+  const headRepo = { owner: 'ada', cloneHttps: fork, cloneSsh: fork }
+  const branchOf = async (branch: string) =>
+    (await prepare('Mend', { repos: [{ strategy: 'pr-branch', ...at, branch, headRepo }] })).place.branch
+  expect([await branchOf('fix'), await branchOf('main')]).toEqual(['fix', 'origin-main'])
+})
+
 test('a start that failed keeps its prompt, and is tried again in the same place', async () => {
   const { root, app, newBranch, prepare, prompts, record } = await openTaskPage()
   const { taskId } = await prepare('Work', { prompt: 'First', repos: [] })
