@@ -63,6 +63,14 @@ test("a task's session that is resumed outside keeps its id, and is never delete
   expect(db.getSessionMetadata('own')).toMatchObject({ resumeHandle: 'c', taskId: 'task' })
 })
 
+test('a conversation that is resumed outside and taken over before anything new is said in it goes on', async () => {
+  const { report, list, external, db } = await open()
+  await report('SessionStart', { source: 'resume' })
+  const { id } = list()[0]!
+  external.releaseToAgent(id)
+  expect(db.getSessionMetadata(id)).toMatchObject({ resumeHandle: 'c', hasMessages: true })
+})
+
 test('sessions of two stores that hold the same id are both left alone', async () => {
   const { report, list, addOwned } = await open({ conversationStore: () => '/store' })
   addOwned('one', { conversationScope: 'a' })

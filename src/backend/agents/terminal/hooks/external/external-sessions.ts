@@ -91,16 +91,17 @@ export class ExternalSessions implements ObservedConversations {
     const isNew = !this.#live.has(key)
     if (isNew && (event.type === 'session_end' || this.#isSuppressed(key))) return
     const { session, created } = this.ensureExternalSession(adapter, event.sessionId, event.cwd ?? '')
-    const before = session.state
+    const { state: before, hasMessages: hadMessages } = session
     session.state = stateAfter(before, event)
     session.lastActiveAt = new Date().toISOString()
     session.pid = event.pid ?? session.pid
     if (!event.agentId) session.transcriptPath = event.transcriptPath ?? session.transcriptPath
-    session.hasMessages ||= isBusy(session.state) || event.type === 'idle'
+    const isResumed = event.type === 'session_start' && event.source === 'resume'
+    session.hasMessages ||= isBusy(session.state) || event.type === 'idle' || isResumed
     if (session.state !== before) {
       session.unseen = session.state === 'unread' || (session.unseen && !isBusy(session.state))
-      this.publish(session)
     }
+    if (session.state !== before || session.hasMessages !== hadMessages) this.publish(session)
     if (created) this.#options.onCreated(session)
     this.#options.onChanged(session)
   }
