@@ -133,6 +133,16 @@ describe('states', () => {
   })
 
   test.each([
+    { key: 'Escape', typed: '\x1b' },
+    { key: 'Ctrl+C', typed: '\x03' },
+  ])('a turn that the person stops with $key in the terminal is over, though no hook tells', async ({ typed }) => {
+    const { session, type } = await startTurn()
+    type(typed)
+    await pass(3000)
+    expect(session.toRecord()).toMatchObject({ state: 'idle', lastStopReason: 'cancelled' })
+  })
+
+  test.each([
     { keys: '/compact\r', isOccupied: false },
     { keys: 'a draft', isOccupied: true },
   ])('after a compaction, the line with $keys is occupied: $isOccupied', async ({ keys, isOccupied }) => {

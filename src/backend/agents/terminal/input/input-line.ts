@@ -10,7 +10,8 @@ import { emptyLineScan, scanTypedInput } from './typed-text.ts'
 /** What stands on a program's input line, as far as the keys that went in tell. */
 
 export const escapeKey = '\x1b'
-const escapeKeys = new Set([escapeKey, '\x1b[27u', '\x1b[27;1u'])
+/** Escape and Ctrl+C, each also as terminals send it that tell keys apart. */
+const interruptKeys = new Set([escapeKey, '\x1b[27u', '\x1b[27;1u', '\x03', '\x1b[99;5u'])
 
 export function createTerminalInputObserver(session: TerminalSession): TerminalInputRecorder {
   const { run } = session
@@ -41,7 +42,7 @@ function noteTypedInput(session: TerminalSession, data: string): void {
   const isOwn = run.ownWrites > 0
   if (!touched) return void (run.draftLine = line)
   if (!isOwn) run.lastUserInputAt = Date.now()
-  if (!isOwn && run.turnOpen && !run.dialogOnScreen && escapeKeys.has(data)) armInterruptGrace(session)
+  if (!isOwn && run.turnOpen && !run.dialogOnScreen && interruptKeys.has(data)) armInterruptGrace(session)
   if (!isOwn && session.state === 'waiting') {
     // The keys go to a dialog, not to the line.
     const released = services.hooks
