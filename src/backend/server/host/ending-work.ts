@@ -10,12 +10,10 @@ export async function listEndingTerminals(terminals: BackendRoot['terminal'], en
     .listTerminals()
     .filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
     .filter(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane)
-  const probes = await Promise.allSettled(
-    ending.map(async ({ id, kind }) => kind === 'command' || (await terminals.probeBusy(id)).busy),
-  )
+  const probes = await Promise.allSettled(ending.map(({ id }) => terminals.probeBusy(id)))
   return ending.filter((_, index) => {
     const probe = probes[index]!
-    return probe.status === 'fulfilled' && probe.value
+    return probe.status === 'fulfilled' && probe.value.busy
   })
 }
 

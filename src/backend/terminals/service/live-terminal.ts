@@ -12,6 +12,7 @@ export interface LiveTerminal extends ViewedTerminal {
   readonly shell: string
   readonly kind: TerminalKind
   readonly commandId?: string
+  readonly commandLine?: string
   readonly openedBySessionId?: string
   readonly createdAt: string
   readonly lastActiveAt: string

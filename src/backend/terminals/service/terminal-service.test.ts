@@ -41,6 +41,8 @@ test('a command of a task runs in a terminal that ends with it, and is known aft
   ])
   const read = await next.readTerminalLines(terminalId, { lines: 10 })
   expect(read.lines).toContain("it's 42")
+  const ends = { busy: true, reason: 'foreground-job', command: 'sleep 300' }
+  expect([await next.probeBusy(running), await next.probeBusy(terminalId)]).toMatchObject([ends, { busy: false }])
   await next.endTerminalProcess(running)
   expect(await next.waitForTerminalExit(running)).toMatchObject({ stopped: true })
   expect(next.listTerminals()).toMatchObject([

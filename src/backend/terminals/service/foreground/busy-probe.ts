@@ -1,4 +1,5 @@
 import type { TerminalBusyProbe } from '#common/terminal/calls.ts'
+import type { TerminalKind } from '#common/terminal/records.ts'
 import type { ForegroundReader } from './foreground-job.ts'
 
 /** The job that would end with its terminal; nothing when the shell waits for a command, or nobody can tell. */
@@ -14,6 +15,8 @@ export const createForegroundJobLookup =
 
 interface ProbedTerminal {
   agentSessionId?: string
+  kind: TerminalKind
+  commandLine?: string
   exited: boolean
   getPid(): number | null
   isAltScreen(): boolean
@@ -25,6 +28,9 @@ export async function probeBusy(terminal: ProbedTerminal, findJob: ForegroundJob
   if (terminal.agentSessionId !== undefined || terminal.exited) return idle
   const pid = terminal.getPid()
   const job = pid === null ? undefined : await findJob(pid)
-  if (job) return { busy: true, reason: 'foreground-job', command: job.command }
+  // A shell that has only one command to run often becomes that command, and seems to be in front itself.
+  if (job || terminal.kind === 'command') {
+    return { busy: true, reason: 'foreground-job', command: job?.command ?? terminal.commandLine ?? null }
+  }
   return terminal.isAltScreen() ? { ...idle, busy: true, reason: 'alt-screen' } : idle
 }
