@@ -39,7 +39,8 @@ export class TurnBoundaries {
   /** Takes the updates of one record. */
   pass(updates: readonly SessionUpdate[], at: string | null, stopReason?: string): void {
     for (const update of updates) {
-      if (isPrompt(update)) this.endTurn()
+      if (update.type === 'user_prompt' && update.steered) this.assistantSinceBoundary = true
+      else if (isPrompt(update)) this.endTurn()
       else if (update.type === 'turn_complete' || update.type === 'turn_closed') this.#noteBoundary()
       else if (update.type === 'session_update' && !settingKinds.has(kindOf(update))) this.assistantSinceBoundary = true
       this.emittedAny = true

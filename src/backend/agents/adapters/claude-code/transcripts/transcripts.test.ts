@@ -27,6 +27,7 @@ const answer = (id: string, block: object, more = {}) => ({
 const call = (id: string, name: string, input: object) => answer('m', { type: 'tool_use', id, name, input })
 const result = (id: string, content: string, more = {}, block = {}) =>
   user([{ type: 'tool_result', tool_use_id: id, content, ...block }], more)
+const queued = (prompt: string) => ({ type: 'attachment', attachment: { type: 'queued_command', prompt } })
 
 test('a replay shows prompts, true diffs, terminals and plans, and passes over damage and side chains', async () => {
   const structuredPatch = [{ newStart: 7, lines: [' x', '-a', '+b', '\\ No newline at end of file'] }]
@@ -39,6 +40,8 @@ test('a replay shows prompts, true diffs, terminals and plans, and passes over d
       call('b', 'Bash', { command: 'false' }),
       result('b', 'Exit code 3', {}, { is_error: true }),
       call('t', 'TaskCreate', { subject: 'Test' }),
+      queued('And test it'),
+      queued('<task-notification>Build ended</task-notification>'),
       result('t', 'Task #1 created'),
       call('r', 'Read', {}),
       user('[Request interrupted by user]'),
@@ -47,7 +50,7 @@ test('a replay shows prompts, true diffs, terminals and plans, and passes over d
   const updates: SessionUpdate[] = []
   const replay = (name: string) =>
     replayTranscript(join(folder.path, name), 'c', createRecordingLogger().logger, (one) => updates.push(one))
-  expect(await replay('t')).toEqual({ status: 'ok', count: 13, truncated: false })
+  expect(await replay('t')).toEqual({ status: 'ok', count: 14, truncated: false })
   expect(updates.map((one) => (one.type === 'session_update' ? one.update : one))).toMatchObject([
     { text: 'Mend it' },
     { title: 'Edit f' },
@@ -57,6 +60,7 @@ test('a replay shows prompts, true diffs, terminals and plans, and passes over d
     { _meta: { terminal_output: { data: 'Exit code 3' } } },
     { status: 'failed', _meta: { terminal_exit: { exit_code: 3 } } },
     { title: 'Create task: Test' },
+    { text: 'And test it', steered: true },
     { status: 'completed' },
     { entries: [{ content: 'Test', status: 'pending' }] },
     { title: 'Read File' },

@@ -40,9 +40,10 @@ export function translateLine(record: unknown, state: LineState): SessionUpdate[
     const currentModeId = textOf(record.permissionMode)
     return currentModeId ? [fromAgent({ sessionUpdate: 'current_mode_update', currentModeId })] : []
   }
-  if (record.type !== 'user' && record.type !== 'assistant') return []
+  if (record.type !== 'user' && record.type !== 'assistant' && record.type !== 'attachment') return []
   state.isSubagentFile ??= record.isSidechain === true
   if (record.isSidechain && !state.isSubagentFile) return []
+  if (record.type === 'attachment') return translateAttachment(record)
   return record.type === 'user' ? translateUser(record, state) : translateAnswer(record, state).map(fromAgent)
 }
 
@@ -76,6 +77,14 @@ function translateUser(record: JsonRecord, state: LineState): SessionUpdate[] {
     ? { type: 'turn_complete', stopReason: 'cancelled' }
     : { type: 'user_prompt', text: asTyped(text) || '[Image]' }
   return [...updates.map(fromAgent), last]
+}
+
+/** What somebody sends while the program works goes into the running turn, and is written down as an attachment of it. */
+function translateAttachment({ attachment }: JsonRecord): SessionUpdate[] {
+  const { type, isMeta, prompt: content } = recordOf(attachment) ?? {}
+  const sent = { type: 'user', isMeta, message: { content } }
+  if (type !== 'queued_command' || !isUserPrompt(sent)) return []
+  return [{ type: 'user_prompt', text: asTyped(promptTextOf(sent)) || '[Image]', steered: true }]
 }
 
 function asTyped(text: string): string {

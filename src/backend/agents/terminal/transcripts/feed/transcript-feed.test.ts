@@ -147,11 +147,13 @@ test('turns end where the person speaks, where a hook says so, and with the proc
   expect(heard.updates).toEqual([])
 
   feed.setPhase('running')
-  append(prompt('Three', 11), answer('C', 12))
+  const sentMeanwhile = { type: 'attachment', attachment: { type: 'queued_command', prompt: 'More' } }
+  append(prompt('Three', 11), answer('C', 12), sentMeanwhile, answer('D', 13))
   feed.setPhase('idle')
   await feed.pollOnce()
   await feed.endProcess()
-  expect(heard.updates.map(kindOf)).toEqual(['user_prompt', 'agent_message_chunk', 'turn_complete', 'turn_closed'])
+  const turn = ['user_prompt', 'agent_message_chunk', 'user_prompt', 'agent_message_chunk', 'turn_complete']
+  expect(heard.updates.map(kindOf)).toEqual([...turn, 'turn_closed'])
   expect(heard.updates.at(-1)).toMatchObject({ scope: 'process' })
 })
 
