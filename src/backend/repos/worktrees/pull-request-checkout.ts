@@ -41,6 +41,8 @@ export interface PullRequestBranch {
   fetched: 'fast-forwarded' | 'already-up-to-date' | 'fallback-local'
   /** It has the branch checked out already. */
   worktree?: WorktreeEntry
+  /** Where the pull request is now, while the `head` of the worktree has nothing that would be lost on the way there. */
+  newHead?: string
   /** A branch is still to be created from this ref. */
   createFrom?: string
   /** `branch` holds other work, and was left alone: the new branch needs another name. */
@@ -187,14 +189,16 @@ export function createPullRequestCheckout(
 
         const worktree = await findWorktreeOn(repo, repoId, branch, { fresh: true })
         const hasHead = head && (await repo.commits.isAncestorOf(head, local))
-        if (worktree || !head || hasHead)
+        if (!head || hasHead)
           return { branch, worktree, fetched: isFetched && hasHead ? 'already-up-to-date' : 'fallback-local' }
 
         // After a forced push the branch has only what an earlier fetch brought.
         const earlier = await readTrackingRefReflog(repo, logger, remoteRef, before)
         const wasFetched = earlier.fetched.has(local) || earlier.clonedCandidate === local
-        if (!wasFetched && !(await repo.commits.isAncestorOf(local, head)))
-          return { branch, fetched, createFrom: remoteRef, diverged: true }
+        const mayFollow = wasFetched || (await repo.commits.isAncestorOf(local, head))
+        const newHead = mayFollow && worktree?.head === local ? head : undefined
+        if (worktree) return { branch, worktree, newHead, fetched: 'fallback-local' }
+        if (!mayFollow) return { branch, fetched, createFrom: remoteRef, diverged: true }
         await runGit(lib, repo.path, ['update-ref', '-m', 'follow the pull request', localRef, head, local])
         return { branch, fetched }
       },

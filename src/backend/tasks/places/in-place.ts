@@ -17,13 +17,16 @@ import {
 import { uniqueBranchName } from './branch-names.ts'
 import { findMainWorktree, placeRefusal, type PlaceContext, type PlaceOptions, type Prepared } from './place-context.ts'
 
-/** An agent that is in the middle of a turn, or about to begin one, would write on another branch. */
-export function refuseWhileAgentWorks({ agent }: PlaceContext, { id, path }: WorktreeEntry): void {
-  const sessions = agent.getLiveSessionsForWorktree(id, path)
-  if (!sessions.some(({ state }) => state === 'spawning' || isBusy(state))) return
+/** It is in the middle of a turn, or about to begin one. */
+export const isAgentAtWork = ({ agent }: PlaceContext, { id, path }: WorktreeEntry): boolean =>
+  agent.getLiveSessionsForWorktree(id, path).some(({ state }) => state === 'spawning' || isBusy(state))
+
+/** An agent that is at work would write on another branch. */
+export function refuseWhileAgentWorks(context: PlaceContext, worktree: WorktreeEntry): void {
+  if (!isAgentAtWork(context, worktree)) return
   throw placeRefusal(
     'worktree_busy',
-    `An agent is working in ${path}, so its branch cannot be changed. Wait for it, or start the task in a worktree of its own.`,
+    `An agent is working in ${worktree.path}, so its branch cannot be changed. Wait for it, or start the task in a worktree of its own.`,
   )
 }
 

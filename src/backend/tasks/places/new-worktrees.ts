@@ -23,6 +23,7 @@ import {
   takenBranchNames,
 } from './base-branches.ts'
 import { uniqueBranchName } from './branch-names.ts'
+import { isAgentAtWork } from './in-place.ts'
 import {
   listWorktrees,
   placeRefusal,
@@ -244,7 +245,26 @@ function liesOn(link: { url: string; provider?: string }, remote: RepoRemote): b
   return providerId !== undefined && repo !== undefined && linkMatchesRepo(item, [remote], providerId)
 }
 
-/** A worktree that has the branch already is taken as it is: the launcher has offered to replace it. */
+/** Brings a worktree to where its pull request is now, unless somebody has changed or is changing something there. */
+async function followPullRequest(
+  context: PlaceContext,
+  { repoPath, repoId }: RepoConfig,
+  worktree: WorktreeEntry,
+  newHead: string,
+): Promise<WorktreeEntry> {
+  const { git, logger } = context
+  try {
+    const { head, dirty } = await git.getWorktreeSnapshot(worktree.path, { ignoreUntracked: true })
+    if (dirty || head !== worktree.head || isAgentAtWork(context, worktree)) return worktree
+    await git.resetWorktreeKeepingLocalChanges(repoPath, repoId, worktree.path, newHead)
+    return { ...worktree, head: newHead }
+  } catch (err) {
+    logger.warn('a worktree could not follow its pull request', { worktreePath: worktree.path, err })
+    return worktree
+  }
+}
+
+/** A branch has one worktree. Where it has one already, that is the place. */
 export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-branch'>, options: PrepareOptions) {
   const { git, events } = context
   const { repoPath, repoId, branch: headBranch } = config
@@ -254,17 +274,18 @@ export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-
     const prepared = await git
       .preparePullRequestBranch(repoPath, repoId, headBranch, headRepo, options.fetchIntent)
       .catch((err: unknown) => Promise.reject(reportsMissingRef(err) ? branchIsGone(context, config, headBranch) : err))
-    const { worktree, fetched, createFrom, diverged } = prepared
+    const { worktree, newHead, fetched, createFrom, diverged } = prepared
     const branch = diverged
       ? uniqueBranchName(`${prepared.branch}-pr`, await git.listLocalBranchNames(repoPath))
       : prepared.branch
     const entry =
-      worktree ??
+      (worktree && newHead ? await followPullRequest(context, config, worktree, newHead) : worktree) ??
       (await checkOut(context, config, { branch, createFrom }, options).catch((err: unknown) =>
         makeVanishedAgain(context, config, branch, err),
       ))
     if (base) await git.storeBranchBase(repoPath, branch, base)
     if (diverged) events.emit('pr-branch-diverted', { repoId, repoPath, branch: prepared.branch, divertedTo: branch })
-    return { place: worktree ? toPlace(entry, base) : toNewPlace(config, entry, base), fetched }
+    if (worktree) return { place: toPlace(entry, base), fetched: entry.head === newHead ? 'fast-forwarded' : fetched }
+    return { place: toNewPlace(config, entry, base), fetched }
   })
 }

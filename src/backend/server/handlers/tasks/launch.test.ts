@@ -288,6 +288,30 @@ test("a pull request's branch comes from the remote that the pull request is on,
   ])
 })
 
+test('a pull request that is looked at again is there as it is now, but not over changes that were made there', async () => {
+  const { at, repository, prepare } = await openTaskPage()
+  using colleague = await cloneRepository(await repository.addRemote())
+  const push = async (text: string) => {
+    const head = await colleague.commit({ 'new.txt': text })
+    await colleague.git('push', '--quiet', '--force', 'origin', 'HEAD:topic')
+    return head
+  }
+  const review = async () =>
+    (await prepare('Review', { repos: [{ strategy: 'pr-branch', ...at, branch: 'topic' }] })).place
+  const heads = [await push('1')]
+  const { worktreePath, head } = await review()
+  heads.push(await push('2'))
+  const second = await review()
+  await colleague.git('reset', '--quiet', '--hard', 'HEAD~2')
+  heads.push(await push('rebased'))
+  const third = await review()
+  expect([head, second.head, third.head]).toEqual(heads)
+
+  writeFiles(worktreePath, { 'new.txt': 'mine' })
+  await push('4')
+  expect(await review()).toMatchObject({ worktreePath, head: third.head })
+})
+
 test("a pull request from the fork that was cloned is worked on in the person's own branch", async () => {
   const { at, repository, prepare } = await openTaskPage()
   await repository.git('branch', 'fix')
