@@ -260,6 +260,7 @@ export class MountedTerminal {
       windowsShell,
       tabLeavesTerminal: exited,
       swallowCtrlZ: sessionId !== undefined,
+      tellsKeysApart: this.#attached?.widget.tellsKeysApart() ?? false,
     }
   }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createTerminalWidget } from './create-widget.ts'
+import { attachTerminalKeyHandler } from './keys.ts'
 
 const font = { family: 'monospace', size: 13, lineHeight: 1.2, isLoaded: true }
 
@@ -45,6 +46,31 @@ test('whoever hid the cursor, a view that begins anew has one', async () => {
   await new Promise<void>((resolve) => widget.write('\x1b[?25l\x1b[?25$p', resolve))
   await new Promise<void>((resolve) => widget.replay('\x1bc$ \x1b[?25$p', resolve))
   expect(answers).toEqual(['\x1b[?25;2$y', '\x1b[?25;1$y'])
+})
+
+test('Shift+Enter is another key than Enter for a program that asks for it, and for no other', async () => {
+  using opened = openWidget()
+  const { widget } = opened
+  const { terminal } = widget
+  const options = { appHotkeys: null, windowsShell: false, tabLeavesTerminal: false, swallowCtrlZ: false }
+  attachTerminalKeyHandler(terminal, {
+    ...options,
+    reservePaste: () => () => {},
+    get tellsKeysApart() {
+      return widget.tellsKeysApart()
+    },
+  })
+  const typed: string[] = []
+  widget.onInput = (text) => typed.push(text)
+  for (const output of ['$ ', '\x1b[>5u', '\x1b[>1u\x1b[<u', '\x1b[<u', '\x1b[>1u\x1bc']) {
+    await new Promise<void>((resolve) => widget.write(output, resolve))
+    for (const shiftKey of [true, false]) {
+      const key = { key: 'Enter', code: 'Enter', keyCode: 13, shiftKey, cancelable: true }
+      terminal.textarea!.dispatchEvent(new KeyboardEvent('keydown', key))
+    }
+  }
+  const apart = ['\x1b[13;2u', '\r']
+  expect(typed).toEqual(['\r', '\r', ...apart, ...apart, '\r', '\r', '\r', '\r'])
 })
 
 test('whoever reads older lines stays there while later ones are made up for, and when all are drawn anew', async () => {

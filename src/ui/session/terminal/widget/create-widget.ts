@@ -7,6 +7,7 @@ import { terminalBounds } from '#common/terminal/records.ts'
 import type { TerminalFont } from '../settings/use-terminal-font.ts'
 import { onWidgetInput, showCursorAfterReset } from './core.ts'
 import { createDrawPacing } from './draw-pacing.ts'
+import { followKeyboardProtocol } from './keyboard-protocol.ts'
 import type { TerminalSize, TerminalSurface } from '../protocol/surface.ts'
 
 /** As many lines as the back end draws for a view that begins anew. */
@@ -23,6 +24,8 @@ export interface TerminalWidget extends TerminalSurface {
   linkHandler: ILinkHandler | null
   /** Gets what is typed, for whatever view shows the widget now. `typed` is false for what it answers by itself. */
   onInput: ((text: string, typed: boolean) => void) | null
+  /** Whether the program wants to know Shift+Enter from Enter. */
+  tellsKeysApart(): boolean
   dispose(): void
 }
 
@@ -55,6 +58,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     terminal,
     linkHandler: null,
     onInput: null,
+    tellsKeysApart: followKeyboardProtocol(terminal),
     write(data, parsed) {
       const done = pacing.busy()
       terminal.write(data, () => {

@@ -34,7 +34,8 @@ function openTerminal(
     wouldHandleAlways: ({ key }: KeyboardEvent) => key === 'F8',
   }
   const reservePaste = () => () => {}
-  const defaults = { appHotkeys, windowsShell: false, tabLeavesTerminal: false, swallowCtrlZ: false, reservePaste }
+  const off = { windowsShell: false, tabLeavesTerminal: false, swallowCtrlZ: false, tellsKeysApart: false }
+  const defaults = { appHotkeys, reservePaste, ...off }
   attachTerminalKeyHandler(terminal, { ...defaults, ...options })
   return { handle: (event: KeyboardEvent) => handle(event), typed }
 }

@@ -16,6 +16,8 @@ export interface TerminalKeyOptions extends TerminalPasteHandlers {
   tabLeavesTerminal: boolean
   /** Ctrl+Z would put the program to sleep where nothing can wake it. */
   swallowCtrlZ: boolean
+  /** The program knows Shift+Enter, with which agents begin a new line of a prompt, from the Enter that sends it. */
+  tellsKeysApart: boolean
   reservePaste: TypingOrder['reserve']
 }
 
@@ -35,6 +37,9 @@ export const terminalKeyOptions = (
   },
   get swallowCtrlZ() {
     return read().swallowCtrlZ
+  },
+  get tellsKeysApart() {
+    return read().tellsKeysApart
   },
   get reservePaste() {
     return read().reservePaste
@@ -60,6 +65,8 @@ const hotkeys: PageHotkeys = {
   closeTab: HotkeyCatalog.filter(({ id }) => commandOf(id) === 'close-tab').map(({ combo }) => combo),
   keptForShell: HotkeyCatalog.filter(({ terminalKeepsCtrl }) => terminalKeepsCtrl).map(({ combo }) => combo),
 }
+
+const shiftEnter = { combo: 'Shift+Enter', text: '\x1b[13;2u' }
 
 /** What macOS does in every text field, in the words of shells. */
 const macEditingKeys = [
@@ -118,7 +125,8 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
       return false
     }
 
-    const editing = isMac ? macEditingKeys.find(({ combo }) => matchesCombo(event, combo, isMac)) : undefined
+    const ownKeys = [...(isMac ? macEditingKeys : []), ...(options.tellsKeysApart ? [shiftEnter] : [])]
+    const editing = ownKeys.find(({ combo }) => matchesCombo(event, combo, isMac))
     if (editing) {
       if (type === 'keydown') {
         event.preventDefault()

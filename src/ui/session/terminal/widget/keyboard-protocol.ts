@@ -1,0 +1,25 @@
+import type { Terminal } from '@xterm/xterm'
+
+const tellsKeysApart = 1
+const maxLevels = 16
+
+/**
+ * Follows whether the program has asked for keys to be told apart that are one key in a plain terminal. Each program that
+ * asks takes its wish back when it ends.
+ */
+export function followKeyboardProtocol({ parser }: Pick<Terminal, 'parser'>): () => boolean {
+  let levels: number[] = []
+  parser.registerCsiHandler({ prefix: '>', final: 'u' }, ([flags]) => {
+    levels = [...levels, Number(flags)].slice(-maxLevels)
+    return true
+  })
+  parser.registerCsiHandler({ prefix: '<', final: 'u' }, ([count]) => {
+    levels.splice(-(Number(count) || 1))
+    return true
+  })
+  parser.registerEscHandler({ final: 'c' }, () => {
+    levels = []
+    return false
+  })
+  return () => ((levels.at(-1) ?? 0) & tellsKeysApart) !== 0
+}
