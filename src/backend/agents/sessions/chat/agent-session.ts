@@ -31,7 +31,7 @@ import { restoreQueue } from './queue/restored-queue.ts'
 import { maybeHandOverParkedQueue } from './queue/steering.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
 import { toRecord } from './session-record.ts'
-import { setState } from './state-changes.ts'
+import { setState, type StateChangeOptions } from './state-changes.ts'
 import { ChatSession, type ChatSessionOptions } from './state.ts'
 import { emitUpdate, publishState } from './stream.ts'
 import { readPlanUsage, type PlanUsageReading } from './turn/plan-usage.ts'
@@ -249,7 +249,8 @@ export class AcpAgentSession extends ChatSession {
   }
 
   markRead(): void {
-    if (this.state === 'unread') this.#rest('idle')
+    // What was read is no news any more, unless helpers of the agent are still to bring some.
+    if (this.state === 'unread') this.#rest('idle', { quietLanding: !this.tracker.unreadHeld })
   }
 
   markUnread(): void {
@@ -257,8 +258,8 @@ export class AcpAgentSession extends ChatSession {
   }
 
   /** What somebody has seen is seen, also when the back end is killed next. */
-  #rest(state: 'idle' | 'unread'): void {
-    setState(this, state)
+  #rest(state: 'idle' | 'unread', options?: StateChangeOptions): void {
+    setState(this, state, options)
     this.transport.persistRecovery()
   }
 

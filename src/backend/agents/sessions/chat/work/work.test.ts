@@ -5,6 +5,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { HostBeat, SubagentRelay } from '#backend/agents/adapters/members/chat.ts'
 import { completeSubagentTask } from '#backend/agents/adapters/shared/subagent-tasks.ts'
+import { verdictFromSession } from '#backend/tasks/automations/reports/verdicts.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -101,6 +102,19 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     report(session, census())
     expect(session.state).toBe('unread')
     expect(session.toRecord()).not.toHaveProperty('backgroundTasks')
+  })
+
+  test('has no more news once they were read, though a server that it started runs on', async () => {
+    const { start } = openBackEnd({ road, adapter })
+    const session = await start()
+    const server = { taskId: 'server', role: 'detached', description: 'Serve' }
+    session.sendPrompt(promptOf(beats(census(scout, server)), { do: 'say', text: 'Done.' }))
+    await settled(session, 'idle')
+    expect(verdictFromSession(session.toRecord(), true)).toBe(undefined)
+    report(session, census(server))
+    expect(session.state).toBe('unread')
+    session.markRead()
+    expect(verdictFromSession(session.toRecord(), true)).toEqual({ verdict: 'complete' })
   })
 
   test('is followed through turns that its host begins by itself', async () => {
