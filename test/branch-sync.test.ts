@@ -116,6 +116,22 @@ test('the notice of a refused push leaves the way to the next try free', async (
   await expect.poll(() => repository.git('-C', remote, 'rev-parse', 'topic'), { timeout: 60_000 }).toBe(pushed)
 }, 300_000)
 
+test('a branch without any work learns unasked what is new on its target, and a fetch that fails is told', async () => {
+  using repository = await createRepository({ base: '1\n' })
+  const remote = await repository.addRemote()
+  using colleague = await cloneRepository(remote)
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await colleague.commit({ base: '2\n' }, 'Main moves on')
+  await colleague.git('push', '--quiet')
+  await using shown = await openArea(repository, 'fetch')
+  await shown.area.getByText('1 commit behind').waitFor()
+
+  rmSync(remote, { recursive: true })
+  await shown.area.getByRole('button', { name: 'Asks origin what is new' }).click()
+  await shown.page.getByText('Unable to fetch').waitFor()
+  expect(await repository.git('log', '--format=%s', '..origin/main')).toBe('Main moves on')
+}, 300_000)
+
 test('an applied update is undone from the menu, and another one follows it', async () => {
   using repository = await createRepository({ base: '1\n' })
   using colleague = await cloneRepository(await repository.addRemote())

@@ -56,15 +56,25 @@ export function fetchDueRemotes(
   return [...running]
 }
 
+const failuresIn = (records: FetchRecords, repoIds: readonly string[]): FetchFailure[] =>
+  repoIds.flatMap((repoId) => {
+    const reason = records.get(repoId)?.failure
+    return reason === undefined ? [] : [{ repoId, reason }]
+  })
+
+export type RemoteFetch = ReturnType<typeof useRepositoryRemoteFetch>
+
 /** Keeps the remote branches of some repositories current while a view shows them. */
 export function useRepositoryRemoteFetch(repoIds: readonly string[], onDone: () => void) {
   const { git } = useBackendClient()
   const records = usePageValue(fetchRecords)
 
-  const fetch = async (isAskedFor: boolean): Promise<void> => {
+  /** Answers what failed. */
+  const fetch = async (isAskedFor: boolean): Promise<FetchFailure[]> => {
     const running = fetchDueRemotes(git, repoIds, isAskedFor)
     await Promise.all(running)
     if (isAskedFor || running.length > 0) onDone()
+    return failuresIn(fetchRecords.read(), repoIds)
   }
 
   const fetchUnattended = useEffectEvent(() => void fetch(false))
@@ -79,10 +89,7 @@ export function useRepositoryRemoteFetch(repoIds: readonly string[], onDone: () 
     /** When all of them were last known to be current, in milliseconds. */
     checkedAt: times.length === repoIds.length && times.length > 0 ? Math.min(...times) : undefined,
     fetching: repoIds.some((repoId) => records.get(repoId)?.pending !== undefined),
-    failures: repoIds.flatMap((repoId): FetchFailure[] => {
-      const reason = records.get(repoId)?.failure
-      return reason === undefined ? [] : [{ repoId, reason }]
-    }),
+    failures: failuresIn(records, repoIds),
     fetch,
   }
 }

@@ -6,6 +6,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
+import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
 import { useSyncDetect, type BranchComparison } from '../data/sync-reads.ts'
 import { useWorktreeStatuses } from '../data/worktree-reads.ts'
 import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
@@ -73,6 +74,8 @@ function LoadedSyncArea(props: LoadedProps) {
   const isMain = repo?.path === path
   const { data: defaultBranch } = useDefaultBranch(repo?.path ?? '', isMain)
   const ownPullRequests = useOwnPullRequests(worktree, props.taskId)
+  // Also where nothing is left to do: that holds only for what is known of the remote.
+  const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
   const actions = useSyncActions(path, status, detection)
   const operations = useOperationActions(path)
   const update = useUpdateRequests(worktree.worktreeId)
@@ -131,7 +134,7 @@ function LoadedSyncArea(props: LoadedProps) {
       ) : (
         <>
           {!status.detached && !isLocal && (
-            <RemoteRow repoId={repoId} actions={actions} menu={menu} isUpdating={update.operation !== null} />
+            <RemoteRow remoteFetch={remoteFetch} actions={actions} menu={menu} isUpdating={update.operation !== null} />
           )}
           {status.detached && !status.operation && (
             <SyncRow

@@ -9,13 +9,14 @@ import { IconButton, RefreshButton } from '#ui/components/primitives/button/icon
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
 import { useTargetRemote } from '../data/hosted-repository.ts'
-import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
+import type { RemoteFetch } from '../data/remote-fetches.ts'
 import { useIsGitWriting } from '../data/git-writes.ts'
 import { operationNameKeys } from '../data/worktree-git-state.ts'
 import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
@@ -66,7 +67,7 @@ export const SyncRow = ({ icon, name, detail, actions }: SyncRowProps) => (
 )
 
 interface RemoteRowProps {
-  repoId: string
+  remoteFetch: RemoteFetch
   actions: SyncActions
   menu: ReactNode
   /** The view of the update pushes too, and takes that back. */
@@ -74,14 +75,20 @@ interface RemoteRowProps {
 }
 
 /** The branch's own place on a remote. */
-export function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps) {
+export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowProps) {
   const t = useTranslation()
   const now = useNow()
-  const { checkedAt, fetching, fetch } = useRepositoryRemoteFetch([repoId], () => {})
+  const { checkedAt, fetching, fetch } = remoteFetch
   const { hasNoRemote, remotes, remote, tips } = actions
   const { upstream, goneUpstream, next } = remote
   const Icon = upstream ? Cloud : CloudUpload
   const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
+  async function refresh() {
+    const [failure] = await fetch(true)
+    if (!failure) return
+    const retry = { run: refresh, effect: 'in-place' } as const
+    toast.error({ title: t('sync.failed.fetch'), message: failure.reason, retry })
+  }
   return (
     <SyncRow
       icon={<Icon aria-hidden className={iconClass()} />}
@@ -101,7 +108,7 @@ export function RemoteRow({ repoId, actions, menu, isUpdating }: RemoteRowProps)
                 .join(' · ')}
               fetching={fetching || actions.stateOf('fetch') === 'loading'}
               disabled={fetching}
-              onClick={() => void fetch(true)}
+              onClick={() => void refresh()}
             />
           )}
           {!(isUpdating && (next === 'push' || next === 'force-push')) && <NextRemoteStep actions={actions} />}
