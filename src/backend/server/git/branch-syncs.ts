@@ -1,5 +1,6 @@
 import type { SyncResolution } from '#common/git/branch-sync.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import type { GitService } from '#backend/repos/service/git-service.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
 import type { ModelEndpoints } from '#backend/sync/ai/model-endpoints.ts'
 import { createBranchSyncs, type BranchSyncs } from '#backend/sync/engine/branch-sync-service.ts'
@@ -57,7 +58,13 @@ export const createBatchSyncEngine =
 
 /** The same for an agent: nobody is there to unlock a key. */
 export const createSyncServiceForTools =
-  (branchSyncs: BranchSyncs): GitEngines['createSyncService'] =>
+  ({
+    branchSyncs,
+    git,
+  }: {
+    branchSyncs: BranchSyncs
+    git: Pick<GitService, 'fetch'>
+  }): GitEngines['createSyncService'] =>
   (path) => {
     const service = branchSyncs.open(path)
     return {
@@ -67,6 +74,8 @@ export const createSyncServiceForTools =
         return { ...status, ...(review && { ...review, resolutions: withoutLines(review.resolutions) }) }
       },
       async run(request) {
+        // Else a branch would pass for up to date with what its target was at the last fetch.
+        await git.fetch(path, 'unattended').catch(() => {})
         const result = await service.run({ ...request, ai: true, caller: unattendedCaller })
         return { ...result, resolutions: withoutLines(result.resolutions) }
       },

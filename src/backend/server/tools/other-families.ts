@@ -101,7 +101,7 @@ export function createOutwardFamilies(services: BackendServices): ToolFamily[] {
     approvals,
     places: createPlacesPort(services),
     gitServices: {
-      createSyncService: createSyncServiceForTools(services.branchSyncs),
+      createSyncService: createSyncServiceForTools(services),
       createComposeService: services.compositions.open,
       readHead: createHeadReader(services.lib),
     },

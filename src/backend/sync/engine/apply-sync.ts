@@ -1,3 +1,4 @@
+import type { SyncPush } from '#common/git/branch-sync.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
 import { resolveTarget } from './git-port.ts'
@@ -46,11 +47,12 @@ export async function applyPrepared(
   }
 }
 
-/** After the lock is released, and never a failure of the apply: the outcome is stored for the pages. */
-export async function pushAfterSyncApply({ lib, git, logger }: BranchSyncParts, place: BranchPlace): Promise<void> {
+/** After the lock is released, and never a failure of the apply: the outcome is answered, and stored for the pages. */
+export async function pushAfterSyncApply({ lib, git, logger }: BranchSyncParts, place: BranchPlace): Promise<SyncPush> {
   const { branch, repoPath, stateFolder } = place
   const state = await readSyncState(stateFolder, branch)
-  if (!state?.applied || !state.pushAfterUpdate || state.pushOutcome !== 'not-requested' || !state.pushTarget) return
+  if (!state?.applied || !state.pushAfterUpdate || state.pushOutcome !== 'not-requested' || !state.pushTarget)
+    return { pushOutcome: state?.pushOutcome, pushError: state?.pushError }
   const { pushTarget, result, operation } = state
 
   let outcome: SyncPushOutcome = 'pushed'
@@ -78,12 +80,14 @@ export async function pushAfterSyncApply({ lib, git, logger }: BranchSyncParts, 
     pushError = errorMessage(err)
   }
 
+  const pushed = { pushOutcome: outcome, pushError }
   try {
     const latest = await readSyncState(stateFolder, branch)
-    if (!latest?.applied || latest.result.newSha !== result.newSha) return
-    await place.writeState({ ...latest, pushOutcome: outcome, pushError })
+    if (!latest?.applied || latest.result.newSha !== result.newSha) return pushed
+    await place.writeState({ ...latest, ...pushed })
     place.announceStatus()
   } catch (err) {
     logger.warn(`Recording after-update push outcome failed: ${errorMessage(err)}`)
   }
+  return pushed
 }

@@ -3,6 +3,7 @@ import type {
   ConflictPreviewFile,
   LandedOnTarget,
   SyncDetection,
+  SyncPush,
   SyncReview,
 } from '#common/git/branch-sync.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
@@ -30,8 +31,8 @@ export interface BranchSyncService {
   status(branch?: string): Promise<BranchSyncStatus & { failure?: SyncRunFailure }>
   /** How the conflicts of the branch's result were decided; null when there were none. */
   review(branch?: string): Promise<SyncReview | null>
-  /** Refuses when the result, or what is to be pushed, isn't what the caller looked at. */
-  apply(branch?: string, expectedResultSha?: string, expectedPushAfterUpdate?: boolean): Promise<void>
+  /** Refuses when the result, or what is to be pushed, isn't what the caller looked at. Answers how the push went. */
+  apply(branch?: string, expectedResultSha?: string, expectedPushAfterUpdate?: boolean): Promise<SyncPush>
   undoApply(branch?: string, expectedResultSha?: string): Promise<void>
   rollback(branch?: string): Promise<void>
   /** Drops what is prepared, and the way back from what is applied. The branch stays where it is. */
@@ -80,11 +81,9 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
         if (outcome.status === 'failed' && head) failures.set(failureKey(place), { result: outcome, head })
         return outcome
       })
-      if (result.applied) {
-        trackApply(startedAt, 'success')
-        await pushAfterSyncApply(parts, place)
-      }
-      return result
+      if (!result.applied) return result
+      trackApply(startedAt, 'success')
+      return { ...result, ...(await pushAfterSyncApply(parts, place)) }
     } finally {
       started.delete(controller)
       if (started.size === 0) runs.delete(repoPath)
@@ -105,7 +104,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
       const place = await locateBranch(parts, repoPath, branch)
       await whileLocked(place, () => applyPrepared(parts, place, resultSha, pushAfterUpdate))
       trackApply(startedAt, 'success')
-      await pushAfterSyncApply(parts, place)
+      return await pushAfterSyncApply(parts, place)
     } catch (err) {
       trackApply(startedAt, 'failed')
       throw err

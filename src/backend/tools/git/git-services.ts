@@ -31,7 +31,8 @@ export interface SyncService {
     pushAfterUpdate: boolean
     guidance: string | undefined
   }): Promise<object>
-  apply(branch: string | undefined, resultSha: string, pushAfterUpdate: boolean): Promise<unknown>
+  /** Answers how the push went. */
+  apply(branch: string | undefined, resultSha: string, pushAfterUpdate: boolean): Promise<object>
   rollback(branch: string | undefined): Promise<unknown>
   abort(branch: string | undefined): Promise<unknown>
 }

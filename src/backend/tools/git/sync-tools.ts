@@ -155,8 +155,8 @@ export function createSyncTools(ports: GitPorts): ToolFamily {
 async function applyPrepared(service: SyncService, call: GitCall) {
   const { resultSha, pushAfterUpdate } = call
   if (typeof resultSha !== 'string' || typeof pushAfterUpdate !== 'boolean') throw new Error(badArgumentsSentence)
-  await service.apply(textField(call, 'branch'), resultSha, pushAfterUpdate)
-  return { status: 'applied' }
+  const pushed = await service.apply(textField(call, 'branch'), resultSha, pushAfterUpdate)
+  return { status: 'applied', ...(pushAfterUpdate && pushed) }
 }
 
 async function abortPrepared(service: SyncService, call: GitCall) {

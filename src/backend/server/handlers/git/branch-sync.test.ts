@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { detectSync } from '#backend/sync/engine/previews.ts'
 import { createTaskSyncFacts } from '#backend/sync/engine/task-sync-facts.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
+import { createSyncServiceForTools } from '../../git/branch-syncs.ts'
 import { openGitPage } from './testing/git-page.ts'
 
 /** The branch `topic` is checked out, published, and one commit behind `main`, which moved on the remote too. */
@@ -289,6 +290,24 @@ test('a push after the update replaces only what was on the remote before, and n
   expect(await sync.status(path)).toMatchObject({ applied: true, pushOutcome: 'no-upstream' })
   expect([await repository.git('-C', remote, 'rev-parse', 'main'), await head()]).not.toContain(theirs)
   expect(await repository.git('-C', remote, 'rev-parse', 'main')).toBe(main)
+})
+
+test('an agent’s update brings what is new on the remote, and says that its push was refused', async () => {
+  const { root, path, remote } = await openTopic()
+  using colleague = await cloneRepository(remote)
+  await colleague.commit({ news: '' })
+  await colleague.git('push', '--quiet')
+  writeFiles(remote, { 'hooks/pre-receive': '#!/bin/sh\necho Closed for today; exit 1\n' })
+  chmodSync(join(remote, 'hooks/pre-receive'), 0o755)
+  const service = createSyncServiceForTools(root)(path)
+  const refused = { pushOutcome: 'push-rejected', pushError: expect.any(String) }
+
+  const options = { type: 'rebase', onto: 'origin/main', autoApply: true, pushAfterUpdate: true } as const
+  expect(await service.run({ ...options, guidance: undefined })).toMatchObject({ status: 'synced', ...refused })
+  expect(existsSync(join(path, 'news'))).toBe(true)
+  await service.rollback(undefined)
+  const { resultSha } = await service.status(undefined)
+  expect(await service.apply(undefined, resultSha!, true)).toMatchObject(refused)
 })
 
 test('a run can be stopped, and a worktree that an apply left behind catches up', async () => {

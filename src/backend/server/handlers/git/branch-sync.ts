@@ -36,9 +36,9 @@ export const createBranchSyncHandlers = ({ branchSyncs }: Pick<BackendServices, 
       ),
     ),
     stop: checked([id], (path) => branchSyncs.open(path).stop()),
-    apply: checked([id, optionalText, optionalText, flag], (path, branch, resultSha, pushAfterUpdate) =>
-      branchSyncs.open(path).apply(branch, resultSha, pushAfterUpdate),
-    ),
+    apply: checked([id, optionalText, optionalText, flag], async (path, branch, resultSha, pushAfterUpdate) => {
+      await branchSyncs.open(path).apply(branch, resultSha, pushAfterUpdate)
+    }),
     undoApply: checked([id, optionalText, optionalText], (path, branch, resultSha) =>
       branchSyncs.open(path).undoApply(branch, resultSha),
     ),

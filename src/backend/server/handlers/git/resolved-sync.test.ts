@@ -277,7 +277,7 @@ test('an update that an agent may apply at once waits for a review where the mod
   await changeBoth(opened, { a: 'b\n' }, { a: 'c\n' })
   const tip = await repository.git('rev-parse', 'topic')
   const update = () =>
-    createSyncServiceForTools(root.branchSyncs)(path).run({
+    createSyncServiceForTools(root)(path).run({
       type: 'merge',
       onto: 'main',
       autoApply: true,
