@@ -1,5 +1,7 @@
 import { queryOptions } from '@tanstack/react-query'
+import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { BatchOperation, BatchUpdateRun } from '#common/git/batch-update.ts'
+import { fetchDueRemotes } from '#ui/changes/data/remote-fetches.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 
@@ -11,15 +13,20 @@ export interface BatchPlanRequest {
   publish: boolean
 }
 
+/** Then the plan goes by what is known of the remotes. */
+const maxFetchWaitMs = 15_000
+
 /** What an update would do. Never an earlier answer. */
 export const batchPlanQuery = (
-  { sync }: Pick<BackendClient, 'sync'>,
+  { git, sync }: Pick<BackendClient, 'git' | 'sync'>,
   { repoId, worktreeIds, operation, publish }: BatchPlanRequest,
 ) =>
   queryOptions({
     queryKey: queryKeys.batchUpdatePlan(repoId, worktreeIds, operation, publish),
-    queryFn: () =>
-      sync.planBatchUpdate(repoId, [...worktreeIds], { push: true, operation, ...(publish && { publish }) }),
+    async queryFn() {
+      await waitWithTimeout(Promise.all(fetchDueRemotes(git, [repoId], false)), maxFetchWaitMs)
+      return sync.planBatchUpdate(repoId, [...worktreeIds], { push: true, operation, ...(publish && { publish }) })
+    },
     staleTime: 0,
     gcTime: 0,
   })

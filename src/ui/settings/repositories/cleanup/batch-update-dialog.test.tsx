@@ -32,3 +32,27 @@ test('a repository whose update can’t start keeps no other one from being upda
   expect(runBatchUpdate.mock.calls.map(([repoId]) => repoId)).toEqual(['shop', 'blog'])
   expect(onClose).toHaveBeenCalledOnce()
 })
+
+test('a branch that is behind only on the remote is offered for an update', async () => {
+  let behind = 0
+  await openTestWindow({
+    pages: {
+      dashboard: () => <BatchUpdateDialog targets={[{ repoId: 'fetched', itemId: 'topic' }]} onClose={() => {}} />,
+    },
+    client: {
+      git: {
+        async fetchRepoRemotes() {
+          behind = 2
+          return [{ repoId: 'fetched', ok: true }]
+        },
+      },
+      sync: {
+        planBatchUpdate: async () => {
+          const verdict = behind > 0 ? 'will-update' : 'up-to-date'
+          return [{ worktreeId: 'topic', branch: 'topic', path: '/w', verdict, behind, push: 'off' }] as BatchPlanItem[]
+        },
+      },
+    },
+  })
+  await expect.element(page.getByRole('button', { name: /^Update 1/ })).toBeEnabled()
+})
