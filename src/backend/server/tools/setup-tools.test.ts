@@ -158,7 +158,9 @@ test("what an agent asks of a window reaches the right one, and no script runs o
   const panel = await connectTools(root, 'chat')
   expect(await panel.record('ui_show', { id: task })).toMatchObject({ status: 'held-back' })
   expect(await panel.record('ui_command', { shortcut: 'open-settings' })).toMatchObject({ status: 'held-back' })
-  await expect(panel.text('ui_command', { shortcut: 'task-row-archive' })).rejects.toThrow('Only the user runs')
+  for (const shortcut of ['task-row-archive', 'toggle-dictation']) {
+    await expect(panel.text('ui_command', { shortcut })).rejects.toThrow('Only the user runs')
+  }
   expect(await panel.record('settings_set', { id: 'terminal.font-size', value: 15 })).toMatchObject({
     changed: { 'terminal.font-size': { from: 11, to: 15 } },
     savedOn: 'this device',

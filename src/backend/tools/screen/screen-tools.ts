@@ -27,7 +27,7 @@ const decisionRecords: Record<UiDecision, object> = {
   unavailable: { status: 'unavailable', hint: 'That is not possible on the page where the user is. Tell them.' },
 }
 
-/** Commands that change a task, prompt or end an agent, or end Orvane: a key must be no way around an approval. */
+/** Commands that change a task, prompt or end an agent, listen in, or end Orvane: a key must be no way around an approval. */
 const userOnlyCommands: ReadonlySet<string> = new Set<(typeof HotkeyCatalog)[number]['id']>([
   'task-row-archive',
   'task-row-delete',
@@ -37,6 +37,7 @@ const userOnlyCommands: ReadonlySet<string> = new Set<(typeof HotkeyCatalog)[num
   'move-task-stage-right',
   'chat-interrupt-and-send',
   'chat-send-after-turn',
+  'toggle-dictation',
   'close-tab',
   'close-window',
   'quit',
