@@ -174,8 +174,12 @@ export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branc
       )
     }
     if (holder && isFolder(holder.path)) {
-      if (!(await git.isWorktreeHalfWritten(repoPath, holder.path)))
-        return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
+      if (!(await git.isWorktreeHalfWritten(repoPath, holder.path))) {
+        const mayMove = hasRemote && !isAgentAtWork(context, holder)
+        const fetched = mayMove ? await fetchBranchForSwitch(context, config, target, options.fetchIntent) : 'skipped'
+        const head = await git.resolveRef(holder.path, 'HEAD')
+        return { place: { ...toPlace(holder, db.getWorktree(holder.id)?.base), head }, fetched }
+      }
       // An agent would take the missing files for deleted ones.
       await git.worktreeDelete(repoPath, config.repoId, holder.path, { force: true, unlock: true })
     }

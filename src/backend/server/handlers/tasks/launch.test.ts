@@ -173,6 +173,10 @@ test('places start from what the remote has now, and from what is here when it c
   expect(await placeOf(newBranch({ baseBranch: 'origin/deleted' }))).toMatchObject({ base: 'origin/main' })
   await push('never-fetched')
   expect(await placeOf({ strategy: 'branch', branch: 'never-fetched' })).toMatchObject({ head: newest })
+  const worktreePath = await repository.addWorktree('left')
+  await repository.git('push', '--quiet', '--set-upstream', 'origin', 'left')
+  await push('left')
+  expect(await placeOf({ strategy: 'branch', branch: 'left' })).toMatchObject({ worktreePath, head: newest })
 
   // A pull request's branch follows a forced push, but never over a commit of the person's.
   const diverted = record('pr-branch-diverted')
