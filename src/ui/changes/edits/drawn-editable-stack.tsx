@@ -57,6 +57,12 @@ export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: E
     }
   }, [items, edits, texts, version])
 
+  // In a file that is gone, the editor would go on to show what was there.
+  const leaveUneditable = useEffectEvent(() => {
+    for (const item of items) if (edits.isArmed(item.id) && editTarget(item) === undefined) edits.disarm(item.id)
+  })
+  useEffect(() => leaveUneditable(), [items])
+
   // A selection captures the pointer, and the click then no longer says where it was.
   const pressedCode = useRef(false)
   const begin = useEffectEvent(async (event: MouseEvent) => {

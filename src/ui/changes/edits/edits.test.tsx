@@ -97,7 +97,7 @@ async function openEditor(kind: 'file' | 'diff') {
             texts={texts}
             selection={selection}
             edits={edits}
-            editTarget={({ id }) => id}
+            editTarget={({ id }) => (disk === '' ? undefined : id)}
             onRefused={onRefused}
             onSurface={(next) => {
               surface = next
@@ -401,4 +401,12 @@ test.each([
   expect(edits.editedItems()).toEqual([])
   write(before.replace('four', 'fourth'))
   await expect.poll(shownText).toContain('fourth')
+})
+
+test('who stands in a file that goes sees that it is gone', async () => {
+  const { edits, type, write, shownText } = await openEditor('diff')
+  await type('three', '{End}')
+  write('')
+  await expect.poll(shownText).toEqual([])
+  expect(edits.editedItems()).toEqual([])
 })
