@@ -17,7 +17,7 @@ export const gitErrorPatterns = {
   pathspecRefused: /is beyond a symbolic link|is in submodule|is outside repository|not a valid pathspec/i,
   indexLocked: /unable to create '[^\n]*index\.lock': file exists/i,
   /** A checkout names no cause when its disk is full. What a server says of its own disk begins with `remote:`. */
-  diskFull: /^(?!remote:).*(?:No space left on device|Disk quota exceeded|unable to write file )/im,
+  diskFull: /^(?!remote:).*(?:No space left on device|Out of diskspace|Disk quota exceeded|unable to write file )/im,
   /** Group: the changes that a rebase or merge had put aside, and could neither give back nor put into the stash. */
   unstoredAutostash: /^error: cannot store ([0-9a-f]{40,64})$/m,
   noIdentity:

@@ -83,6 +83,11 @@ test.each([
     'The disk is full',
   ],
   [
+    new CommitError({}, failed("fatal: sha1 file '.git/index.lock' write error. Out of diskspace")),
+    'COMMAND_FAILED',
+    'The disk is full',
+  ],
+  [
     new RebaseError({}, failed(`error: unable to write file f\nerror: cannot store ${'a1'.repeat(20)}\n`)),
     'COMMAND_FAILED',
     /The disk is full.* git stash apply (?:a1){20}$/,

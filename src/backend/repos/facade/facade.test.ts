@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { chmodSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -9,7 +10,9 @@ import { getDefaultBranch } from './default-branch.ts'
 import { countUnlandedOnTarget } from './landed-count.ts'
 import { findPullRequestOfCommit, groupCommitsByPullRequest } from './pull-request-groups.ts'
 import { parseRefDecorations, toStatusRecord } from './records.ts'
+import { leavingFilesWhole } from './refused-operation.ts'
 import { createGitExecPort } from './run-git.ts'
+import { switchBranch } from './switch-branch.ts'
 import { createConflictFilePort, createSyncGitPort } from './sync-ports.ts'
 
 const squash = (rev: string) => async (main: TestRepository) => {
@@ -173,3 +176,26 @@ test('commits of one pull request form one group, with a range only when they ar
     },
   ])
 })
+
+test.skipIf(process.platform === 'win32')(
+  'where the index can’t be written, a switch takes its files back, and a rebase no edit',
+  async () => {
+    const withLittleRoom = `trap '' XFSZ; ulimit -f 8; exec "$0" "$@"`
+    using kit = createTestLibrary({
+      spawn: (command, args, options) => spawn('sh', ['-c', withLittleRoom, command, ...args], options),
+    })
+    const names = Array.from({ length: 99 }, (_, n) => `${n}`.padEnd(99, '-'))
+    using repository = await createRepository({ ...Object.fromEntries(names.map((name) => [name, ''])), a: 'old' })
+    await repository.addBranch('topic', { a: 'theirs', new: 'theirs' })
+    const { library } = kit
+    const repo = library.forRepo(repository.path)
+    await expect(switchBranch(library, repo, 'topic')).rejects.toThrow('checkout')
+    expect(await repository.git('status', '--porcelain')).toBe('')
+
+    await repository.commit({ a: 'ours' })
+    writeFiles(repository.path, { a: 'old' })
+    const rebase = () => repo.operations.rebase('topic')
+    await expect(leavingFilesWhole(library, repo, { ref: 'topic', how: 'rebase' }, rebase)).rejects.toThrow('rebase')
+    expect(await repository.git('status', '--porcelain')).toBe(' M a')
+  },
+)

@@ -8,7 +8,7 @@ import { splitNul } from './untracked-in-the-way.ts'
 
 /** What git says when it fails in the midst of writing files, as on a full disk. Before that it may fail to write objects. */
 export const unwrittenFile =
-  /unable to (?:write|create|unlink) (?:file|symlink|old|new index)\b(?!.*\.git\/).*|cannot create directory at .*|\S+: smudge filter .*/
+  /unable to (?:write|create|unlink) (?:file|symlink|old|new index)\b(?!.*\.git\/).*|cannot create directory at .*|\S+: smudge filter .*|index\.lock' write error.*/
 
 /** The files of which git has written only the beginning. */
 export const findUnfinished = (output: string): Set<string> =>
@@ -42,7 +42,9 @@ export async function takeBackFiles(
   const added = brought.intersection(await list('diff-tree', '-r', '--diff-filter=A', head, to))
   const changed = brought.intersection(await list('diff-files'))
 
-  const kept = await findUnknownFiles(exec, root, [...added, ...changed], output)
+  // Git writes the index once all files are there, but also before it begins. Then whatever was not to come is an edit.
+  const incoming = output.includes("index.lock' write error") ? await listHashes(exec, head, to) : undefined
+  const kept = await findUnknownFiles(exec, root, [...added, ...changed], output, incoming)
   for (const paths of pathspecBatches([...added.difference(kept)]))
     await exec(['clean', '--force', '--quiet', '-x', '--', ...paths])
   // A folder that came in the place of a file gives way once it is empty.
@@ -56,6 +58,12 @@ export async function takeBackFiles(
   const back = changed.difference(kept)
   const stdin = [...back.difference(named), ...back.intersection(named)].join('\0')
   await exec(['checkout-index', '--force', '--quiet', '-z', '--stdin'], { stdin })
+}
+
+/** The hashes of the files that `to` brings. */
+async function listHashes(exec: Exec, from: string, to: string): Promise<Set<string | undefined>> {
+  const changes = await exec(['diff-tree', '-r', from, to])
+  return new Set(changes.matchAll(/(\w+) [AMT]\t/g).map(([, hash]) => hash))
 }
 
 /**
@@ -89,6 +97,8 @@ async function findUnknownFiles(
   root: string,
   paths: readonly string[],
   output: string,
+  /** Where only these hashes count as known. */
+  incoming?: ReadonlySet<string | undefined>,
 ): Promise<Set<string>> {
   const unfinished = findUnfinished(output)
   const folders = new Set<string>()
@@ -103,6 +113,10 @@ async function findUnknownFiles(
     const ids = await exec(['hash-object', ...how, '--stdin-paths'], {
       stdin: among.map((path) => `${quotePath(path)}\n`).join(''),
     })
+    if (incoming) {
+      const hashes = ids.split('\n')
+      return among.filter((_, index) => !incoming.has(hashes[index]))
+    }
     const options = { stdin: ids, env: { GIT_NO_LAZY_FETCH: '1' } }
     const facts = (await exec(['cat-file', '--batch-check'], options)).split('\n')
     return among.filter((_, index) => facts[index]?.endsWith(' missing'))
