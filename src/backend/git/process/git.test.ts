@@ -66,13 +66,13 @@ test('an abort ends git with its sleeping hook, and leaves no lock', async () =>
   expect(late).toMatchObject({ exitCode: undefined, completion: { status: 'cancelled', reason: 'timeout' } })
 })
 
-test('changes that git had put aside and could not keep are in the stash', async () => {
+test('changes that git had put aside and could not keep are in the stash, and it has failed', async () => {
   using repo = await createRepository()
   using t = createTestLibrary()
   writeFiles(repo.path, { 'README.md': 'changed' })
   const changes = await repo.git('stash', 'create')
-  // As a rebase does on a full disk.
-  const fail = `alias.full=!echo 'error: cannot store ${changes}' >&2; exit 1`
+  // As a rebase does on a full disk, which calls itself done.
+  const fail = `alias.full=!echo 'error: cannot store ${changes}' >&2`
   await expect(t.git.run({ cwd: repo.path }, '-c', fail, 'full')).rejects.toThrow('cannot store')
   expect(await repo.git('stash', 'list', '--format=%H')).toBe(changes)
 })

@@ -419,14 +419,17 @@ function toldInFolder({ text, options: { cwd }, line }: Command, ended: ProcessO
   return { ...noOutput, startError: new MissingFolderError(cwd, text) }
 }
 
-/** On a full disk git switches to another branch all the same, and exits with 0. */
-const isHalfSwitched = ({ verb }: GitCommandLine, stderr: string): boolean =>
-  verb === 'checkout' && /^error: unable to (?:write|create) (?:file|symlink) /m.test(stderr)
+/** On a full disk git switches to another branch, or goes on without what it had put aside, and exits with 0 all the same. */
+const isHalfDone = ({ verb, rest }: GitCommandLine, stderr: string): boolean =>
+  verb === 'checkout'
+    ? /^error: unable to (?:write|create) (?:file|symlink) /m.test(stderr)
+    : // One that is only given up gives nothing back.
+      gitErrorPatterns.unstoredAutostash.test(stderr) && !rest.includes('--quit')
 
 function toResult({ text, line, options: { encoding = 'utf8' } }: Command, outcome: ProcessOutcome): AnyResult {
   const stdout = decode(outcome.endedBy ? Buffer.alloc(0) : outcome.stdout, encoding)
   const stderr = outcome.stderr.toString()
-  const exitCode = outcome.exitCode === 0 && isHalfSwitched(line, stderr) ? 1 : outcome.exitCode
+  const exitCode = outcome.exitCode === 0 && isHalfDone(line, stderr) ? 1 : outcome.exitCode
   if (exitCode !== undefined) return { stdout, stderr, exitCode, completion: { status: 'exited', code: exitCode } }
   const error = failureWithoutExit(text, outcome, { stdout: stdout.toString(), stderr })
   const completion =

@@ -88,9 +88,9 @@ test.each([
     'The disk is full',
   ],
   [
-    new RebaseError({}, failed(`error: unable to write file f\nerror: cannot store ${'a1'.repeat(20)}\n`)),
+    new RebaseError({}, failed(`error: cannot store ${'a1'.repeat(20)}\n`)),
     'COMMAND_FAILED',
-    /The disk is full.* git stash apply (?:a1){20}$/,
+    /The disk is full.* missing .* git stash apply (?:a1){20}$/,
   ],
   [
     new PushError({ reason: 'rejected' }, failed('remote: fatal: write error: No space left on device')),

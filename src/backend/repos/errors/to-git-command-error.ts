@@ -75,10 +75,10 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
       'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
       findLeftLock(stderr),
     )
-  if (gitErrorPatterns.diskFull.test(stderr)) {
+  const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]
+  if (lost || gitErrorPatterns.diskFull.test(stderr)) {
     const text = 'The disk is full or failing. Free some space, then try again.'
-    const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]
-    const way = lost ? ` Get your uncommitted changes back from the stash with: git stash apply ${lost}` : ''
+    const way = lost ? ` What is missing of your uncommitted changes comes back with: git stash apply ${lost}` : ''
     return coded('COMMAND_FAILED', text + way)
   }
   // Merges, rebases and reverts make commits, too.
