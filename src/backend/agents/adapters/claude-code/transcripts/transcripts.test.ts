@@ -1,6 +1,7 @@
 import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -33,7 +34,7 @@ test('a replay shows prompts, true diffs, terminals and plans, and passes over d
   const structuredPatch = [{ newStart: 7, lines: [' x', '-a', '+b', '\\ No newline at end of file'] }]
   using folder = temporaryFolder({
     t: `{broken\n${lines(
-      user('Mend it'),
+      user(injectContextBlock('<orvane-inbox>News</orvane-inbox>', 'Mend it').text),
       answer('s', { type: 'text', text: 'aside' }, { isSidechain: true }),
       call('e', 'Edit', { file_path: '/p/f', old_string: 'a', new_string: 'b' }),
       result('e', 'ok', { toolUseResult: { filePath: '/p/f', structuredPatch } }),

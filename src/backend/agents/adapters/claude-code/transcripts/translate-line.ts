@@ -1,11 +1,13 @@
 import { isRecord, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { stripInjectedContext } from '#common/prompts/injected-context.ts'
+import { sessionOriginFromPromptHead } from '#common/prompts/prompt-origin.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { readFileLines } from '#backend/foundation/files/file-lines.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
 import type { ExternalTranscripts } from '#backend/agents/adapters/members/transcripts.ts'
-import { fromAgent } from '#backend/agents/adapters/shared/transcript-updates.ts'
+import { fromAgent, userChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { planOf, tasksAfter, type PlannedTask } from './plans.ts'
 import {
   blocksOf,
@@ -73,18 +75,23 @@ function translateUser(record: JsonRecord, state: LineState): SessionUpdate[] {
   if (!cancelled && !isUserPrompt({ ...record, isSidechain: false })) return updates.map(fromAgent)
   for (const { id } of state.open ?? []) updates.push(translator.unfinished({ toolCallId: id, ran: true, cancelled }))
   state.open = []
-  const last: SessionUpdate = cancelled
-    ? { type: 'turn_complete', stopReason: 'cancelled' }
-    : { type: 'user_prompt', text: asTyped(text) || '[Image]' }
-  return [...updates.map(fromAgent), last]
+  const last: SessionUpdate[] = cancelled ? [{ type: 'turn_complete', stopReason: 'cancelled' }] : promptOf(text)
+  return [...updates.map(fromAgent), ...last]
+}
+
+function promptOf(text: string, marks: { steered?: true } = {}): SessionUpdate[] {
+  const own = stripInjectedContext(text)
+  // Orvane has only told the agent of something, and pages show nobody's words.
+  if (own.trim() === '' && text !== '') return userChunk(text)
+  const origin = sessionOriginFromPromptHead(text, own)
+  return [{ type: 'user_prompt', text: asTyped(own) || '[Image]', ...(origin && { origin }), ...marks }]
 }
 
 /** What somebody sends while the program works goes into the running turn, and is written down as an attachment of it. */
 function translateAttachment({ attachment }: JsonRecord): SessionUpdate[] {
   const { type, isMeta, prompt: content } = recordOf(attachment) ?? {}
   const sent = { type: 'user', isMeta, message: { content } }
-  if (type !== 'queued_command' || !isUserPrompt(sent)) return []
-  return [{ type: 'user_prompt', text: asTyped(promptTextOf(sent)) || '[Image]', steered: true }]
+  return type === 'queued_command' && isUserPrompt(sent) ? promptOf(promptTextOf(sent), { steered: true }) : []
 }
 
 function asTyped(text: string): string {
