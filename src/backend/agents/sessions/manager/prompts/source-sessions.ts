@@ -1,9 +1,11 @@
 import type { SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
+import { closesTurn } from '#backend/agents/sessions/chat/stream.ts'
 import { ownWordsOf } from '#backend/agents/sessions/context/context-items.ts'
 import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import { sessionSnapshotText, type SnapshotMessage } from '#backend/agents/sessions/messages/session-snapshot.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
 import { logOfEpoch } from '../history/closing-entry.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import type { PromptsRoom } from './prompts-room.ts'
@@ -81,26 +83,35 @@ async function readLog(room: PromptsRoom, id: string): Promise<ReadLog> {
   return { epoch: logOfEpoch(epoch ?? ''), log: updates, isCut: transcriptTruncated }
 }
 
+/** Prompts of a chat stand in its log as they were sent; those of a terminal, or of an import, as its agent tells them. */
 function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage[] {
-  const messages: SnapshotMessage[] = []
-  let isAgentSpeaking = false
-  const add = (role: 'user' | 'agent', text: string, attachments: SnapshotMessage['attachments']) =>
-    void messages.push({ role, text, attachments, number: messages.length + 1 })
+  const messages: Omit<SnapshotMessage, 'number'>[] = []
+  let speaking: 'user' | 'agent' | undefined
+  /** Until an agent answers, it may only repeat the prompt. */
+  let mayRepeat = false
 
   for (const { update } of log) {
     if (update.type === 'user_prompt') {
-      const files = update.attachments?.map(({ name, mimeType }) => ({ name, kind: mimeType })) ?? []
-      add('user', ownWordsOf(update.text), files)
+      const attachments = update.attachments?.map(({ name, mimeType }) => ({ name, kind: mimeType })) ?? []
+      messages.push({ role: 'user', text: update.text, attachments })
+      mayRepeat = true
     }
-    const spoken =
-      update.type === 'session_update' &&
-      update.update.sessionUpdate === 'agent_message_chunk' &&
-      update.update.content.type === 'text'
-        ? update.update.content.text
-        : undefined
-    if (spoken !== undefined && isAgentSpeaking) messages.at(-1)!.text += spoken
-    else if (spoken !== undefined) add('agent', spoken, [])
-    isAgentSpeaking = spoken !== undefined
+    const chunk = spokenIn(update)
+    if (chunk?.role === 'user' && mayRepeat) continue
+    if (chunk || closesTurn(update)) mayRepeat = false
+    if (chunk && chunk.role === speaking) messages.at(-1)!.text += chunk.text
+    else if (chunk) messages.push({ ...chunk, attachments: [] })
+    speaking = chunk?.role
   }
   return messages
+    .map((message) => (message.role === 'user' ? { ...message, text: ownWordsOf(message.text) } : message))
+    .filter(({ text, attachments }) => text !== '' || attachments.length > 0)
+    .map((message, index) => ({ ...message, number: index + 1 }))
+}
+
+function spokenIn(entry: SessionUpdate): { role: 'user' | 'agent'; text: string } | undefined {
+  const update = entry.type === 'session_update' ? entry.update : undefined
+  if (update?.sessionUpdate !== 'user_message_chunk' && update?.sessionUpdate !== 'agent_message_chunk') return undefined
+  const role = update.sessionUpdate === 'user_message_chunk' ? 'user' : 'agent'
+  return update.content.type === 'text' ? { role, text: update.content.text } : undefined
 }

@@ -175,7 +175,17 @@ describe('a start', () => {
 
   test('tells the agent also what was said to a program in its terminal', async () => {
     const { text } = injectContextBlock('<orvane-inbox>Old news</orvane-inbox>', 'The moon is full')
-    const log = [{ seq: 1, update: { type: 'user_prompt' as const, text }, at }]
+    const chunk = (sessionUpdate: 'agent_message_chunk' | 'user_message_chunk', words: string) => {
+      const update = { sessionUpdate, content: { type: 'text' as const, text: words } }
+      return { type: 'session_update' as const, update }
+    }
+    // Each program's transcript tells in one way or the other what the person said.
+    const updates = [
+      { type: 'user_prompt' as const, text },
+      chunk('agent_message_chunk', 'It is'),
+      chunk('user_message_chunk', text.replace('moon', 'cup')),
+    ]
+    const log = updates.map((update, index) => ({ seq: index + 1, update, at }))
     const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
     const { manager, folder, settled, agent, db } = openTestManager({
       adapter: { externalTranscripts: {} },
@@ -187,6 +197,7 @@ describe('a start', () => {
     await settled(sessionId, 'unread')
     const prompt = JSON.stringify(agent.received('session/prompt')[0]!.params.prompt)
     expect(prompt).toContain('The moon is full')
+    expect(prompt).toContain('The cup is full')
     expect(prompt).not.toContain('Old news')
   })
 })
