@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { isTextOrNull } from '#common/json/checks.ts'
+import { opensOnTag } from '#common/prompts/injected-context.ts'
 import { isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
 import { createFileMetadataCache, type FileMetadataCache } from '#backend/foundation/files/file-caches.ts'
 import type { TranscriptFold } from '#backend/agents/adapters/members/transcripts.ts'
@@ -36,7 +37,9 @@ export class ClaudeTitleFold implements TranscriptFold<string | null> {
     else if (record.type === 'agent-name') kept.agentName = stringOf(record.agentName) ?? null
     else if (record.type === 'last-prompt') {
       const prompt = stringOf(record.lastPrompt)
-      if (prompt === undefined || (isRealPrompt(prompt) && !slashCommandOf(prompt))) kept.lastPrompt = prompt ?? null
+      // It is cut off, mostly before the context ends that Orvane has put in front of the person's words.
+      const isTitle = prompt === undefined || (isRealPrompt(prompt) && !slashCommandOf(prompt) && !opensOnTag(prompt))
+      if (isTitle) kept.lastPrompt = prompt ?? null
     }
   }
 

@@ -95,9 +95,9 @@ test('tasks and errors are read from their texts', () => {
 test('a title falls through what is empty, outlives a restart, and is found at both ends of a large file', async () => {
   const custom = (customTitle: string) => ({ type: 'custom-title', customTitle })
   expect(chooseClaudeTitle([custom('Mine'), { type: 'ai-title', aiTitle: 'Made' }, custom('')])).toBe('Made')
-  expect(chooseClaudeTitle([{ slug: 'orvane-context-the-swift-cat' }, { type: 'last-prompt', lastPrompt: 'Go' }])).toBe(
-    'Go',
-  )
+  const prompted = (lastPrompt: string) => ({ type: 'last-prompt', lastPrompt })
+  const told = prompted('<orvane-context> The <orvane-task-resources> block below lists the work…')
+  expect(chooseClaudeTitle([{ slug: 'orvane-context-the-swift-cat' }, prompted('Go'), told])).toBe('Go')
   const fold = new ClaudeTitleFold()
   fold.accept({ type: 'last-prompt', lastPrompt: 'x'.repeat(99) })
   expect(ClaudeTitleFold.fromState(fold.toState())?.value()).toHaveLength(80)
