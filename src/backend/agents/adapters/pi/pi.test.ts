@@ -1,6 +1,7 @@
 import { appendFileSync, readFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
 import { observationOf, promptCacheEventOf, spendOf } from './entry-facts.ts'
 import { createPiAdapter } from './pi.ts'
@@ -39,8 +40,9 @@ test('a conversation belongs to the folder that its header names, and counts onc
 
 test('an incremental title read finds a name in the middle, goes on, and starts anew in a replaced file', async () => {
   const filler = message({ role: 'assistant', content: 'é'.repeat(200_000) })
+  const asked = injectContextBlock('<orvane-context>Notes</orvane-context>', 'Asked').text
   using pi = openStoredAgent(createPiAdapter, {
-    's.jsonl': jsonLines(header('s'), prompt('Asked'), filler, named('Middle'), filler),
+    's.jsonl': jsonLines(header('s'), prompt(asked), filler, named('Middle'), filler),
   })
   const path = join(pi.home, 's.jsonl')
   expect([await readTitle(path, false), await readTitle(path, true)]).toEqual(['Asked', 'Middle'])

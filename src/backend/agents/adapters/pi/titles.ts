@@ -4,6 +4,7 @@ import { isRecord, parseJson, recordOf } from '#common/json/read.ts'
 import { createLineCursor, forEachLineInRange } from '#backend/foundation/files/line-cursor.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { FoldFactory } from '../members/transcripts.ts'
+import { promptTitleOf } from '../shared/prompt-title.ts'
 import { storedTitleOf } from '../shared/stored-files.ts'
 import { textsOf } from '../shared/transcript-updates.ts'
 
@@ -21,7 +22,7 @@ const nameIn = (entry: unknown) => (isRecord(entry) && entry.type === 'session_i
 
 function promptIn(entry: unknown): string | null {
   const message = isRecord(entry) && entry.type === 'message' ? recordOf(entry.message) : undefined
-  return message?.role === 'user' ? storedTitleOf(textsOf(message.content).join('\n')) : null
+  return message?.role === 'user' ? promptTitleOf(textsOf(message.content).join('\n')) : null
 }
 
 const nameInLine = (line: string) => (line.includes('"session_info"') ? nameIn(parseJson(line)) : null)
