@@ -96,6 +96,7 @@ test('who takes the newer text of a note can have their own back', async () => {
     client: {
       app: {
         getTaskContext: async () => ({ items: [newer] }),
+        getTaskNoteRevision: async () => note,
         updateTaskContextItem: async () => {
           throw new CodedError('version_conflict', 'The note is at version 2.')
         },

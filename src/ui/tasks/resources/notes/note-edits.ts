@@ -10,7 +10,7 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
-import { taskContextQuery } from '#ui/tasks/data/notes.ts'
+import { taskContextQuery, taskNoteRevisionQuery } from '#ui/tasks/data/notes.ts'
 
 export type Note = Extract<TaskContextItemRecord, { type: 'markdown' }>
 
@@ -126,6 +126,14 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
       settleEdit(noteId, text, current.version)
       return undefined
     }
+    if (current && current.version > expectedVersion) {
+      const known = taskNoteRevisionQuery(client, { taskId, noteId }, expectedVersion)
+      // Only the name has changed since, and nobody else's words are lost.
+      if ((await queryClient.fetchQuery(known))?.content === current.content) {
+        moveEdit(noteId, current.version)
+        return writeEdit({ client, queryClient }, noteId)
+      }
+    }
     const problem = problemOf(err)
     setProblem(noteId, problem)
     return problem
@@ -155,12 +163,17 @@ export function keepEditOfRestored(noteId: string, deletedAt: number, restored: 
   })
 }
 
+/** What the person has typed takes the place of that version. */
+function moveEdit(noteId: string, version: number): void {
+  noteEdits.update((edits) => {
+    const edit = edits[noteId]
+    return edit ? { ...edits, [noteId]: { ...edit, version } } : edits
+  })
+}
+
 /** The person has seen what the note says now, and wants their own text in its place. */
 export function keepOwnText(parts: SaveParts, note: Note): Promise<SaveProblem | undefined> {
-  noteEdits.update((edits) => {
-    const edit = edits[note.id]
-    return edit ? { ...edits, [note.id]: { ...edit, version: note.version } } : edits
-  })
+  moveEdit(note.id, note.version)
   return saveNoteEdit(parts, note.id)
 }
 
