@@ -257,6 +257,20 @@ test.each([
   expect(draft.read().text).toBe('and test it')
 })
 
+test('a prompt that was sent does not come back when its page ended before the back end could answer', async () => {
+  const sessionId = crypto.randomUUID()
+  const before = openWindow().draftOf(sessionId)
+  await before.loaded
+  before.setText('Mend the login')
+  before.beginSending('Mend the login')
+  before.clear()
+  await before.save()
+  const chat = await renderChat({ sessionId })
+  chat.drafts.set(sessionId, 'Mend the login')
+  await vi.waitFor(() => expect(chat.drafts.get(sessionId)).toBe(''))
+  expect(sessionDrafts.draftOf(sessionId).read().text).toBe('')
+})
+
 test('an answer of the back end that is older than what was sent since brings nothing back', async () => {
   const answer = Promise.withResolvers<string>()
   const getEditorDraft = vi.fn<() => Promise<string>>().mockReturnValueOnce(answer.promise).mockResolvedValue('')

@@ -64,6 +64,8 @@ interface StoredText {
   isPending: boolean
   /** What the back end had when the text was written. */
   base?: string
+  /** What the back end may have instead: its answers may come after the page's end. */
+  known?: readonly string[]
   lost?: string
 }
 
@@ -111,7 +113,7 @@ class StoredDraft implements PromptDraft {
   /** What the back end had when this page last heard of it. */
   #base = ''
   /** Texts of other windows that ours goes on from, and those that were sent. */
-  #known: string[] = []
+  #known: readonly string[] = []
   /** What the other windows were told last, or told. */
   #shared = ''
   /** What became of the draft before the stored one was there. */
@@ -123,7 +125,8 @@ class StoredDraft implements PromptDraft {
     this.#saveText = createLatestWrite(async () => {
       if (!this.#isTextOurs) return
       const [text, lost] = [this.#storableText, this.#lostText]
-      const stored = { text, isPending: this.#revision < 0, base: this.#base, ...(lost && { lost }) }
+      const [base, known] = [this.#base, this.#known]
+      const stored = { text, isPending: this.#revision < 0, base, known, ...(lost && { lost }) }
       // First, since the page may end before the text is stored.
       this.#tellOthers({ text: stored.text, before: this.#shared })
       this.#shared = stored.text
@@ -257,9 +260,10 @@ class StoredDraft implements PromptDraft {
         this.#storage.attachments.get(this.#key),
       ])
       if (this.#early === 'replaced' || (!stored && attachments.length === 0)) return
-      const { text = '', isPending = false, base = '', lost = '' } = stored ?? {}
+      const { text = '', isPending = false, base = '', known = [], lost = '' } = stored ?? {}
       this.#lostText = lost
       this.#base = isPending ? base : text
+      if (isPending) this.#known = known
       this.#shared = text
       const wasTyped = this.#early === 'typed'
       const now = wasTyped ? mergeTexts(text, this.#content.text) : text
