@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
@@ -70,6 +72,25 @@ test.each(['child', 'Orbiter'] as const)(
     expect(next.db.getSessionMetadata(sessionId)).toMatchObject({ lastState: 'unread', unseen: true })
   },
 )
+
+test('a failure that somebody has seen is no news to the next back end; one that came meanwhile is', async () => {
+  const { manager, folder, settled, restart } = openTestManager({ road: 'Orbiter' })
+  const start = async (initialPrompt: string) =>
+    (await manager.startSession({ adapterId: scripted, worktreePath: folder, initialPrompt })).sessionId
+  const fail = { do: 'fail', message: 'Overheated' } as const
+  const seen = await start(promptOf(fail))
+  await settled(seen, 'errored')
+  manager.markSessionRead(seen)
+  const path = join(folder, 'go on')
+  const failsLater = await start(promptOf({ do: 'wait-for-file', path }, fail))
+  await settled(failsLater, 'running')
+  const next = await restart()
+  writeFileSync(path, '')
+  await next.manager.recoverOrbiterSessions()
+  await next.settled(failsLater, 'errored')
+  const isUnseen = (id: string) => next.manager.findSessionRecord(id)?.unseen
+  expect([isUnseen(seen), isUnseen(failsLater)]).toEqual([undefined, true])
+})
 
 test('a found session has the name that was stored last, also when its back end was killed right after that', async () => {
   const { manager, folder, restart } = openTestManager({ road: 'Orbiter' })

@@ -9,7 +9,7 @@ const newsStates = new Set<SessionState>(['unread', 'waiting', 'errored'])
  * was reported before changes nothing. Answers the state before.
  */
 export function routeState(room: StreamRoom, id: string, state: SessionState): SessionState | undefined {
-  const { inbox, limits, live, memory, operations, records, unseen } = room
+  const { db, inbox, limits, live, memory, operations, records, unseen } = room
   later(room, id, () => limits.retryDeferredAutomaticMove(id))
   const before = memory.lastStates.get(id)
   memory.lastStates.set(id, state)
@@ -33,7 +33,10 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
   }
   const hasBrokenOff = isOver(state) && before !== undefined && (isBusy(before) || before === 'errored' || hasFailed)
   const isUnexpected = hasBrokenOff && !operations.isShuttingDown && !operations.has(id, 'stop')
-  if (newsStates.has(state) || (hasFailed && !isOver(state)) || isUnexpected) unseen.add(id)
+  // A chat that is found again has its unread mark from its row: what the last back end has told is no news.
+  const isFoundAgain = before === undefined && live.acp.has(id) && operations.has(id, 'reattach')
+  const isKnown = isFoundAgain && db.getSessionMetadata(id)?.lastState === state
+  if (!isKnown && (newsStates.has(state) || (hasFailed && !isOver(state)) || isUnexpected)) unseen.add(id)
   return before
 }
 
