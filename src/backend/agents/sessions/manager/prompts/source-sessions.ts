@@ -111,7 +111,8 @@ function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage
 
 function spokenIn(entry: SessionUpdate): { role: 'user' | 'agent'; text: string } | undefined {
   const update = entry.type === 'session_update' ? entry.update : undefined
-  if (update?.sessionUpdate !== 'user_message_chunk' && update?.sessionUpdate !== 'agent_message_chunk') return undefined
+  if (update?.sessionUpdate !== 'user_message_chunk' && update?.sessionUpdate !== 'agent_message_chunk')
+    return undefined
   const role = update.sessionUpdate === 'user_message_chunk' ? 'user' : 'agent'
   return update.content.type === 'text' ? { role, text: update.content.text } : undefined
 }
