@@ -48,19 +48,27 @@ export function createRemoteOperations({
       remoteAccess.fetch(repo, { remote, refspecs: refspec ? [refspec] : [], preserveFetchHead: true }, intent),
     ),
 
-    /** Fetches a local branch's upstream, and fast-forwards the branch to it where that loses nothing. */
+    /** Fetches a local branch's upstream, and fast-forwards the branch to it where that loses nothing, until the signal. */
     fetchBaseRef: repositoryOperation(
       lib,
-      async (repo, _repoId: string, name: string, intent: FetchIntent): Promise<FetchBaseOutcome> => {
+      async (
+        repo,
+        _repoId: string,
+        name: string,
+        intent: FetchIntent,
+        pullSignal?: AbortSignal,
+      ): Promise<FetchBaseOutcome> => {
         const branch = await repo.branches.getBranch(name, { force: true })
         const remote = branch?.upstream?.remote
         if (!branch || !remote) return { kind: 'no-upstream' }
         const refusal = await remoteAccess.withRemote(repo, remote, intent, (run) =>
-          repo.operations.fetch({ branch, pull: true, preserveFetchHead: true }, run).catch((err: unknown) => {
-            if (FetchError.is(err, 'noRemoteReference')) return 'no-upstream' as const
-            if (MergeError.is(err) || FetchError.is(err, 'noFastForward')) return 'not-fast-forwarded' as const
-            throw err
-          }),
+          repo.operations
+            .fetch({ branch, pull: true, pullSignal, preserveFetchHead: true }, run)
+            .catch((err: unknown) => {
+              if (FetchError.is(err, 'noRemoteReference')) return 'no-upstream' as const
+              if (MergeError.is(err) || FetchError.is(err, 'noFastForward')) return 'not-fast-forwarded' as const
+              throw err
+            }),
         )
         if (refusal === 'no-upstream') return { kind: refusal }
         const after = await repo.branches.getBranch(name, { force: true })

@@ -44,7 +44,10 @@ export async function fetchBranchForSwitch(
   branch: string,
   intent: FetchIntent,
 ): Promise<FetchKind> {
-  const outcomeKind = await withTimeout(git.fetchBaseRef(repoPath, repoId, branch, intent), refreshBudgetMs).then(
+  // Later, an agent may be at work on the branch.
+  const expiry = new AbortController()
+  const fetching = git.fetchBaseRef(repoPath, repoId, branch, intent, expiry.signal)
+  const outcomeKind = await withTimeout(fetching, refreshBudgetMs, expiry).then(
     ({ kind }) => kind,
     () => 'fetch-failed' as const,
   )

@@ -109,7 +109,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
   async function fetchBranch(
     repoPath: string,
     branch: _GitBranch,
-    { pull, preserveFetchHead }: FetchOptions,
+    { pull, pullSignal, preserveFetchHead }: FetchOptions,
     run: WriteRunOptions | undefined,
   ) {
     const remote = branch.remoteName
@@ -118,16 +118,20 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       ? undefined
       : (branch.upstream?.remoteBranch ?? branch.upstream?.name.slice(remote.length + 1))
     const source = `refs/heads/${upstream ?? branch.nameWithoutRemote}`
-    const fetchOnly = (refspec: string) =>
-      fetchCore(repoPath, { branch, remote, refspecs: [refspec], preserveFetchHead }, run)
-    if (!pull || !upstream) return fetchOnly(source)
+    const fetchFrom = (from: string, refspec: string) =>
+      fetchCore(repoPath, { branch, remote: from, refspecs: [refspec], preserveFetchHead }, run)
+    await fetchFrom(remote, source)
+    if (!pull || !upstream || pullSignal?.aborted) return
 
-    const findHolder = () =>
-      provider.worktrees.getWorktree(repoPath, ({ branchName }) => branchName === branch.name, { force: true })
-    // Looked up again after the fetch: by then the worktree may be on another branch, which the merge would move.
-    const holder = (await findHolder()) && (await fetchOnly(source).then(findHolder))
-    // Never with `-u`: a branch that moves under its worktree is undone by the next commit there.
-    if (!holder) return fetchOnly(`${source}:${branch.refName}`)
+    // Only now: somebody may have switched while it was downloaded. A branch that moves under its worktree, as it also would
+    // with `-u`, is undone by the next commit there.
+    const holder = await provider.worktrees.getWorktree(repoPath, ({ branchName }) => branchName === branch.name, {
+      force: true,
+    })
+    if (!holder) {
+      const fetched = await provider.refs.validateReference(repoPath, `${branch.name}@{upstream}`, { force: true })
+      return fetchFrom(fetched ? '.' : remote, `${fetched ?? source}:${branch.refName}`)
+    }
     const options = { fastForward: 'only', spareLocalFiles: true } as const
     await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, options, run)
   }

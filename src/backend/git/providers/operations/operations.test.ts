@@ -403,16 +403,24 @@ test.each(['+refs/*:refs/*', '+refs/heads/*:refs/heads/*'])(
   },
 )
 
-test.each([{ isCheckedOut: true }, { isCheckedOut: false }])(
-  'fetching into a branch never moves it under its worktree: %j',
-  async ({ isCheckedOut }) => {
+test.each(['before', 'while it is fetched', 'never'])(
+  'fetching into a branch never moves it under its worktree, checked out: %s',
+  async (checkedOut) => {
     using kit = createTestLibrary()
     using repository = await createRepository()
     await repository.git('branch', 'topic')
     using colleague = await cloneRepository(await repository.addRemote())
-    const worktree = isCheckedOut ? await repository.addWorktree('topic') : undefined
+    const worktree = checkedOut === 'before' ? await repository.addWorktree('topic') : undefined
     const tip = await colleague.commit({ new: '' })
     await colleague.git('push', '-q', 'origin', 'main:topic')
+    if (checkedOut === 'while it is fetched') {
+      // Git runs it to pack what is to be sent.
+      const hook = join(repository.path, '.git/pack')
+      writeFileSync(hook, `#!/bin/sh\nenv -u GIT_DIR git -C '${repository.path}' switch -q topic >&2\nexec "$@"\n`)
+      chmodSync(hook, 0o755)
+      const serve = `git -c uploadpack.packObjectsHook='${hook}' upload-pack`
+      await repository.git('config', 'remote.origin.uploadpack', serve)
+    }
 
     const { operations, branches } = kit.library.forRepo(repository.path)
     await operations.fetch({ branch: await branches.getBranch('topic'), pull: true })

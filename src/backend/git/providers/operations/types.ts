@@ -48,6 +48,8 @@ export interface FetchOptions {
   branch?: _GitBranch
   /** With `branch`: also fast-forwards it, in the worktree that has it checked out where there is one. */
   pull?: boolean
+  /** With `pull`: once it is aborted, the branch stays where it is, whatever is still fetched. */
+  pullSignal?: AbortSignal
   remote?: string
   all?: boolean
   prune?: boolean

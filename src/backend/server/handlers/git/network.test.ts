@@ -149,13 +149,15 @@ test("no push, forced or not, replaces a colleague's commit that was never seen"
   expect(await remoteTip()).toBe(pushed)
 })
 
-test('a base branch is fast-forwarded only where that loses nothing', async () => {
-  const { root, path, repoId, colleaguePushes } = await openWithColleague()
+test('a base branch is fast-forwarded only where that loses nothing, and while somebody waits for it', async () => {
+  const { root, repository, path, repoId, colleaguePushes } = await openWithColleague()
   const fetchBase = async () => (await root.git.fetchBaseRef(path, repoId, 'main', 'unattended')).kind
   expect(await fetchBase()).toBe('already-up-to-date')
   await colleaguePushes({ a: 'theirs' })
   expect(await fetchBase()).toBe('fast-forwarded')
-  await colleaguePushes({ a: 'again' })
+  const [before, newest] = [await repository.git('rev-parse', 'main'), await colleaguePushes({ a: 'again' })]
+  await root.git.fetchBaseRef(path, repoId, 'main', 'unattended', AbortSignal.abort())
+  expect(await repository.git('rev-parse', 'main', 'origin/main')).toBe(`${before}\n${newest}`)
   writeFiles(path, { a: 'unsaved' })
   expect([await fetchBase(), readFileSync(join(path, 'a'), 'utf8')]).toEqual(['not-fast-forwarded', 'unsaved'])
   await expect(root.git.fetchRemote(path, 'origin', 'unattended', 'nowhere')).rejects.toThrow(
