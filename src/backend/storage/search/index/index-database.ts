@@ -1,13 +1,18 @@
+import { rmSync } from 'node:fs'
 import { errorMessage } from '#common/text/error-message.ts'
 import {
   openSqliteConnection,
   openSqliteDatabase,
+  sqliteResultCode,
   type SqliteDatabase,
   type SqliteMigration,
 } from '#backend/storage/sqlite.ts'
 
 /** In a profile's data folder. It can always be built anew from the conversations themselves. */
 export const transcriptIndexFileName = 'transcript-search.db'
+
+/** What SQLite answers for a malformed file, and for one that is no database. */
+const damaged = [11, 26]
 
 const tokenizer = 'trigram remove_diacritics 1'
 
@@ -72,13 +77,20 @@ const migrations: SqliteMigration[] = [
   },
 ]
 
-/** For the one writer. Fails when this SQLite cannot search as the index needs it. */
+/** For the one writer. A damaged file is built anew. Fails when this SQLite cannot search as the index needs it. */
 export function openTranscriptIndex(path: string): SqliteDatabase {
   const scratch = openSqliteConnection(':memory:')
   const probe = probeTrigramTokenizer(scratch)
   scratch.close()
   if (!probe.ok) throw new Error(probe.reason)
-  return openSqliteDatabase({ path, migrations, enableForeignKeyConstraints: false })
+  const open = () => openSqliteDatabase({ path, migrations, enableForeignKeyConstraints: false })
+  try {
+    return open()
+  } catch (err) {
+    if (!damaged.includes(sqliteResultCode(err) ?? 0)) throw err
+    for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })
+    return open()
+  }
 }
 
 export function probeTrigramTokenizer(

@@ -1,3 +1,4 @@
+import { truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -182,6 +183,16 @@ test('a merge round ends and leaves what deleted messages took', () => {
   expect(store.getMeta('merge_round')).toBeUndefined()
   expect(store.getMeta('deletions')).toBeUndefined()
   expect(sizeOf()).toBeLessThan(before / 10)
+})
+
+test('an index that a crash has damaged begins anew', () => {
+  using folder = temporaryFolder({ 'index.db': 'no database'.repeat(100) })
+  const path = join(folder.path, 'index.db')
+  openTranscriptIndex(path).close()
+  truncateSync(path, 6000)
+  const index = openTranscriptIndex(path)
+  expect(index.db.prepare('SELECT count(*) AS count FROM docs').get()).toEqual({ count: 0 })
+  index.close()
 })
 
 test('a SQLite without the tokenizer is told apart by its own words', () => {
