@@ -2,9 +2,9 @@ import { CloudUpload, Download, Upload } from 'lucide-react'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { usePull } from '../data/git-writes.ts'
 import { useSyncDetect, useSyncStatus } from '../data/sync-reads.ts'
 import { useWorktreeStatus } from '../data/worktree-git-state.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
@@ -23,7 +23,7 @@ interface WorktreeSyncEntryProps {
 /** What brings a worktree's branch and its remote together, in the worktree's menu. */
 export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSyncEntryProps) {
   const t = useTranslation()
-  const { git } = useBackendClient()
+  const pull = usePull(path)
   const status = useWorktreeStatus(path)
   const { data: detection } = useSyncDetect(path)
   const remotes = useRemoteNames(path)
@@ -38,9 +38,8 @@ export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSy
   })
   const { next, ahead, behind, rebased } = remote
   if (next === null) return null
-  const pull = () =>
-    git
-      .pull(path)
+  const pullClick = () =>
+    pull()
       .then(() => announceText(t('sync.announce.pull')))
       .catch((err: unknown) => toast.error({ title: t('sync.failed.pull'), cause: err }))
   const mayPush = next === 'publish' || ahead > 0
@@ -49,7 +48,7 @@ export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSy
     <>
       {separated && <parts.Separator />}
       {behind > 0 && !rebased && (
-        <parts.Item onSelect={() => void pull()}>
+        <parts.Item onSelect={() => void pullClick()}>
           <Download aria-hidden className={iconClass()} />
           {t('git.pull')}
           <AheadBehindLabel verb="" ahead={0} behind={behind} />

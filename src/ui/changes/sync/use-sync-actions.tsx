@@ -4,6 +4,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useGitPublishTarget } from '../data/git-reads.ts'
+import { usePull } from '../data/git-writes.ts'
 import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
@@ -64,13 +65,14 @@ export function useSyncActions(
       retry: { run: () => run(action), effect: 'in-place' },
     })
   const quick = useQuickActions<SyncAction>(report)
+  const pull = usePull(path)
   const push = useWorktreePush(path, { onError: (cause) => report('push', cause) })
 
   function run(action: SyncAction): void {
     if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })
     void quick.run(action, async () => {
       if (action === 'fetch') await git.fetch(path)
-      else if (action === 'pull') await git.pull(path)
+      else if (action === 'pull') await pull()
       else await push.pushClick()
       if (action !== 'push' && action !== 'publish') announceText(t(`sync.announce.${action}`))
     })

@@ -4,6 +4,7 @@ import type { StatusAnswer } from '#common/git/status.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PausedOperationNotice } from '../sync/sync-rows.tsx'
+import { useSyncActions } from '../sync/use-sync-actions.tsx'
 import { useOperationActions } from './use-operation-actions.tsx'
 
 const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted: [], ...more }) as StatusAnswer
@@ -43,19 +44,27 @@ test('a question to abort goes with its operation, and does not come back with t
   expect(question.query()).toBeNull()
 })
 
-test('an operation that goes on is not said to be paused, and offers nothing until it stops again', async () => {
+test.each(['Continue rebase', 'Pull'])('what %s has going on is not said to be paused until it stops', async (name) => {
   const stop = Promise.withResolvers<void>()
-  const status = statusOf({ operation: 'rebase' })
+  const status = statusOf({ operation: 'rebase', upstream: null })
   function Notice() {
     const { onContinue } = useOperationActions('/shop')
-    return <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+    const { run } = useSyncActions('/shop', status, undefined)
+    return (
+      <>
+        <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
+        <button type="button" onClick={() => run('pull')}>
+          Pull
+        </button>
+      </>
+    )
   }
   const continueOperation = () => stop.promise.then(() => ({ conflicted: false }) as const)
   await openTestWindow({
     pages: { dashboard: Notice },
-    client: { git: { status: async () => status, continueOperation } },
+    client: { git: { status: async () => status, continueOperation, pull: () => stop.promise } },
   })
-  await page.getByRole('button', { name: 'Continue rebase' }).click()
+  await page.getByRole('button', { name }).click()
   await expect.element(page.getByText('The rebase is going on')).toBeVisible()
   expect([page.getByText('Rebase paused').query(), page.getByRole('button', { name: 'Abort rebase' }).query()]).toEqual(
     [null, null],
