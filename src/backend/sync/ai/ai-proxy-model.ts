@@ -98,7 +98,7 @@ export async function completeChat(
   options: AiProxyOptions,
   action: string,
   conversationId: string,
-  body: { model: string },
+  body: { model: string; temperature?: number | undefined },
   signal: AbortSignal | undefined,
 ): Promise<{ message: JsonRecord | undefined; usage: ModelUsage | undefined }> {
   const call = { action, model: body.model, conversationId }
@@ -116,12 +116,13 @@ export async function completeChat(
 }
 
 export async function postAiProxyRequest(
-  { apiBase, fetch, userToken, orgId, userAgent, taskType = 'message-prompt', onError, log }: AiProxyOptions,
+  options: AiProxyOptions,
   action: string,
   conversationId: string,
-  body: object,
+  body: { temperature?: number | undefined },
   signal: AbortSignal | undefined,
 ): Promise<{ data: JsonRecord & { choices: unknown[] }; url: string; status: number }> {
+  const { apiBase, fetch, userToken, orgId, userAgent, taskType = 'message-prompt', onError, log } = options
   const url = `${apiBase}/chat/completions`
   const headers = {
     ...(userToken && { Authorization: `Bearer ${userToken}` }),
@@ -149,6 +150,9 @@ export async function postAiProxyRequest(
     const sent = await response.text().catch(() => '')
     const text = userToken ? sent.replaceAll(userToken, '[key]') : sent
     log.child('sync:ai').info(`fetch ← ${status} ${statusText} body=${text.slice(0, 500)}`)
+    // Models that reason often take no temperature but their own.
+    if (status === 400 && body.temperature !== undefined && /temperature/i.test(text))
+      return postAiProxyRequest(options, action, conversationId, { ...body, temperature: undefined }, signal)
     const { message = `${status} ${statusText}`.trim(), code, quota } = readApiError(text)
     const lead = orgId ? 'Quillmere AI proxy request failed' : 'The model endpoint refused the request'
     const isQuota = orgId && (status === 402 || /quota|credits/i.test(code ?? ''))

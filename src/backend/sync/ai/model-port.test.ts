@@ -59,6 +59,14 @@ test('a model looks things up before it answers, and its own words come back to 
   expect(records).toMatchObject(Array(3).fill({ outcome: 'ok', feature: 'conflict_resolution', inputTokens: 10 }))
 })
 
+test('a model that takes no temperature but its own is asked without one', async () => {
+  const message = "Unsupported value: 'temperature' does not support 0 with this model."
+  await using opened = await openSession([{ status: 400, body: { error: { message } } }, 'Done'])
+  const messages: ToolMessage[] = [{ role: 'user', content: 'Mend it' }]
+  expect(await opened.session.generate({ messages, temperature: 0 })).toMatchObject({ text: 'Done' })
+  expect(opened.records).toMatchObject([{ outcome: 'ok' }])
+})
+
 test.each<{ name: string; answer: ModelAnswer; says: string }>([
   {
     name: 'a refused key',
