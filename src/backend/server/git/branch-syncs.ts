@@ -1,3 +1,4 @@
+import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { SyncResolution } from '#common/git/branch-sync.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
@@ -56,6 +57,9 @@ export const createBatchSyncEngine =
     }
   }
 
+/** A host that can't be reached may take minutes to show it. Then an update goes by what is known of the remote. */
+const maxFetchWaitMs = 15_000
+
 /** The same for an agent: nobody is there to unlock a key. */
 export const createSyncServiceForTools =
   ({
@@ -75,7 +79,7 @@ export const createSyncServiceForTools =
       },
       async run(request) {
         // Else a branch would pass for up to date with what its target was at the last fetch.
-        await git.fetch(path, 'unattended').catch(() => {})
+        await waitWithTimeout(git.fetch(path, 'unattended'), maxFetchWaitMs).catch(() => {})
         const result = await service.run({ ...request, ai: true, caller: unattendedCaller })
         return { ...result, resolutions: withoutLines(result.resolutions) }
       },

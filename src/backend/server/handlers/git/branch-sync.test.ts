@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { detectSync } from '#backend/sync/engine/previews.ts'
 import { createTaskSyncFacts } from '#backend/sync/engine/task-sync-facts.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
@@ -308,6 +308,31 @@ test('an agent’s update brings what is new on the remote, and says that its pu
   await service.rollback(undefined)
   const { resultSha } = await service.status(undefined)
   expect(await service.apply(undefined, resultSha!, true)).toMatchObject(refused)
+})
+
+test('an agent’s update goes on without a remote that does not answer', async () => {
+  const { root, repository, path } = await openTopic()
+  const started = join(path, '.git/started')
+  await repository.git(
+    'config',
+    'remote.origin.uploadpack',
+    `touch '${started}'; while [ -e '${started}' ]; do sleep 0.1; done #`,
+  )
+  onTestFinished(() => rmSync(started, { force: true }))
+  const options = {
+    type: 'rebase',
+    onto: 'main',
+    autoApply: true,
+    pushAfterUpdate: false,
+    guidance: undefined,
+  } as const
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const update = createSyncServiceForTools(root)(path).run(options)
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 10_000 })
+  vi.advanceTimersByTime(15_000)
+  vi.useRealTimers()
+  expect(await update).toMatchObject({ status: 'synced' })
 })
 
 test('a run can be stopped, and a worktree that an apply left behind catches up', async () => {
