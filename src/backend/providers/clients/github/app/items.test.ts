@@ -14,6 +14,8 @@ describe.each([undefined, enterprise])('at %s', (origin) => {
       reviewRequests: ['linus'],
     })
     github.addReview(found, { author: 'grace', state: 'APPROVED' })
+    // An answer of the author is no review.
+    github.addReview(found, { author: 'ada', comments: [{ body: 'Done' }] })
     github.addCheck(found, { conclusion: 'FAILURE' })
 
     const issue = await api.getIssue(call, inApp(1), { includeBody: true })

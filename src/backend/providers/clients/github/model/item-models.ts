@@ -217,10 +217,14 @@ export function toGitHubPullRequestModel(
 
 export const isActor = (node: Partial<ActorNode> | null): node is ActorNode => node?.login !== undefined
 
+/** To GitHub, an author who answers a reviewer has reviewed their own pull request. */
+export const reviewsByOthers = ({ author, latestReviews }: PullRequestNode) =>
+  nodesOf(latestReviews).filter((review) => !author || review.author?.login !== author.login)
+
 function toPeople(node: PullRequestNode): Pick<PullRequest, 'assignees' | 'latestReviews' | 'reviewRequests'> {
   return {
     assignees: nodesOf(node.assignees).map(toPullRequestAccount),
-    latestReviews: nodesOf(node.latestReviews).flatMap(({ author, state, commit }) =>
+    latestReviews: reviewsByOthers(node).flatMap(({ author, state, commit }) =>
       author ? { reviewer: toPullRequestAccount(author), state, commitOid: commit?.oid } : [],
     ),
     reviewRequests: nodesOf(node.reviewRequests).flatMap(({ requestedReviewer, asCodeOwner }) =>

@@ -12,7 +12,7 @@ import type {
   RepositoryPermissions,
 } from '#common/providers/provider-records.ts'
 import { dateOf } from '../model/check-runs.ts'
-import { isActor } from '../model/item-models.ts'
+import { isActor, reviewsByOthers } from '../model/item-models.ts'
 import {
   nodesOf,
   type ActorNode,
@@ -207,9 +207,7 @@ function toReviews(node: PullRequestNode): ProviderPullRequestRecord['reviews'] 
     .map(({ requestedReviewer }) => requestedReviewer)
     .filter(isActor)
   // Whoever is asked again has a review to give, whatever they said before.
-  const given = nodesOf(node.latestReviews).filter(
-    ({ author }) => !requested.some(({ login }) => login === author?.login),
-  )
+  const given = reviewsByOthers(node).filter(({ author }) => !requested.some(({ login }) => login === author?.login))
   return [
     ...given.flatMap(({ author, state }) =>
       state === 'DISMISSED' || state === 'PENDING' ? [] : { reviewer: toAccountRecord(author), state },
