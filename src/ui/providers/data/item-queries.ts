@@ -1,5 +1,5 @@
 import { queryOptions, skipToken, useQuery } from '@tanstack/react-query'
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import type { IssueCommentsAnswer, ProviderImageRequest } from '#common/providers/item-texts.ts'
 import type { IssueLookup, PullRequestLookup } from '#common/providers/read-requests.ts'
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
@@ -46,10 +46,10 @@ export function useProviderImage(reference: ProviderImageRequest | undefined) {
 
 const unsupported: IssueCommentsAnswer = { status: 'unavailable', reason: 'unsupported' }
 
-/** What people have said below an issue. A new `refreshSignal` reads it again. */
+/** What people have said below an issue. A new `refreshSignal` reads it again, and so does a change of the issue. */
 export function useIssueComments({ providerId, issue }: ProviderIssueRow, refreshSignal?: unknown) {
   const { provider } = useBackendClient()
-  const { githubIssueNodeId = null, url: issueUrl } = issue
+  const { githubIssueNodeId = null, updatedAt, url: issueUrl } = issue
   const enabled = useEnabledWithAccess()
   const query = useQuery({
     queryKey: queryKeys.issueComments(providerId, issueUrl, githubIssueNodeId),
@@ -69,5 +69,11 @@ export function useIssueComments({ providerId, issue }: ProviderIssueRow, refres
   useEffect(() => {
     if (enabled && refreshSignal) void refetch({ cancelRefetch: false })
   }, [enabled, refreshSignal, refetch])
+  const readFor = useRef(updatedAt)
+  useEffect(() => {
+    if (!enabled || readFor.current === updatedAt) return
+    readFor.current = updatedAt
+    void refetch({ cancelRefetch: false })
+  }, [enabled, updatedAt, refetch])
   return query
 }

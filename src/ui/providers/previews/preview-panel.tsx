@@ -44,7 +44,9 @@ export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }:
       {reviewers && reviewers.length > 0 && <ReviewerAvatars reviewers={reviewers} />}
       {item.kind === 'issue' && item.issue.issue.descriptionField && <h3>{item.issue.issue.descriptionField}</h3>}
       {description && <ProviderMarkup providerId={item.provider} itemUrl={url} source={description} />}
-      {item.kind === 'issue' && isTold && !notice && <ItemComments item={item} refreshSignal={refreshSignal} />}
+      {item.kind === 'issue' && isTold && !notice && (
+        <ItemComments key={url} item={item} refreshSignal={refreshSignal} />
+      )}
     </div>
   )
 }
