@@ -3,9 +3,12 @@ import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import {
+  defaultOptionsOf,
   findModelOption,
   findModeOption,
   findOption,
+  isLaunchTimeOption,
+  optionsOfModel,
   type OptionValue,
 } from '#common/agents/selection/config-options.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
@@ -35,11 +38,16 @@ export function configOptionToOverride(
   optionId: string,
   value: OptionValue,
   accountId: string | null,
+  modelId: string | undefined,
 ): LaunchOverrides {
   if (optionId === 'model') return { modelId: String(value) }
   if (optionId === adapter.modeLevels?.modeConfigOptionId) return { modeId: String(value) }
-  const lists = Object.values(capabilities.cached(adapter.id, accountId)?.configOptionsByModel ?? {})
-  const category = findOption(lists.flat(), optionId)?.category
+  const catalog = capabilities.cached(adapter.id, accountId)
+  const category = findOption(Object.values(catalog?.configOptionsByModel ?? {}).flat(), optionId)?.category
   if (category === 'model') return { modelId: String(value) }
-  return category === 'mode' ? { modeId: String(value) } : { configOverrides: { [optionId]: value } }
+  if (category === 'mode') return { modeId: String(value) }
+  // The same option may be a launch-time one with some models only, and a launch drops what stands in the wrong place.
+  const options = catalog && (optionsOfModel(catalog, modelId ?? '') ?? defaultOptionsOf(catalog))
+  const option = findOption(options ?? [], optionId)
+  return { [option && isLaunchTimeOption(option) ? 'launchConfigOverrides' : 'configOverrides']: { [optionId]: value } }
 }

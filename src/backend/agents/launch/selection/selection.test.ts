@@ -182,10 +182,14 @@ describe('against a catalogue', () => {
     expect(overridesFromConfigOptions(configOptions, null)).toEqual({ modelId: 'small', modeId: 'plan' })
   })
 
-  test('a changed option is told by its category', () => {
-    expect(
-      ['engine', 'mode', 'effort'].map((id) => configOptionToOverride({ cached: () => catalog }, agent, id, 'x', null)),
-    ).toEqual([{ modelId: 'x' }, { modeId: 'x' }, { configOverrides: { effort: 'x' } }])
+  test.each([
+    ['engine', 'small', { modelId: 'small' }],
+    ['mode', 'plan', { modeId: 'plan' }],
+    ['effort', 'high', { configOverrides: { effort: 'high' } }],
+    ['tier', 'long', { launchConfigOverrides: { tier: 'long' } }],
+  ])('%s, changed to %s, is an override that the next launch keeps', (id, value, expected) => {
+    const override = configOptionToOverride({ cached: () => catalog }, agent, id, value, null, undefined)
+    expect([override, fitOverridesToCatalog(catalog, override)]).toEqual([expected, expected])
   })
 
   test.each([

@@ -124,7 +124,8 @@ export async function setSessionConfigOption(
     return pick(
       room,
       id,
-      (adapter, accountId) => configOptionToOverride(capabilities, adapter, optionId, value, accountId),
+      (adapter, accountId, modelId) =>
+        configOptionToOverride(capabilities, adapter, optionId, value, accountId, modelId),
       (session) => sendOption(room, session, optionId, value),
     )
   }
@@ -137,7 +138,7 @@ export async function setSessionConfigOption(
 async function pick(
   room: OptionsRoom,
   id: string,
-  picked: (adapter: AgentAdapter, accountId: string | null) => LaunchOverrides,
+  picked: (adapter: AgentAdapter, accountId: string | null, modelId: string | undefined) => LaunchOverrides,
   send: (session: AcpAgentSession) => Promise<void>,
 ): Promise<void> {
   const { db, launching, live, terminals } = room
@@ -148,7 +149,7 @@ async function pick(
   const session = live.acp.get(id)
   const withPick = () => {
     const current = terminal?.overrides ?? db.getSessionMetadata(id)?.overrides
-    const merged = mergeLaunchOverrides(current, picked(adapter, row.accountId))
+    const merged = mergeLaunchOverrides(current, picked(adapter, row.accountId, current?.modelId))
     return compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
   }
   launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), withPick())
