@@ -46,6 +46,7 @@ const pullRequestFields = [
   'merged',
   'draft',
   'headRepo',
+  'headRepoUnknown',
   'repositoryId',
   'repoOwner',
   'repoHost',

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProviderIssueRow } from '#common/providers/rows.ts'
-import { parseIssueRow, persistedIssues as list } from './persisted-lists.ts'
+import { parseIssueRow, parsePullRequestRow, persistedIssues as list } from './persisted-lists.ts'
 
 const row = (id: string, providerId: ProviderIssueRow['providerId'] = 'github', host = 'github.com') => ({
   providerId,
@@ -66,4 +66,19 @@ test('a stored row keeps what lasts, and one that breaks a rule is dropped', () 
   ).not.toHaveProperty('githubIssueNodeId')
   const broken = [{ providerId: 'gitea', issue }, { providerId: 'github', issue: { ...issue, title: 1 } }, null]
   expect(broken.map(parseIssueRow)).toEqual([undefined, undefined, undefined])
+})
+
+test('a stored pull request whose fork is gone is not taken for one of the repository itself', () => {
+  const texts = { id: 'P1', title: 'Paint', description: '', url: 'https://a.dev', state: 'open', repoName: 'shop' }
+  const pullRequest = {
+    ...texts,
+    capturedAt: 1,
+    number: 1,
+    timestampCreatedAt: '2026-01-01',
+    merged: false,
+    draft: false,
+    headBranch: 'main',
+    headRepoUnknown: true,
+  }
+  expect(parsePullRequestRow({ providerId: 'github', pullRequest })?.pullRequest).toEqual(pullRequest)
 })
