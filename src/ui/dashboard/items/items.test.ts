@@ -37,6 +37,7 @@ const issueRow = (number: number, more: Partial<ProviderIssue> = {}, providerId:
     identifier: String(number),
     url: `https://github.com/ada/shop/issues/${number}`,
     title: `Issue ${number}`,
+    state: 'opened',
     assignees: [],
     repoOwner: 'ada',
     repoName: 'shop',
@@ -54,6 +55,7 @@ const items: DashboardItem[] = [old, bug, review, lab]
 test.each<[ItemGroupBy, string[]]>([
   ['role', ['reviewer: #7', 'assignee: #9', 'author: #1', '__no-role__: #10']],
   ['type', ['pr: #1 #7', 'issue: #9 #10']],
+  ['status', ['open: #1 #7 #9 #10']],
   ['priority', ['high: #9', 'none: #10', 'not-applicable: #1 #7']],
   ['age', ['today: #9', 'week: #10', 'older: #1 #7']],
   ['milestone', ['__no-milestone__: #10', '__unknown-milestone__: #1 #7 #9']],

@@ -84,6 +84,8 @@ export function dashboardItemFromIssue(
   const { issue, providerId } = entry
   const { assignees, createdAt, id, identifier, labels = [], providerState, relationship, repoName, title, url } = issue
   const [assignee] = assignees
+  // An open pull request is `open`, and whoever filters or groups by the state means both.
+  const state = providerState?.name ?? issue.state ?? 'open'
   return {
     kind: 'issue',
     id: issueIdentity(url, providerId) ?? `${providerId}:${id}`,
@@ -91,7 +93,7 @@ export function dashboardItemFromIssue(
     title,
     repo: repoName || null,
     provider: providerId,
-    statusToken: providerState?.name ?? issue.state ?? 'open',
+    statusToken: state === 'opened' ? 'open' : state,
     statusCategory: providerState?.category ?? null,
     assignee: assignee?.username ?? null,
     avatar: assignee ? { ...assignee, role: 'assignee' } : null,
