@@ -172,6 +172,9 @@ test.each<[string, string, string, string, string]>([
   ['a section without a text', '# A\nx\n# B', 'A', ' ', '# A\n\n# B'],
   ['a new section', 'Intro\n\n', '### Later', 'new', 'Intro\n\n### Later\n\nnew\n'],
   ['the first section', '', 'Plan', 'new', '## Plan\n\nnew'],
+  ['a section that comes with its heading', '# A\n## Plan\nold', 'Plan', '\n## Plan\n\nnew', '# A\n## Plan\n\nnew'],
+  ['a new section that comes with its heading', 'Intro', 'Plan', '# Plan\nnew', 'Intro\n\n## Plan\n\nnew'],
+  ['a part that is called like its section', '## Plan\nold', 'Plan', '### Plan\nnew', '## Plan\n\n### Plan\nnew'],
 ])('%s is written', (_name, markdown, heading, body, expected) => {
   expect(replaceNoteSection(markdown, heading, body)).toBe(expected)
 })

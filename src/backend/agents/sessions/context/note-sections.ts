@@ -37,11 +37,10 @@ export function replaceNoteSection(markdown: string, heading: string, body: stri
   const endsWithBreak = markdown.endsWith('\n')
   const lines = markdown.split(/\r?\n/)
   if (endsWithBreak) lines.pop()
-  const content = body.trimEnd()
-  const bodyLines = content === '' ? [] : ['', ...content.split(/\r?\n/)]
-
   const headings = noteHeadings(lines)
   const place = headings.findIndex(({ text }) => text === wanted)
+  const content = withoutOwnHeading(body, wanted, headings[place]?.level ?? hashes.length).trimEnd()
+  const bodyLines = content === '' ? [] : ['', ...content.split(/\r?\n/)]
   if (place === -1) {
     const before = markdown.trim() === '' ? [] : [...withoutBlankEnd(lines), '']
     return join([...before, `${hashes} ${wanted}`, ...bodyLines])
@@ -54,6 +53,17 @@ export function replaceNoteSection(markdown: string, heading: string, body: stri
   function join(parts: string[]): string {
     return parts.join(lineBreak) + (endsWithBreak ? lineBreak : '')
   }
+}
+
+/**
+ * Agents read a section with its heading, and write it back so. If the heading stood there twice, the next text would be
+ * put between the two, and the old one would stay.
+ */
+function withoutOwnHeading(body: string, title: string, level: number): string {
+  const lines = body.split(/\r?\n/)
+  const [first] = noteHeadings(lines)
+  const isOwn = first?.text === title && first.level <= level && lines.findIndex((line) => line.trim()) === first.index
+  return isOwn ? lines.slice(first.index + 1).join('\n').replace(/^\s*\n/, '') : body
 }
 
 function withoutBlankEnd(lines: string[]): string[] {
