@@ -11,7 +11,7 @@ import { defaultPresetId, normalizePresetOptions, type AgentPreset, type LaunchO
 /** With what an agent starts when nothing else is picked. */
 export interface StartingAgentDefaults {
   adapterId: string | null
-  /** It belongs to `adapterId`. */
+  /** It belongs to `adapterId`, and nothing else was picked since. */
   defaultPresetId: string | null
   optionsByAgent: Readonly<Record<string, LaunchOptions>>
   /** By adapter id; an agent that isn't listed runs under its own login. */
@@ -46,15 +46,18 @@ export function resolveAgentSelection(selection: AgentSelection, ground: Selecti
     const { adapterId, accountId } = snapshot
     return { ...noAgent(), adapterId, accountId, options: normalizePresetOptions(snapshot) }
   }
-  const { defaults } = ground
+  const { defaults, presets } = ground
   const adapterId = chooseAgent(null, ground)
   if (!adapterId) return { ...noAgent(), inherited: true }
+  const presetId = adapterId === defaults.adapterId ? defaults.defaultPresetId : null
+  // It may have been saved anew since the defaults were.
+  const preset = presets.find((one) => one.id === presetId && one.adapterId === adapterId)
   return {
     adapterId,
     accountId: chooseAccount(adapterId, null, ground),
     inherited: true,
-    presetId: adapterId === defaults.adapterId ? defaults.defaultPresetId : null,
-    options: normalizePresetOptions(defaults.optionsByAgent[adapterId]),
+    presetId,
+    options: preset?.options ?? normalizePresetOptions(defaults.optionsByAgent[adapterId]),
     presetFallback: null,
   }
 }

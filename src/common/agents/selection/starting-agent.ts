@@ -12,7 +12,7 @@ export function parseDefaultAgent(stored: unknown): StartingAgentDefaults | unde
   if (!chosen || !adapterId) return undefined
   return {
     adapterId,
-    defaultPresetId: textOf(chosen.presetId) ?? null,
+    defaultPresetId: chosen.presetEdited === true ? null : (textOf(chosen.presetId) ?? null),
     optionsByAgent: { [adapterId]: normalizePresetOptions(chosen) },
     accountByAgent: { [adapterId]: textOf(chosen.accountId) ?? null },
   }

@@ -32,7 +32,7 @@ function inheritedDefaults(choice: StoredLaunchChoice | null): StartingAgentDefa
   const latest = choice ? [...used, choice] : used
   return {
     adapterId: choice?.adapterIdOverride ?? null,
-    defaultPresetId: choice?.presetId ?? null,
+    defaultPresetId: choice?.presetEdited ? null : (choice?.presetId ?? null),
     optionsByAgent: Object.fromEntries(latest.map((each) => [each.adapterIdOverride, normalizePresetOptions(each)])),
     accountByAgent: Object.fromEntries(
       latest.map(({ adapterIdOverride, accountId }) => [adapterIdOverride, accountId]),

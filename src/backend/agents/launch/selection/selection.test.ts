@@ -89,12 +89,15 @@ describe('stored picks', () => {
       accountByAgent: { a: 'work', b: 'leaving' },
     },
     available: ['b', 'a'],
-    presets: parseAgentPresets([{ id: 'p', name: 'P', adapterId: 'b', options: { modeId: 'plan' } }]),
+    presets: parseAgentPresets([
+      { id: 'p', name: 'P', adapterId: 'b', options: { modeId: 'plan' } },
+      { id: 'usual', name: 'Usual', adapterId: 'a', options: { modelId: 'saved anew' } },
+    ]),
     isBeingRemoved: (id: string) => id === 'leaving',
   }
 
   test.each([
-    [{}, { adapterId: 'a', accountId: 'work', inherited: true, presetId: 'usual' }],
+    [{}, { adapterId: 'a', accountId: 'work', inherited: true, presetId: 'usual', options: { modelId: 'saved anew' } }],
     [preset, { adapterId: 'b', accountId: null, presetId: 'p', options: { modeId: 'plan' }, presetFallback: null }],
     [{ ...preset, adapterId: 'b', accountId: 'mine' }, { accountId: 'mine' }],
     [
