@@ -109,6 +109,8 @@ export class BackendSocket {
     const isFirst = !this.#hasOpened
     this.#hasOpened = true
     this.#attempts = 0
+    // Of an earlier run. By a clock that runs behind the server's, its time comes only now.
+    this.#shutdownAt = Infinity
     this.#openedAt = this.#heardAt = Date.now()
     this.#writeLosses()
     this.#options.opened(isFirst)

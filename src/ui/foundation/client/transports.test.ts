@@ -202,6 +202,33 @@ test.each([
   expect(await window.evaluate(() => client.app.getConnectionRole().catch(({ code }) => code))).toBe('unauthenticated')
 })
 
+test('a server whose clock runs ahead of the page’s is taken for stopped only until it is back', async () => {
+  const { line, open, signIn } = await startServedPages()
+  const page = await open()
+  let sockets = 0
+  await page.routeWebSocket(/\/ws/, (socket) => {
+    socket.connectToServer()
+    if (sockets++ === 0) socket.send(JSON.stringify({ type: 'server.shutdown', data: { at: Date.now() + 20_000 } }))
+  })
+  await page.evaluate((token) => {
+    globalThis.client = foundation.createHttpTransport({ token })
+  }, signIn().token)
+  const isConnected = () => page.waitForFunction(() => client.connection.state() === 'connected')
+  for (const count of [1, 2]) {
+    await isConnected()
+    expect(sockets).toBe(count)
+    if (count === 2) {
+      await page.evaluate(() => {
+        const now = Date.now
+        Date.now = () => now() + 30_000
+      })
+    }
+    line.cut()
+    await page.waitForFunction(() => client.connection.state() !== 'connected')
+  }
+  await isConnected()
+})
+
 test('reads and uploads that hang on a line that fell silent end as on a cut one, and make room for what follows', async () => {
   let hanging = 0
   let isDead = true
