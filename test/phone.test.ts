@@ -19,14 +19,23 @@ test('on a phone, a task goes from its prompt over a question and a review to it
   })
   await using server = await startServer()
   await using browser = await startBrowser()
-  const page = await browser.signIn(server)
-  await page.setViewportSize({ width: 390, height: 844 })
+  const page = await browser.signIn(server, {
+    hasTouch: true,
+    isMobile: true,
+    viewport: { width: 390, height: 844 },
+  })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
   await addAgent(page, { name: 'Scripted', ...agent })
   await startTask(page, { folder: repository.path, prompt: 'Round the total' })
   await press('Allow')
   await page.getByText('It is rounded now.').waitFor()
+
+  // No pointer ever brings up what is done with a row, and nobody must touch it unseen.
+  await press('Sessions')
+  const archive = page.getByRole('button', { name: /^Archive session/ })
+  expect(await archive.evaluate((button) => getComputedStyle(button).opacity)).toBe('1')
+  await page.getByRole('dialog').getByRole('button', { name: 'Close', exact: true }).click()
 
   await press('Worktrees')
   await page.getByRole('treeitem', { name: /^cart\.js/ }).click()

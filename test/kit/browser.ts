@@ -14,7 +14,7 @@ export interface TestBrowser extends AsyncDisposable {
   /** Pages that share what they store, and nothing with those of other contexts. */
   newContext(options?: BrowserContextOptions): Promise<BrowserContext>
   /** A page of a person who is signed in; `page.context().newPage()` opens another one for the same person. */
-  signIn(server: Pick<TestServer, 'signInAddress'>): Promise<Page>
+  signIn(server: Pick<TestServer, 'signInAddress'>, options?: BrowserContextOptions): Promise<Page>
 }
 
 /** The context's pages are waited for with patience, and told of when the test fails. */
@@ -65,9 +65,9 @@ export async function startBrowser({ args = [] }: { args?: string[] } = {}): Pro
   }
   return {
     newContext,
-    async signIn(server) {
+    async signIn(server, options) {
       // Without a graphics processor, an agent's orbit alone keeps a fifth of a core busy. The tests of the pages do move.
-      const context = await newContext({ reducedMotion: 'reduce' })
+      const context = await newContext({ reducedMotion: 'reduce', ...options })
       attendPages(context)
       const page = await context.newPage()
       const response = await page.goto(server.signInAddress)
