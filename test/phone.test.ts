@@ -31,6 +31,9 @@ test('on a phone, a task goes from its prompt over a question and a review to it
   await press('Allow')
   await page.getByText('It is rounded now.').waitFor()
 
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  expect(await prompt.evaluate((field) => parseFloat(getComputedStyle(field).fontSize))).toBeGreaterThanOrEqual(16)
+
   // No pointer ever brings up what is done with a row, and nobody must touch it unseen.
   await press('Sessions')
   const archive = page.getByRole('button', { name: /^Archive session/ })
