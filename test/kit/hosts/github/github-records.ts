@@ -98,6 +98,8 @@ export interface GitHubPullRequest extends GitHubItem {
   commits: string[]
   mergeable: 'MERGEABLE' | 'CONFLICTING' | 'UNKNOWN'
   reviewRequests: string[]
+  /** The members of a team whose review is asked for. */
+  teamReviewRequests: string[]
   reviews: GitHubReview[]
   checks: GitHubCheck[]
   queueEntry: { state: string; enqueuedAt: string } | null

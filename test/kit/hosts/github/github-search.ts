@@ -69,7 +69,7 @@ function testOf(key: string | undefined, value: string): (item: Item) => boolean
       return (item) =>
         names([item.author, ...item.assignees, ...item.comments.map(({ author }) => author)]) || mentions(item)
     case 'review-requested':
-      return (item) => item.kind === 'PullRequest' && names(item.reviewRequests)
+      return (item) => item.kind === 'PullRequest' && names([...item.reviewRequests, ...item.teamReviewRequests])
     case 'reviewed-by':
       return (item) => item.kind === 'PullRequest' && names(item.reviews.map(({ author }) => author))
     case 'label':

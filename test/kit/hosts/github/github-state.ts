@@ -175,6 +175,7 @@ export class GitHubState {
       commits: [],
       mergeable: 'MERGEABLE',
       reviewRequests: [],
+      teamReviewRequests: [],
       reviews: [],
       checks: [],
       queueEntry: null,

@@ -171,9 +171,14 @@ export const searchOperations = {
         pageSize,
         mostRows: summary ? 300 : 100,
       },
-      (node: PullRequestNode, viewer) => {
+      (node: PullRequestNode, viewer, aliases) => {
         const pullRequest = toGitHubPullRequestModel(node, github.provider, projection)
-        pullRequest.viewer = account ??= toPullRequestAccount(viewer)
+        const { id } = (pullRequest.viewer = account ??= toPullRequestAccount(viewer))
+        const { authoredByMe, reviewRequests } = pullRequest
+        // Where a team is asked, only the search knows that the user is in it.
+        const isAsked = !authoredByMe && aliases.some((alias) => alias.startsWith('reviewRequested'))
+        if (isAsked && reviewRequests?.every(({ reviewer }) => reviewer.id !== id))
+          reviewRequests.push({ reviewer: account, state: 'REVIEW_REQUESTED', isMyGroup: true })
         return pullRequest
       },
     )

@@ -71,7 +71,8 @@ function slideBeyond(node: SearchedNode | undefined, sort: IssueSort): string | 
 export async function searchByAlias<Node extends SearchedNode, Item>(
   github: GitHubRequests,
   search: AliasedSearch,
-  map: (node: Node, viewer: ActorNode) => Item,
+  /** `aliases` are those of the queries that have found the row. */
+  map: (node: Node, viewer: ActorNode, aliases: readonly string[]) => Item,
 ): Promise<AliasedSearchPage<Item>> {
   const { sort } = search
   const rankOf = rankingBy(sort)
@@ -104,7 +105,7 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
   )
   const aliases: Record<string, AliasPosition> = {}
   const omissions: ProviderReadOmission[] = []
-  const found = new Map<string, Node>()
+  const found = new Map<string, { node: Node; foundBy: string[] }>()
   let unreadable = 0
   for (const { alias, position, result, edges, last, next } of lanes) {
     // GitHub's index can lag behind a row's own times, so a lane isn't strictly in order. The one at the frontier is
@@ -114,7 +115,7 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
       ? edges.length
       : edges.findLastIndex(({ node }) => node?.id && rankOf(node) <= frontier) + 1
     for (const { node } of edges.slice(0, end)) {
-      if (node?.id) found.set(node.id, node)
+      if (node?.id) found.getOrInsertComputed(node.id, () => ({ node, foundBy: [] })).foundBy.push(alias)
       else unreadable++
     }
     if (end < edges.length) {
@@ -128,13 +129,13 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
   }
 
   const delivered = new Set(cursor?.seen)
-  const rows = Array.from(found.values(), (node) => ({ node, rank: rankOf(node) })).sort((a, b) => a.rank - b.rank)
+  const rows = Array.from(found.values(), (row) => ({ ...row, rank: rankOf(row.node) })).sort((a, b) => a.rank - b.rank)
   const atFrontier = rows.filter(({ rank }) => rank >= frontier).map(({ node }) => node.id)
   const hasLeftTie = rows.some(({ rank }) => rank < frontier)
   const seen = [...new Set([...(hasLeftTie ? [] : delivered), ...atFrontier])].slice(-searchResultLimit)
   const hasMore = Object.keys(aliases).length > 0
   return {
-    values: rows.filter(({ node }) => !delivered.has(node.id)).map(({ node }) => map(node, viewer)),
+    values: rows.filter(({ node }) => !delivered.has(node.id)).map(({ node, foundBy }) => map(node, viewer, foundBy)),
     hasMore,
     ...(hasMore && { cursor: JSON.stringify({ key, page: page + 1, aliases, seen }) }),
     page,

@@ -85,17 +85,20 @@ test('pull requests are searched and counted by relationship and state', async (
   const { api, call, github } = world
   for (const state of ['OPEN', 'CLOSED', 'MERGED', 'MERGED'] as const) github.addPullRequest('acme/app', { state })
   github.addPullRequest('other/app', { author: 'grace', reviewRequests: ['ada'], number: 9 })
+  github.addPullRequest('team/app', { author: 'grace', teamReviewRequests: ['ada'], number: 10 })
   github.addIssue('acme/app', { labels: ['good first issue'] })
 
   const page = await api.searchPullRequestsPage(call, {
     criteria: { relationships: ['author', 'review-requested'], states: ['open', 'closed'] },
     mergeQueue: true,
   })
-  expect(page.values.map(({ number }) => number)).toEqual([9, 2, 1])
-  expect(page.values[0]).toMatchObject({
-    viewer: { id: page.values[0]?.reviewRequests?.[0]?.reviewer.id },
+  expect(page.values.map(({ number }) => number)).toEqual([10, 9, 2, 1])
+  const [ofTeam, ofUser] = page.values
+  expect(ofUser).toMatchObject({
+    viewer: { id: ofUser?.reviewRequests?.[0]?.reviewer.id },
     mergeQueueRequired: false,
   })
+  expect(ofTeam?.reviewRequests).toMatchObject([{ reviewer: { username: 'ada' }, isMyGroup: true }])
   expect(
     await api.countPullRequests(call, [
       { org: 'acme', criteria: { states: ['closed', 'merged'] } },
