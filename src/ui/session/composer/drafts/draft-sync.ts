@@ -35,10 +35,10 @@ export function createDraftSync(
     if (isRefused && both !== undefined) await write(both)
   }
 
-  /** One after the other, or an older text could arrive last. */
+  /** One after the other, or an older text could arrive last. By its turn, words from elsewhere may have joined it. */
   const send = (text: string): Promise<void> => {
     clearTimeout(timer)
-    const sending = sent.then(() => write(text))
+    const sending = sent.then(() => write(draft?.storedText() ?? text))
     sent = sending.catch(() => {})
     return sending
   }

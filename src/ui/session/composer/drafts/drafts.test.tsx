@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { renderChat } from '../testing/test-chat.tsx'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
+import { createDraftSync } from './draft-sync.ts'
 import { moveDraft } from './move-draft.ts'
 import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
 
@@ -255,6 +257,24 @@ test.each([
   draft.setText(ours)
   await vi.waitFor(() => expect(chat.drafts.get(chat.sessionId)).toBe('and test it'))
   expect(draft.read().text).toBe('and test it')
+})
+
+test('what waits for an earlier text to be stored does not take out what another device had written', async () => {
+  const answer = Promise.withResolvers<string>()
+  const setEditorDraft = vi
+    .fn<(...draft: string[]) => Promise<string | null>>()
+    .mockReturnValueOnce(answer.promise)
+    .mockResolvedValue(null)
+  const draft = openWindow().draftOf('queued')
+  await draft.loaded
+  const sync = createDraftSync(fakeClient({ app: { setEditorDraft } as never }), 'queued', draft)
+  draft.setText('Hurry')
+  void sync.flush('Hurry')
+  draft.setText('Hurry up')
+  const last = sync.flush('Hurry up')
+  answer.resolve('Mend the login')
+  await last
+  expect(setEditorDraft.mock.lastCall?.[3]).toBe('Mend the login\n\nHurry up')
 })
 
 test('a prompt that was sent does not come back when its page ended before the back end could answer', async () => {
