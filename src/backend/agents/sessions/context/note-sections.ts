@@ -63,7 +63,12 @@ function withoutOwnHeading(body: string, title: string, level: number): string {
   const lines = body.split(/\r?\n/)
   const [first] = noteHeadings(lines)
   const isOwn = first?.text === title && first.level <= level && lines.findIndex((line) => line.trim()) === first.index
-  return isOwn ? lines.slice(first.index + 1).join('\n').replace(/^\s*\n/, '') : body
+  return isOwn
+    ? lines
+        .slice(first.index + 1)
+        .join('\n')
+        .replace(/^\s*\n/, '')
+    : body
 }
 
 function withoutBlankEnd(lines: string[]): string[] {
