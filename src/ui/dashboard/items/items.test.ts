@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderIssue, ProviderPullRequest } from '#common/providers/rows.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { settings } from '#contract/settings/values.ts'
 import { fromLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
+import type { LaunchRepoState } from '#ui/tasks/launch/links/pasted-repo.ts'
 import { trackerProjectKey } from '#ui/tasks/launch/links/tracker-project.ts'
 import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '../model/items.ts'
 import { compileItemFilter } from './item-filter.ts'
@@ -149,6 +151,19 @@ test.each([
     expect(repos?.[0]?.repoId).toBe(expected)
   },
 )
+
+const address = { host: 'github.com', owner: 'ada', repoName: 'shop' }
+const remote = { name: 'origin', url: 'https://github.com/ada/shop.git', ...address }
+
+test.each<[string, LaunchRepoState['repos']]>([
+  ['is here', [{ id: 'shop', path: '/shop', remotes: [remote] }]],
+  ['is still to be cloned', []],
+])('a task for an issue works where new tasks do, when its repository %s', (_, repos) => {
+  const state = { repos, reposLoading: false, hasCodeHostingProvider: true }
+  const stored = [{ key: settings['tasks.working-copy'].key, value: '"current-branch"' }]
+  const { repos: here = [], pendingClones = [] } = fromLauncherSeed(newTaskSeedFromItem(bug, state, stored))
+  expect([...here, ...pendingClones.map(({ config }) => config)]).toMatchObject([{ strategy: 'main' }])
+})
 
 test.each<[string, Partial<ProviderPullRequest>, object]>([
   ['its own branch', {}, { strategy: 'pr-branch', branch: 'paint' }],

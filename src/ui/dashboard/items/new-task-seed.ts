@@ -1,8 +1,10 @@
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
+import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import type { StoredSetting } from '#ui/foundation/settings/app-settings.ts'
 import { toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
-import type { PendingClone } from '#ui/tasks/composer/staged-resources.ts'
-import { defaultBranchChoice, headChoiceOf, nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
+import { defaultStrategyValue, workingCopyModeOf } from '#ui/tasks/composer/repo/strategy-value.ts'
+import type { PendingClone, RepoStrategyValue } from '#ui/tasks/composer/staged-resources.ts'
+import { headChoiceOf, nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
 import { findRememberedRepo } from '#ui/tasks/launch/links/tracker-project.ts'
 import { launchFactsOf, placeOfItem, resolveItemRepository } from '#ui/tasks/actions/item-place.ts'
 import { itemRecord, type DashboardItem } from '../model/items.ts'
@@ -22,16 +24,19 @@ export function newTaskSeedFromItem(
       : place.kind === 'ask' && issueLink
         ? findRememberedRepo(issueLink, settings, state.repos)
         : undefined
+  const byDefault = defaultStrategyValue(workingCopyModeOf(settings))
   return toLauncherSeed({
     links: issueLink ? [issueLink, ...links] : links,
-    ...(repo && { repos: [placeOfItem(item, repo)] }),
-    ...(place.kind === 'clone' && { pendingClones: [pendingCloneForItem(item, place.url)] }),
+    ...(repo && {
+      repos: [item.kind === 'pr' ? placeOfItem(item, repo) : launchStrategyFromParams(repo.id, repo.path, byDefault)],
+    }),
+    ...(place.kind === 'clone' && { pendingClones: [pendingCloneForItem(item, place.url, byDefault)] }),
   })
 }
 
 /** The work on a pull request goes on in its own branch. */
-function pendingCloneForItem(item: DashboardItem, cloneUrl: string): PendingClone {
+function pendingCloneForItem(item: DashboardItem, cloneUrl: string, byDefault: RepoStrategyValue): PendingClone {
   const { repoName } = itemRecord(item)
   const ofHead = item.kind === 'pr' ? headChoiceOf(item.pr.pullRequest) : undefined
-  return { cloneUrl, name: repoName || nameOfCloneUrl(cloneUrl), config: ofHead ?? defaultBranchChoice }
+  return { cloneUrl, name: repoName || nameOfCloneUrl(cloneUrl), config: ofHead ?? byDefault }
 }

@@ -2,14 +2,25 @@ import { workingCopyModes } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
-import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+import {
+  findSettingText,
+  parseSettingText,
+  useChoiceSetting,
+  type StoredSetting,
+} from '#ui/foundation/settings/app-settings.ts'
 import type { RepoStrategyValue } from '../staged-resources.ts'
 
 export type WorkingCopyMode = (typeof workingCopyModes)[number]
 
+const { key } = settings['tasks.working-copy']
+
 /** Where new tasks work while nobody has chosen anything else for them. */
-export const useWorkingCopyMode = () =>
-  useChoiceSetting(settings['tasks.working-copy'].key, workingCopyModes, 'worktree')
+export const useWorkingCopyMode = () => useChoiceSetting(key, workingCopyModes, 'worktree')
+
+export function workingCopyModeOf(stored: readonly StoredSetting[]): WorkingCopyMode {
+  const value = parseSettingText(key, findSettingText(stored, key))
+  return workingCopyModes.find((mode) => mode === value) ?? 'worktree'
+}
 
 const newBranch: RepoStrategyValue = { strategy: 'new-branch', branch: null, worktree: true, branchName: '' }
 const defaultValues: Record<WorkingCopyMode, RepoStrategyValue> = {
