@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { usePinnedRuns } from './kept-runs.ts'
+import { useClearedRunIds, useClearRuns, usePinnedRuns } from './kept-runs.ts'
 
 const run = { runId: 'mine' } as AutomationRunEntry
 
@@ -29,4 +29,25 @@ test('pinning a run keeps the pins that another window has set meanwhile', async
   await page.getByText('Pin', { exact: true }).click()
   await expect.element(page.getByText('Unpin')).toBeVisible()
   await expect.poll(() => JSON.parse(pins)).toEqual(['run:mine', ...theirs])
+})
+
+function Clear() {
+  const clearRuns = useClearRuns()
+  return <button onClick={() => clearRuns([run.runId])}>{useClearedRunIds().join()}</button>
+}
+
+test('a run that is cleared here is cleared on every device, beside those that were cleared there', async () => {
+  const stored = new Map([['automations.clearedRuns', '["theirs"]']])
+  await openTestWindow({
+    pages: { dashboard: Clear },
+    client: {
+      app: {
+        getSettings: async () => [...stored].map(([key, value]) => ({ key, value })),
+        setSetting: async (key, value) => void stored.set(key, value),
+      },
+    },
+  })
+  await page.getByText('theirs').click()
+  await expect.element(page.getByText('mine,theirs')).toBeVisible()
+  await expect.poll(() => stored.get('automations.clearedRuns')).toBe('["mine","theirs"]')
 })

@@ -4,47 +4,62 @@ import { textsOf } from '#common/json/read.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useAppSetting, useChangeSharedSetting } from '#ui/foundation/settings/app-settings.ts'
-import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { createStoredValue, type StoredValue } from '#ui/foundation/stored-value.ts'
 
-/** Runs that the person has looked at. */
-const clearedRuns = createStoredValue('clearedAutomationRuns', textsOf)
-/** Runs that the person wants to keep in view, by their keys. The newest pin is the first. */
-const pinnedRunsKey = 'automations.pinnedRuns'
-/** From the time when each browser kept its own pins. */
-const pinsOfBrowser = createStoredValue('pinnedAutomationRuns', textsOf)
+/** Runs that the person has said something about. The newest is the first. */
+interface KeptRuns {
+  /** The setting that all windows share. */
+  key: string
+  /** From the time when each browser kept its own. */
+  ofBrowser: StoredValue<string[]>
+}
 
-/** More than anybody pins: a run that is left out goes without a word. */
+const isPinKey = (text: string) => /^(task|run):./.test(text)
+
+/** By their ids: what the person has looked at. */
+const clearedRuns: KeptRuns = {
+  key: 'automations.clearedRuns',
+  ofBrowser: createStoredValue('clearedAutomationRuns', textsOf),
+}
+/** By their pin keys: what the person wants to keep in view. */
+const pinnedRuns: KeptRuns = {
+  key: 'automations.pinnedRuns',
+  ofBrowser: createStoredValue('pinnedAutomationRuns', (stored) => textsOf(stored).filter(isPinKey)),
+}
+
+/** More than anybody keeps: a run that is left out goes without a word. */
 const mostKept = 500
 
-export const useClearedRunIds = (): readonly string[] => usePageValue(clearedRuns)
+const joined = (first: readonly string[], others: readonly string[]) => [...new Set([...first, ...others])]
 
-export const clearRuns = (runIds: readonly string[]): void =>
-  clearedRuns.update((known) => [...new Set([...runIds, ...known])].slice(0, mostKept))
+function useKeptRuns({ key, ofBrowser }: KeptRuns) {
+  const { loaded, value } = useAppSetting(key)
+  const own = usePageValue(ofBrowser)
+  return { loaded, own, all: joined(textsOf(value), own) }
+}
+
+export const useClearedRunIds = (): readonly string[] => useKeptRuns(clearedRuns).all
+
+export function useClearRuns(): (runIds: readonly string[]) => void {
+  const { mutate } = useChangeSharedSetting()
+  return (runIds) =>
+    mutate({ key: clearedRuns.key, change: (stored) => joined(runIds, textsOf(stored)).slice(0, mostKept) })
+}
 
 /** A run that worked on a task is known by it, so that its next run stays pinned. */
 const pinKeysOf = ({ runId, taskId }: AutomationRunEntry) => [...(taskId ? [`task:${taskId}`] : []), `run:${runId}`]
-const isPinKey = (text: string) => /^(task|run):./.test(text)
-
-const joinPins = (stored: unknown, others: readonly string[]) =>
-  [...new Set([...textsOf(stored), ...others])].filter(isPinKey)
-
-function usePinKeys() {
-  const { loaded, value } = useAppSetting(pinnedRunsKey)
-  const ofBrowser = usePageValue(pinsOfBrowser)
-  return { loaded, ofBrowser, pinned: joinPins(value, ofBrowser) }
-}
 
 export function usePinnedRuns() {
-  const { pinned } = usePinKeys()
+  const { all } = useKeptRuns(pinnedRuns)
   const { mutate } = useChangeSharedSetting()
   return {
-    isPinned: (entry: AutomationRunEntry) => pinKeysOf(entry).some((key) => pinned.includes(key)),
+    isPinned: (entry: AutomationRunEntry) => pinKeysOf(entry).some((key) => all.includes(key)),
     setPinned(entry: AutomationRunEntry, isPinned: boolean) {
       const keys = pinKeysOf(entry)
       const withoutRun = (known: readonly string[]) => known.filter((key) => !keys.includes(key))
-      pinsOfBrowser.update(withoutRun)
+      pinnedRuns.ofBrowser.update(withoutRun)
       mutate({
-        key: pinnedRunsKey,
+        key: pinnedRuns.key,
         change(stored) {
           const others = withoutRun(textsOf(stored))
           return isPinned ? [keys[0]!, ...others].slice(0, mostKept) : others
@@ -54,16 +69,21 @@ export function usePinnedRuns() {
   }
 }
 
-/** Gives the pins of this browser to all others. They stay here until that has worked. */
-export function useSharePinsOfBrowser(): void {
-  const { loaded, ofBrowser } = usePinKeys()
+/** Gives what this browser has kept to all others. It stays here until that has worked. */
+export function useShareRunsOfBrowser(): void {
+  useShareOfBrowser(pinnedRuns)
+  useShareOfBrowser(clearedRuns)
+}
+
+function useShareOfBrowser(runs: KeptRuns): void {
+  const { loaded, own } = useKeptRuns(runs)
   const { mutateAsync } = useChangeSharedSetting()
-  const isDue = loaded && ofBrowser.length > 0
+  const isDue = loaded && own.length > 0
   useEffect(() => {
     if (!isDue) return
-    const sharing = mutateAsync({ key: pinnedRunsKey, change: (stored) => joinPins(stored, ofBrowser) })
-    const forget = () => pinsOfBrowser.update((known) => known.filter((key) => !ofBrowser.includes(key)))
-    logFailure('sharing the pins of this browser', sharing.then(forget))
+    const sharing = mutateAsync({ key: runs.key, change: (stored) => joined(textsOf(stored), own) })
+    const forget = () => runs.ofBrowser.update((known) => known.filter((key) => !own.includes(key)))
+    logFailure('sharing the runs that this browser has kept', sharing.then(forget))
     // oxlint-disable-next-line react/exhaustive-deps -- once, with what is there by then
   }, [isDue])
 }

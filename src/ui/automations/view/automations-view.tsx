@@ -13,7 +13,7 @@ import styles from '../automations.module.css'
 import type { CheckOutcome } from '../data/check-trigger.ts'
 import { automationName, useAiTriggers, useCheckTriggerNow, useRunBuckets } from '../data/triggers.ts'
 import { TriggerEditor } from '../editor/trigger-editor.tsx'
-import { useSharePinsOfBrowser } from '../runs/kept-runs.ts'
+import { useShareRunsOfBrowser } from '../runs/kept-runs.ts'
 import { runSections, type AutomationRunRow, type RunSection } from '../runs/run-sections.ts'
 import { AutomationTree } from './automation-tree.tsx'
 import { AutomationMetricsPanel } from './metrics.tsx'
@@ -38,7 +38,7 @@ export function AutomationsView() {
   const [selectedRunId, setSelectedRunId] = useState<string | null>(null)
   const [edited, setEdited] = useState<AiTrigger | 'new' | null>(null)
   const check = useCheckTriggerNow()
-  useSharePinsOfBrowser()
+  useShareRunsOfBrowser()
 
   if (!triggers) {
     if (!error) return <LoadingStatus label={t('common.loading')} />

@@ -5,7 +5,7 @@ import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useShowTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
-import { clearRuns, usePinnedRuns } from '../runs/kept-runs.ts'
+import { useClearRuns, usePinnedRuns } from '../runs/kept-runs.ts'
 import type { AutomationRunRow } from '../runs/run-sections.ts'
 
 export interface RunAction {
@@ -21,6 +21,7 @@ export function useRunActions(): (row: AutomationRunRow) => RunAction[] {
   const queryClient = useQueryClient()
   const showTask = useShowTask()
   const pins = usePinnedRuns()
+  const clearRuns = useClearRuns()
 
   function markUnread(taskId: string): void {
     const sessions = cachedSessions(queryClient)
@@ -28,11 +29,12 @@ export function useRunActions(): (row: AutomationRunRow) => RunAction[] {
     if (session)
       agent.markSessionUnread(session.id).catch((err) => reportTaskFailure('automations.actions.failed', err))
   }
-  return (row) => runActionsOf(t, row, { pins, markUnread, openTask: (taskId) => showTask({ taskId }) })
+  return (row) => runActionsOf(t, row, { pins, clearRuns, markUnread, openTask: (taskId) => showTask({ taskId }) })
 }
 
 interface RunWays {
   pins: ReturnType<typeof usePinnedRuns>
+  clearRuns: (runIds: readonly string[]) => void
   markUnread: (taskId: string) => void
   openTask: (taskId: string) => void
 }
@@ -53,7 +55,7 @@ function runActionsOf(t: Translator, { entry, reason, unread, runIds }: Automati
       ? [{ id: 'open' as const, label: t('automations.run.openTask'), run: () => ways.openTask(taskId) }]
       : []),
     ...(reason && reason !== 'waiting'
-      ? [{ id: 'clear' as const, label: t('automations.run.clear'), run: () => clearRuns(runIds ?? [runId]) }]
+      ? [{ id: 'clear' as const, label: t('automations.run.clear'), run: () => ways.clearRuns(runIds ?? [runId]) }]
       : []),
   ]
 }
