@@ -4,9 +4,10 @@ import { listSettings } from '#contract/settings/catalog.ts'
 import type { MessageCatalog, MessageEntry } from './catalog.ts'
 import * as englishFamilies from './en/families.ts'
 import { english, type MessageKey } from './english.ts'
+import { formatMessage } from './format-message.ts'
 import { loadLocale } from './locales.ts'
 import { spanish } from './spanish.ts'
-import { createTranslator, formatMessage, translateToEnglish, type Translator } from './translator.ts'
+import { createTranslator, translateToEnglish, type Translator } from './translator.ts'
 
 const toSpanish = createTranslator(await loadLocale('es'))
 const keys = Object.keys(english) as MessageKey[]

@@ -1,8 +1,7 @@
 import type { MessageCatalog, MessageEntry } from './catalog.ts'
 import { english, type MessageKey, type ValueNames } from './english.ts'
+import { formatMessage, type MessageValues } from './format-message.ts'
 import type { ActiveLocale, LocaleTag } from './locales.ts'
-
-export type MessageValues = Readonly<Record<string, string | number>>
 
 /** What must be passed beside a key: nothing for a plain text, else a value for every name in braces. */
 export type ValuesOf<Key extends MessageKey> = MessageKey extends Key
@@ -27,15 +26,4 @@ export const translateToEnglish: Translator = createTranslator({ locale: 'en', o
 /** A key that only a cast could bring here answers itself, so that the gap shows instead of crashing a page. */
 function findEntry(overrides: MessageCatalog, key: string): MessageEntry {
   return overrides[key] ?? (english as MessageCatalog)[key] ?? key
-}
-
-/**
- * Inserted values are not scanned again, and a name without a value stays as it is: callers that put elements
- * into a text pass `{name}` for `name` and split the result there.
- */
-export function formatMessage(entry: MessageEntry, values: MessageValues = {}): string {
-  const text = typeof entry === 'string' ? entry : Number(values.count) === 1 ? entry.one : entry.other
-  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
-    Object.hasOwn(values, name) ? String(values[name]) : placeholder,
-  )
 }

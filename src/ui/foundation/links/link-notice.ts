@@ -9,7 +9,7 @@ import type {
 } from '#common/links/deep-link.ts'
 import { isProviderId, providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
-import type { MessageValues } from '#contract/messages/translator.ts'
+import type { MessageValues } from '#contract/messages/format-message.ts'
 import type { AgentSessionCreation } from './session-import.ts'
 
 export type DeepLinkNoticeAction =

@@ -1,5 +1,6 @@
 import { Bot } from 'lucide-react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { translateCoverage } from '../data/coverage-texts.ts'
 import { useMetricCards } from '../data/metric-cards.ts'
 import { modelDisplayName } from '../data/model-name.ts'
 import { agentModelRows, type AgentModelRow } from '../data/rows.ts'
@@ -105,7 +106,7 @@ export function CostCell({ cost, currencies, costReason }: CostCellProps) {
   const unknown = <span className={styles.muted}>{unknownValue}</span>
   if (!costReason) return unknown
   return (
-    <TipCard tip={{ title: t('dashboard.insights.agentsModels.cost'), text: costReason }}>
+    <TipCard tip={{ title: t('dashboard.insights.agentsModels.cost'), text: translateCoverage(t, costReason) }}>
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the way to the tip by keyboard */}
       <span tabIndex={0} className={styles.muted}>
         {unknownValue}

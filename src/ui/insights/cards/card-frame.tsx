@@ -7,6 +7,7 @@ import { Card } from '#ui/components/surfaces/cards.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { mergeMetricCoverage } from '../data/coverage.ts'
+import { translateCoverage } from '../data/coverage-texts.ts'
 import type { MetricCardResult } from '../data/metric-cards.ts'
 import { CardSkeleton, EmptyCard, type SkeletonShape } from '../parts/parts.tsx'
 import { TipCard } from '../parts/tip-card.tsx'
@@ -81,9 +82,11 @@ function CoverageTip({ results }: Pick<CardFrameProps, 'results'>) {
       : []),
     ...adapters.map(({ adapterId, reason, status }) => ({
       label: nameOf(adapterId),
-      value: reason ?? t(`dashboard.insights.coverage.${status === 'none' ? 'none' : 'partial'}`),
+      value: reason
+        ? translateCoverage(t, reason)
+        : t(`dashboard.insights.coverage.${status === 'none' ? 'none' : 'partial'}`),
     })),
-    ...notes.map((value) => ({ value, meta: true })),
+    ...notes.map((note) => ({ value: translateCoverage(t, note), meta: true })),
     ...(isFiltered ? [{ value: t('dashboard.insights.coverage.dropped'), meta: true }] : []),
   ]
   return (

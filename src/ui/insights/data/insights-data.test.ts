@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { AdapterCoverage, MetricCoverage } from '#common/insights/metrics.ts'
-import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { loadLocale } from '#contract/messages/locales.ts'
+import { createTranslator, translateToEnglish as t } from '#contract/messages/translator.ts'
 import { taskFilterOptionsFromUsage } from '../filter-options.ts'
 import { mergeMetricCoverage } from './coverage.ts'
+import { translateCoverage } from './coverage-texts.ts'
 import { filtersOfTokens } from './filter-tokens.ts'
 import { modelDisplayName } from './model-name.ts'
 import { rangeOfPeriod } from './period.ts'
@@ -51,6 +53,15 @@ test('what several answers leave out is told once', () => {
   })
   expect(mergeMetricCoverage([coverage({ rows: 200, approxRows: 50 })]).exactShare).toBe(0.75)
   expect(mergeMetricCoverage([coverage({ rows: 200 })]).exactShare).toBeNull()
+})
+
+test.each([
+  ['The agent does not say what its work costs.', 'El agente no indica cuánto cuesta su trabajo.'],
+  ['1 of 2 have no complete value.', 'Sin valor completo: 1 de 2.'],
+  ['The start of 12 of 40 turns is not known.', 'No se conoce el inicio de 12 de 40 turnos.'],
+  ['What a newer version says.', 'What a newer version says.'],
+])('a page in Spanish says "%s" as "%s"', async (said, shown) => {
+  expect(translateCoverage(createTranslator(await loadLocale('es')), said)).toBe(shown)
 })
 
 test('agents and models are the twelve that worked longest, with what is known of their tokens and costs', () => {

@@ -1,5 +1,5 @@
 import type { MessageKey } from '#contract/messages/english.ts'
-import type { MessageValues } from '#contract/messages/translator.ts'
+import type { MessageValues } from '#contract/messages/format-message.ts'
 import type { MascotMood } from '#ui/components/mascot/moods.ts'
 
 /** What the narrator says, and how it looks at it. */

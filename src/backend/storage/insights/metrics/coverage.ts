@@ -1,9 +1,18 @@
 import type { AdapterCoverage, MetricCoverage, MetricRequest } from '#common/insights/metrics.ts'
+import { insights as texts } from '#contract/messages/en/insights.ts'
+import { formatMessage } from '#contract/messages/format-message.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { Measure } from './measures.ts'
 import { dimensionFilters } from './metric-request.ts'
 import { coverageColumns, coverageSums, metricWhereClause, rowQuery, type AdapterRows } from './metric-rows.ts'
 import { sourceRows, turnRows } from './row-queries.ts'
+
+const {
+  'dashboard.insights.coverage.endInferred': endInferred,
+  'dashboard.insights.coverage.incomplete': incomplete,
+  'dashboard.insights.coverage.lengthUnknown': lengthUnknown,
+  'dashboard.insights.coverage.startUnknown': startUnknown,
+} = texts
 
 /** How many turns there are, and of how many the times are not known. */
 export interface TurnCounts {
@@ -46,7 +55,7 @@ export function adapterCoverageRows(
   )
 }
 
-/** Says how far the answer to a request can be trusted. */
+/** Says how far the answer to a request can be trusted: in English, for agents too. Pages translate it. */
 export function describeCoverage(
   database: InsightsDatabase,
   measure: Measure,
@@ -60,11 +69,11 @@ export function describeCoverage(
 
   const notes: string[] = []
   if (turns?.missing) {
-    const what = measure.ofTurns === 'span' ? 'length' : 'start'
-    notes.push(`The ${what} of ${turns.missing} of ${turns.total} turns is not known.`)
+    const what = measure.ofTurns === 'span' ? lengthUnknown : startUnknown
+    notes.push(formatMessage(what, { part: turns.missing, whole: turns.total }))
   }
   if (turns?.derived && measure.ofTurns === 'span') {
-    notes.push(`The end of ${turns.derived} of ${turns.total} turns was taken from what came last in them.`)
+    notes.push(formatMessage(endInferred, { part: turns.derived, whole: turns.total }))
   }
   return {
     partial: adapters.some(({ status }) => status !== 'full') || Boolean(turns?.missing),
@@ -80,5 +89,5 @@ function describeAdapter({ adapter, rows, gaps, noValue }: AdapterRows, { missin
   const counts = { adapterId: adapter!, rows, noValue }
   if (gaps === 0) return { ...counts, status: 'full' }
   if (noValue === rows) return { ...counts, status: 'none', ...(missing && { reason: missing }) }
-  return { ...counts, status: 'partial', reason: `${gaps} of ${rows} have no complete value.` }
+  return { ...counts, status: 'partial', reason: formatMessage(incomplete, { part: gaps, whole: rows }) }
 }

@@ -1,4 +1,5 @@
 import type { MetricAggregation, MetricUnit } from '#common/insights/metrics.ts'
+import { insights as texts } from '#contract/messages/en/insights.ts'
 import {
   commandStepSplit,
   plainRows,
@@ -74,9 +75,9 @@ const pullRequestRows = plainRows('pr_events', 'coalesce(c.occurred_at, c.observ
   kind: 'c.kind',
 })
 
-const sent = 'The agent does not say how many tokens it uses.'
-const paid = 'The agent does not say what its work costs.'
-const filled = 'The agent does not say how full its context is.'
+const sent = texts['dashboard.insights.coverage.tokensUnknown']
+const paid = texts['dashboard.insights.coverage.costUnknown']
+const filled = texts['dashboard.insights.coverage.contextUnknown']
 
 /** The name of a skill, or of a command that was typed, and the plugin that it is part of. */
 const skillColumns = (name: string, how: string): RowColumns => ({
@@ -284,7 +285,7 @@ export const measures: Measure[] = [
     source: toolCallRows,
     columns: { v: 'c.result_chars' },
     aggregations: ['sum', 'median', 'p90', 'max'],
-    missing: 'The agent does not keep what its tools answer.',
+    missing: texts['dashboard.insights.coverage.toolAnswersUnknown'],
   },
 
   // Waiting for the user
