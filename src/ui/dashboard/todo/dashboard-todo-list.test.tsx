@@ -1,7 +1,11 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
+import { agentConfigOf } from '#ui/automations/editor/agent-choice.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
+import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import agentsSections from '#ui/settings/agents/settings-agents.sections.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { OpenPanels } from '../page/use-open-panels.ts'
@@ -179,4 +183,28 @@ test('a task that no agent could work on leads to where agents are set up', asyn
   await page.getByRole('button', { name: 'Implement' }).click()
   await page.getByRole('button', { name: 'Manage agents' }).click()
   await expect.poll(() => router.state.location.pathname).toBe('/settings/agents')
+})
+
+test('an action whose repository has to be asked for brings its agent into the form', async () => {
+  const [ada, bob] = ['ada', 'bob'].map((name) => ({ id: `custom:${name}`, name, enabled: true, installed: true }))
+  const agentConfig = agentConfigOf({ ...noLaunchOverrides, adapterIdOverride: bob!.id })
+  const actions = { custom: [], overrides: { 'default-implement': { agentConfig } } }
+  await openTestWindow({
+    pages: { dashboard: TodoList },
+    client: {
+      provider: {
+        ...provider,
+        listAllIssues: async () => ({ ...emptyPage, issues: [{ providerId: 'github', issue }] }) as never,
+      },
+      app: {
+        listTasks: async () => [],
+        getRepos: async () => [],
+        getSettings: async () => [{ key: actionsSettingKey, value: JSON.stringify(actions) }],
+      },
+      agent: { listAdapters: async () => [ada, bob] as never, listSessions: async () => [] },
+    },
+  })
+  await page.getByRole('button', { name: 'Implement' }).click()
+  const seed = { agent: { adapterIdOverride: bob!.id }, agentChosen: true }
+  await expect.poll(() => readLauncherState().launcherSeed).toMatchObject(seed)
 })

@@ -3,14 +3,18 @@ import { useRouter } from '@tanstack/react-router'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
+import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
-import type { ItemAction } from '#ui/tasks/actions/item-action.ts'
+import { overridesFromSelection } from '#ui/session/data/launch-choice.ts'
+import { resolveActionAgent } from '#ui/tasks/actions/agent-pick.ts'
+import { pinsAgent, type ItemAction } from '#ui/tasks/actions/item-action.ts'
 import { useItemActionRunner } from '#ui/tasks/actions/use-item-action-runner.tsx'
+import { toLauncherSeed } from '#ui/tasks/composer/launcher/launcher-seeds.ts'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
 import { newTaskSeedFromItem } from '../items/new-task-seed.ts'
 import type { DashboardItem } from '../model/items.ts'
@@ -33,10 +37,16 @@ export function useItemStarts() {
         queryClient.ensureQueryData(settingsQuery(client)),
       ])
       const seed = newTaskSeedFromItem(item, repos, settings)
-      openLauncher('scratch', { ...seed, ...(action && { prompt: action.content }) })
+      openLauncher('scratch', { ...seed, ...(action && (await seedOfAction(action))) })
     } catch (err) {
       toast.error({ title: translate('taskComposer.launchError'), cause: err })
     }
+  }
+  /** What an action says of the new task. One that names no agent leaves that to the form. */
+  async function seedOfAction(action: ItemAction): Promise<LauncherSeed> {
+    const pick = pinsAgent(action) ? await resolveActionAgent(action, client, queryClient) : undefined
+    const agent = pick && overridesFromSelection({ ...pick, overrides: pick.overrides ?? {} }, null)
+    return toLauncherSeed({ prompt: action.content, ...(agent && { agent, agentChosen: true }) })
   }
   return {
     /** Of the items whose tasks are being started. */

@@ -30,7 +30,8 @@ const plainVerbs: readonly SendVerb[] = [sendNow]
 export interface SessionComposerActionsOptions<Options> {
   taskId: string | undefined
   readText: () => string
-  send: (text: string, options?: Options) => void
+  /** `action`: what was chosen in place of a plain send. */
+  send: (text: string, options?: Options, action?: PromptPreset) => void
   sendAfterTurn?: ((text: string, options?: Options) => void) | undefined
   /** The agent takes prompts into its running turn. */
   steering?: boolean
@@ -63,7 +64,8 @@ export function useSessionComposerActions<Options = undefined>({
     onSend: (chosen: SendAction, options?: Options): void => {
       const text = readText().trim()
       if (chosen.kind === 'sendAfterTurn' && sendAfterTurn) sendAfterTurn(text, options)
-      else send(chosen.kind === 'action' ? composeActionPrompt(chosen.action, text) : text, options)
+      else if (chosen.kind === 'action') send(composeActionPrompt(chosen.action, text), options, chosen.action)
+      else send(text, options)
     },
     sendShortcut,
     steering,

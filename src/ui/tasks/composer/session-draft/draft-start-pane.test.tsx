@@ -1,17 +1,26 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { defaultAgentKeys } from '#common/agents/selection/starting-agent.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { LaunchedPlace } from '#common/tasks/launch.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
+import { settings } from '#contract/settings/values.ts'
+import { agentConfigOf } from '#ui/automations/editor/agent-choice.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { continuationDraftPreview } from '#ui/tasks/page/entry/new-session-draft.ts'
+import { parsePreviewId } from '#ui/tasks/page/preview-ids.ts'
 import { defaultStrategyValue } from '../repo/strategy-value.ts'
 import { DraftStartPane } from './draft-start-pane.tsx'
 import { taskPromptDraft } from './task-prompt-draft.ts'
 
 const ada = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
+const bob = { ...ada, id: 'custom:bob', name: 'Bob' }
 
 function openPane(
   draftId: string,
@@ -106,4 +115,41 @@ test('an action whose start has failed is what is tried again', async () => {
   await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
   const [first, second] = startSession.mock.calls.map(([{ initialPrompt }]) => initialPrompt)
   expect([first, second]).toEqual([expect.stringContaining('plan'), first])
+})
+
+test.each([
+  { name: 'the agent that it names', picked: {}, expected: bob },
+  { name: 'the one that was picked for the session', picked: { agentChosen: true }, expected: ada },
+] as const)('an action starts $name, and so does another try', async ({ picked, expected }) => {
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockRejectedValue(new Error('The disk is full.'))
+  const ref = { taskId: 'quick', draftId: `action for ${expected.name}` }
+  taskDrafts.update(ref, (draft) => ({ ...draft, agent: { adapterId: ada.id, accountId: null }, ...picked }))
+  const agentConfig = agentConfigOf({ ...noLaunchOverrides, adapterIdOverride: bob.id })
+  const actions = { custom: [], overrides: { 'default-plan': { agentConfig } } }
+  await openPane(
+    ref.draftId,
+    { listAdapters: async () => [ada, bob], startSession },
+    { getSettings: async () => [{ key: actionsSettingKey, value: JSON.stringify(actions) }] },
+  )
+  await page.getByRole('button', { name: 'More ways to send' }).click()
+  await page.getByRole('menuitem', { name: 'Plan' }).click()
+  await expect.element(page.getByText(`Failed to start ${expected.name}.`)).toBeVisible()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
+  expect(startSession.mock.calls.map(([{ adapterId }]) => adapterId)).toEqual([expected.id, expected.id])
+})
+
+test('a session that goes on with a chosen agent keeps it, whichever one sessions start with by default', async () => {
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+  const source = { id: 'source', label: 'Cart', adapterId: ada.id, accountId: null, worktreeId: '' } as SessionRecord
+  const preview = parsePreviewId(continuationDraftPreview('quick', source, { adapterId: bob.id, accountId: null }))
+  const byDefault = { ...noLaunchOverrides, adapterIdOverride: ada.id }
+  const stored = { [settings['tasks.starting-agent'].key]: 'default', [defaultAgentKeys.tasks]: byDefault }
+  await openPane(
+    (preview as { draftId: string }).draftId,
+    { listAdapters: async () => [ada, bob], startSession },
+    { getSettings: async () => Object.entries(stored).map(([key, value]) => ({ key, value: JSON.stringify(value) })) },
+  )
+  await page.getByRole('button', { name: 'Start session' }).click()
+  await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ adapterId: bob.id }]]))
 })

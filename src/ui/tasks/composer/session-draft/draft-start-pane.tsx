@@ -1,17 +1,21 @@
 import { GitBranch, MessagesSquare, NotebookText } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
+import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import { cleanBranchName } from '#common/git/clean-branch-name.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
+import type { PromptPreset } from '#contract/prompts/presets.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { isStartable } from '#ui/agents/startable-agents.ts'
+import { overridesOfAgentConfig } from '#ui/automations/editor/agent-choice.ts'
 import { ChipButton, ChipLabel, ChipRemoveButton, SegmentedChip } from '#ui/components/chips/segmented-chip.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { continuationPrompt, type ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { useIsMounted } from '#ui/foundation/helpers/use-is-mounted.ts'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AddedFolder } from '#ui/providers/data/add-folder.ts'
 import { countAttachments, isBlankDraft } from '#ui/session/composer/attachments/composer-attachment.ts'
@@ -67,7 +71,7 @@ export interface DraftStartPaneProps {
   onLanded: (sessionId: string, attempt: AbortSignal) => void
 }
 
-type SentPrompt = Pick<StartRequest, 'text' | 'startedText'>
+type SentPrompt = Pick<StartRequest, 'text' | 'startedText' | 'action'>
 
 const fromTaskPage: StartedFrom = { surface: 'session-picker', startedIn: 'task-page' }
 const noCommands: readonly never[] = []
@@ -103,7 +107,8 @@ export function DraftStartPane(props: DraftStartPaneProps) {
     worktreePath,
     repoId,
   })
-  const { picker, agent, error, isAgentMissing, isSettled, runsInTerminal, readSelection } = composerAgent
+  const { picker, agent, agents, error, isAgentMissing, isSettled, runsInTerminal, readSelection } = composerAgent
+  const { value: presets } = useAppSetting(agentPresetsKey)
   const { commands = noCommands, request } = useRepoCommands(agent?.id, worktreePath, { onDemand: true })
   const suggestions = useMemo(
     () => (worktreePath ? createAgentSuggestions(client, { repoId, worktreePath }, { commands, request }) : []),
@@ -125,34 +130,43 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const hasName = !branchTarget?.value.branchName || cleanBranchName(branchTarget.value.branchName) !== ''
   const isPlaced = targetRepo ? hasName : place !== undefined
 
+  const findStartable = (id: string | null) => agents?.find((each) => each.id === id && isStartable(each))
+  /** The agent that an action names counts where it can be had, and the person has picked none for this session. */
+  function findPinned({ agentConfig }: PromptPreset) {
+    const pinned = overridesOfAgentConfig(agentConfig, parseAgentPresets(presets))
+    return !settings.agentChosen && findStartable(pinned.adapterIdOverride) ? pinned : undefined
+  }
   function begin(sent: SentPrompt): void {
-    const selection = readSelection()
-    const { adapterIdOverride } = selection
-    const isAgentThere = agent !== undefined && adapterIdOverride !== null && isStartable(agent)
-    if (!isPlaced || !isAgentThere) {
+    const pinned = sent.action && findPinned(sent.action)
+    const selection = pinned ?? readSelection()
+    const starting = findStartable(selection.adapterIdOverride)
+    if (!isPlaced || !starting) {
       editFirst()
       const missing = isPlaced ? (isAgentMissing ? 'data-agent-missing' : 'data-agent-choice') : 'data-place-choice'
       return root.current?.querySelector<HTMLElement>(`[${missing}] button`)?.focus()
     }
     start.mutate({
       ...sent,
-      agent: { ...selection, adapterIdOverride },
-      strategy: picker.strategy,
+      agent: { ...selection, adapterIdOverride: starting.id },
+      isPinned: pinned !== undefined,
+      // Another agent may not know that way to run.
+      strategy: starting.id === agent?.id ? picker.strategy : undefined,
       place: targetRepo ? undefined : place,
       repo: targetRepo,
     })
   }
-  function submit(text: string): void {
+  function submit(text: string, action?: PromptPreset): void {
     if (isBusy || composer.current?.isPreparing()) return
     const isSilent = text.trim() === '' && countAttachments(prompt.read().attachments) === 0
     const said = isSilent && source?.include ? (source.firstPrompt ?? continuationPrompt) : text
     if (isSilent && said === text && !runsInTerminal) return composer.current?.focus()
-    beginOnceKnown({ text: said, startedText: prompt.read().text })
+    beginOnceKnown({ text: said, startedText: prompt.read().text, action })
   }
   function retry(): void {
     const { text } = prompt.read()
     // With these words, the person may have chosen an action.
-    submit((text === settings.startedText && start.variables?.text) || text)
+    const again = text === settings.startedText ? start.variables : undefined
+    submit(again?.text || text, again?.action)
   }
   function beginOnceKnown(sent: SentPrompt): void {
     setAwaited(isKnown ? undefined : sent)
@@ -162,7 +176,12 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   useEffect(() => {
     if (isKnown && awaited) beginAwaited(awaited)
   }, [isKnown, awaited])
-  const menu = useSessionComposerActions({ taskId, readText: () => prompt.read().text, send: submit })
+  const menu = useSessionComposerActions({
+    taskId,
+    readText: () => prompt.read().text,
+    send: (text, _options, action) => submit(text, action),
+  })
+  const startedAgent = findStartable(start.variables?.agent.adapterIdOverride ?? null) ?? agent
   const maySend = !isEmpty || source?.include === true || runsInTerminal
 
   const places = useDraftPlaces(taskId, workdirs, {
@@ -177,7 +196,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
         {start.error && (
           <StartProblem
             error={start.error}
-            name={agent?.name ?? ''}
+            name={startedAgent?.name ?? ''}
             accountId={start.variables.agent.accountId ?? null}
             onRetry={retry}
           />
@@ -186,7 +205,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
         {isAgentMissing && (
           <div data-agent-missing="">{agent ? <MissingAgent key={agent.id} agent={agent} /> : <NoAgentNotice />}</div>
         )}
-        {isBusy ? agent && <p role="status">{t('chat.startingAgent', { name: agent.name })}</p> : lead}
+        {isBusy ? startedAgent && <p role="status">{t('chat.startingAgent', { name: startedAgent.name })}</p> : lead}
         {writesOn && (
           <NextPromptComposer
             {...next}

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent } from 'react'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
+import type { PromptPreset } from '#contract/prompts/presets.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -42,7 +43,11 @@ export interface StartRequest {
   text: string
   /** What stood in the draft when the person sent it. */
   startedText: string
+  /** The action that the person chose in place of sending their words alone. */
+  action?: PromptPreset | undefined
   agent: DraftStart['agent']
+  /** The agent is that of the action: the next session begins with the person's own again. */
+  isPinned: boolean
   strategy: SessionStrategy | undefined
   place: DraftPlace | undefined
   repo: Pick<RepoRecord, 'id' | 'path'> | undefined
@@ -72,7 +77,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   })
 
   /** Nothing when no session came of it: the person has given up, or was told what is missing. */
-  async function run({ text: given, startedText, agent, ...place }: StartRequest, attempt: AbortSignal) {
+  async function run(request: StartRequest, attempt: AbortSignal) {
+    const { text: given, startedText, agent, isPinned, strategy, place, repo } = request
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
     const { attachments: written } = prompt.read()
@@ -97,11 +103,11 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
     const { startIds: earlier } = readDraft(ref)
     const isTaken = cachedSessions(queryClient).some(({ id }) => id === earlier?.sessionId)
     if (earlier && isTaken) taskDrafts.keepUnsent(ref, earlier.sessionId)
-    rememberLaunchChoice(agent)
+    if (!isPinned) rememberLaunchChoice(agent)
     rememberSettings(ref)
     const startedFiles = updated.map(({ id }) => id)
     const said = { text: text.trim(), startedText, startedFiles, attachments, reviewItemIds }
-    return startFromDraft(client, { ...place, ...said, ref, agent, startedFrom, attempt })
+    return startFromDraft(client, { ...said, strategy, place, repo, ref, agent, startedFrom, attempt })
   }
 
   const start = useMutation({

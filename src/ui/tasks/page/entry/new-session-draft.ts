@@ -70,6 +70,7 @@ export function continuationDraftPreview(taskId: string, source: SessionRecord, 
     text,
     attachments,
     agent: { adapterId, accountId },
+    agentChosen: true,
     ...(strategy && { strategy }),
     source: { sessionId: source.id, title: source.label, include: true, adapterId: source.adapterId },
   }))
