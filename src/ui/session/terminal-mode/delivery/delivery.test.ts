@@ -7,7 +7,7 @@ import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts
 import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
-import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { AttachmentTooLargeError } from '#ui/session/composer/attachments/attachment-errors.ts'
 import type { AttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
@@ -274,54 +274,69 @@ test('comments follow a prompt into another session when they belong to it', () 
   })
 })
 
-test('a prompt that is being prepared is not sent twice when the terminal answers an earlier one', async () => {
+/** The prompts of a composer whose back end answers as it is told. */
+function openComposer(sessionId: string, agent: FakeRequests['agent'], upload?: Promise<PromptAttachment>) {
   const table = { get: async () => undefined, getAll: async () => [], put: async () => {}, change: async () => {} }
   const channel = { postMessage() {}, addEventListener() {} }
-  const draft = createSessionDraftStore({ texts: table, attachments: table, channel }).draftOf('slow')
-  const [answer, upload] = [Promise.withResolvers<void>(), Promise.withResolvers<PromptAttachment>()]
-  const sendPrompt = vi.fn<() => Promise<void>>().mockReturnValueOnce(answer.promise).mockResolvedValue()
-  const client = fakeClient({ agent: { sendPrompt, saveTerminalSubmissionRecovery: async () => {} } })
-  const session = { id: 'slow', state: 'idle', strategy: 'terminal' } as SessionRecord
+  const draft = createSessionDraftStore({ texts: table, attachments: table, channel }).draftOf(sessionId)
+  const flushDraft = vi.fn<(text: string) => Promise<void>>(async () => {})
+  const session = { id: sessionId, state: 'idle', strategy: 'terminal' } as SessionRecord
   const comments = { hold() {}, release() {}, build: (prompt: string) => ({ prompt, reviewItemIds: [] }) }
   const prompts = new TerminalPrompts({
-    client,
+    client: fakeClient({ agent: { saveTerminalSubmissionRecovery: async () => {}, ...agent } }),
     draft,
-    uploader: { upload: () => upload.promise } as unknown as AttachmentUploader,
+    uploader: { upload: () => upload } as unknown as AttachmentUploader,
+    flushDraft,
     view: () => ({ session, comments, hasComposer: true, isAttaching: () => false }),
   })
+  return { draft, flushDraft, prompts }
+}
+
+const large = { id: 'f', name: 'large.bin', mimeType: 'application/octet-stream', blob: new Blob(['…']) }
+const uploaded = { name: large.name, mimeType: large.mimeType, path: '/large.bin' }
+
+test('a prompt that is being prepared is not sent twice when the terminal answers an earlier one', async () => {
+  const [answer, upload] = [Promise.withResolvers<void>(), Promise.withResolvers<PromptAttachment>()]
+  const sendPrompt = vi.fn<() => Promise<void>>().mockReturnValueOnce(answer.promise).mockResolvedValue()
+  const { prompts } = openComposer('slow', { sendPrompt }, upload.promise)
 
   const first = prompts.sendTerminalPrompt('First', [])
   await vi.waitFor(() => expect(sendPrompt).toHaveBeenCalledOnce())
-  const large = { id: 'f', name: 'large.bin', mimeType: 'application/octet-stream', blob: new Blob(['…']) }
   const second = prompts.sendTerminalPrompt('Second', [large])
   answer.resolve()
   await first
   expect(prompts.state.read().isPreparing).toBe(true)
   void prompts.sendTerminalPrompt('Second', [large])
-  upload.resolve({ name: large.name, mimeType: large.mimeType, path: '/large.bin' })
+  upload.resolve(uploaded)
   await second
   expect(sendPrompt).toHaveBeenCalledTimes(2)
   expect(prompts.state.read().isPreparing).toBe(false)
 })
 
+test('what is written while a prompt is sent stays in the composer alone, whatever is spoken then', async () => {
+  const upload = Promise.withResolvers<PromptAttachment>()
+  const sendPrompt = vi.fn<(sessionId: string, prompt: string) => Promise<void>>(async () => {})
+  const { draft, flushDraft, prompts } = openComposer('written-on', { sendPrompt }, upload.promise)
+  draft.write({ text: 'Fix the login', attachments: [large] })
+  const sending = prompts.sendTerminalPrompt('Plan first.\n\nFix the login', [large])
+  draft.setText('Fix the login and test it')
+  upload.resolve(uploaded)
+  await sending
+  expect(draft.read()).toEqual({ text: 'and test it', attachments: [] })
+  expect(flushDraft).toHaveBeenCalledWith('and test it')
+
+  await prompts.sendSpokenPrompt('Hurry')
+  expect(sendPrompt.mock.calls.map(([, prompt]) => prompt)).toEqual(['Plan first.\n\nFix the login', 'Hurry'])
+  expect(draft.read().text).toBe('and test it')
+})
+
 test('a prompt that could not be stored stands in the composer, where the person is told to look for it', async () => {
-  const table = { get: async () => undefined, getAll: async () => [], put: async () => {}, change: async () => {} }
-  const channel = { postMessage() {}, addEventListener() {} }
-  const draft = createSessionDraftStore({ texts: table, attachments: table, channel }).draftOf('unstored')
-  draft.setText('Precious')
   const tellFailure = vi.spyOn(toast, 'error').mockReturnValue('')
-  const saveTerminalSubmissionRecovery = () => Promise.reject(new ConnectionLostError())
-  const prompts = new TerminalPrompts({
-    client: fakeClient({ agent: { saveTerminalSubmissionRecovery, clearTerminalSubmissionRecovery: async () => {} } }),
-    draft,
-    uploader: {} as AttachmentUploader,
-    view: () => ({
-      session: { id: 'unstored', state: 'idle', strategy: 'terminal' } as SessionRecord,
-      comments: { hold() {}, release() {}, build: (prompt: string) => ({ prompt, reviewItemIds: [] }) },
-      hasComposer: true,
-      isAttaching: () => false,
-    }),
+  const { draft, prompts } = openComposer('unstored', {
+    saveTerminalSubmissionRecovery: () => Promise.reject(new ConnectionLostError()),
+    clearTerminalSubmissionRecovery: async () => {},
   })
+  draft.setText('Precious')
   await prompts.sendTerminalPrompt('Precious', [])
   expect([draft.read().text, listSubmissionAttempts('unstored')]).toEqual(['Precious', []])
   await prompts.sendSpokenPrompt('Spoken')

@@ -18,6 +18,7 @@ import type { AttachmentUploader } from '#ui/session/composer/attachments/upload
 import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { updateAttachments, type ReviewComments } from '#ui/session/composer/sending/chat-sender.ts'
+import { withoutSent } from '#ui/session/composer/sending/send-rules.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
 import { isComposerOpened, setComposerOpened } from './composer-visibility.ts'
 import { deliverTerminalPrompt } from './deliver-prompt.ts'
@@ -54,6 +55,8 @@ interface TerminalPromptsContext {
   client: Pick<BackendClient, 'agent' | 'app'>
   draft: PromptDraft
   uploader: AttachmentUploader
+  /** Resolves once the back end has the draft's text. */
+  flushDraft: (text: string) => Promise<void>
   /** As the view stands now. */
   view: () => TerminalPromptsView
 }
@@ -84,24 +87,27 @@ export class TerminalPrompts {
   /** For words that stand in no composer yet. When they can't be sent, they go there. */
   async sendSpokenPrompt(text: string): Promise<void> {
     const { draft } = this.#context
-    if (!(await this.sendTerminalPrompt(text, []))) draft.setText(mergeTexts(draft.read().text, text))
+    if (!(await this.sendTerminalPrompt(text, [], ''))) draft.setText(mergeTexts(draft.read().text, text))
   }
 
-  /** Answers whether the prompt is stored, and no longer needed where it was written. */
+  /**
+   * Answers whether the prompt is stored, and no longer needed where it was written. `written` is the part of it that
+   * stands in the composer.
+   */
   async sendTerminalPrompt(
-    written: string,
+    whole: string,
     given: readonly ComposerAttachment[],
+    written = this.#context.draft.read().text.trim(),
     onSent?: () => void,
   ): Promise<boolean> {
-    const { client, draft, view } = this.#context
+    const { client, draft, flushDraft, view } = this.#context
     const { comments, isAttaching, session } = view()
     const { id: sessionId } = session
     if (this.state.read().isPreparing || isAttaching() || refusesTerminalSend(session)) return false
-    const text = written.trim()
+    const text = whole.trim()
     const { prompt, reviewItemIds } = comments.build(text)
     if (text === '' && countAttachments(given) === 0 && reviewItemIds.length === 0) return false
 
-    const noted = draft.read().text
     const repeated =
       findSubmissionAttempt(sessionId, this.#carriedId) ?? findAttemptForDraft(sessionId, { text, attachments: given })
     const recoveryAttemptId = repeated?.outcome === 'sending' ? undefined : repeated?.id
@@ -132,12 +138,12 @@ export class TerminalPrompts {
           isDispatched = true
           endPreparing()
           this.#carriedId = undefined
-          const now = draft.read()
-          const isSame =
-            now.attachments.length === attachments.length &&
-            now.attachments.every(({ id }, place) => id === attachments[place]!.id)
+          if (written === '' && attachments.length === 0) return
+          const sentIds = attachments.map(({ id }) => id)
           // What was written meanwhile is not sent yet.
-          if (now.text === noted && isSame) draft.clear()
+          draft.write(withoutSent(draft.read(), written, sentIds))
+          // At once: as long as another device shows the prompt, somebody may send it from there as well.
+          logFailure('sending a draft', flushDraft(draft.storedText()))
         },
       })
     } finally {

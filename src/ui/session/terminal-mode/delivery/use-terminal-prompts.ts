@@ -44,14 +44,15 @@ export function useTerminalPrompts(
   const client = useBackendClient()
   const access = useFileAccess()
   const draft = sessionDrafts.draftOf(sessionId)
-  useSessionDraftPersistence(sessionId, draft)
+  const { flushDraft } = useSessionDraftPersistence(sessionId, draft)
   useSubmissionRecovery(sessionId, draft)
   const comments = { hold, release, build: (text: string) => buildReviewPrompt(text, items, worktreePath) }
   const view = useLatest({ session, comments, hasComposer: useTerminalRichInput(), isAttaching })
   const parts = useMemo(() => {
     const uploader = createAttachmentUploader(client, access)
-    return { uploader, prompts: new TerminalPrompts({ client, draft, uploader, view: () => view.current }) }
-  }, [client, access, draft, view])
+    const prompts = new TerminalPrompts({ client, draft, uploader, flushDraft, view: () => view.current })
+    return { uploader, prompts }
+  }, [client, access, draft, flushDraft, view])
   useEffect(() => parts.prompts.mount(), [parts])
   return useMemo(() => ({ session, draft, ...parts }), [session, draft, parts])
 }
