@@ -144,6 +144,22 @@ test('a suggestion is taken with Enter, and Escape closes the list alone', async
   await expect.element(page.getByText('my notes.md')).toBeVisible()
 })
 
+test('no file that was found for the beginning of a name is taken for all of it', async () => {
+  const matches = ['src/map.ts', 'src/main.ts'].map((relPath) => ({ kind: 'file', relPath }))
+  const searchFiles = ({ query }: { query: string }) =>
+    query === 'ma' ? Promise.resolve({ matches }) : new Promise(() => {})
+  const chat = await renderChat({ app: { searchFiles } })
+  await userEvent.keyboard('@ma')
+  await expect.element(page.getByRole('option', { name: 'map.ts' })).toBeVisible()
+  await userEvent.keyboard('in{Enter}')
+  expect(textOf(chat)).toBe('@src/main.ts ')
+  await userEvent.keyboard('@ma')
+  await expect.element(page.getByRole('option', { name: 'map.ts' })).toBeVisible()
+  await userEvent.keyboard('x{Enter}')
+  expect(textOf(chat)).toBe('@src/main.ts @max')
+  expect(chat.sendPrompt).not.toHaveBeenCalled()
+})
+
 const picture = () => new File(['png'], '', { type: 'image/png' })
 
 test.each([

@@ -1,6 +1,8 @@
 import { useEffect, useId, useMemo, useState, type RefObject } from 'react'
+import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import type { ComposerEditorHandle } from '../editor/prompt-composer-editor.tsx'
+import { pathOfToken } from '../editor/markup/tokens.ts'
 import { rememberToken } from './known-tokens.ts'
 import {
   findSuggestionQuery,
@@ -16,12 +18,18 @@ export interface OpenSuggestions {
   accept: (item: Suggestion) => void
 }
 
+interface FoundSuggestions {
+  trigger: SuggestionSource['trigger']
+  words: string
+  items: readonly Suggestion[]
+}
+
 /** The list that opens while somebody types a mention or a command. */
 export function useSuggestions(sources: readonly SuggestionSource[], editor: RefObject<ComposerEditorHandle | null>) {
   const id = useId()
   const [query, setQuery] = useState<SuggestionQuery | null>(null)
-  const [found, setFound] = useState<{ trigger: string; items: readonly Suggestion[] } | null>(null)
-  const [active, setActive] = useState(0)
+  const [found, setFound] = useState<FoundSuggestions | null>(null)
+  const [chosen, setChosen] = useState(0)
   /** Closed by the person, until they begin another mention. */
   const [dismissed, setDismissed] = useState<number | null>(null)
 
@@ -33,17 +41,27 @@ export function useSuggestions(sources: readonly SuggestionSource[], editor: Ref
     source.find(words, abort.signal).then(
       (items) => {
         if (abort.signal.aborted) return
-        setFound({ trigger: source.trigger, items })
-        setActive(0)
+        setFound({ trigger: source.trigger, words, items })
+        setChosen(0)
       },
       (err: unknown) => {
-        if (!abort.signal.aborted) pageLog('composer', 'reading suggestions failed', { err }, 'warn')
+        if (abort.signal.aborted) return
+        pageLog('composer', 'reading suggestions failed', { err }, 'warn')
+        setFound(null)
       },
     )
     return () => abort.abort()
   }, [source, words])
 
-  const items = query && query.from !== dismissed && found?.trigger === query.trigger ? found.items : []
+  const offered = query && query.from !== dismissed && found?.trigger === query.trigger ? found.items : []
+  const isAnswered = found?.words === words
+  // Of what was found for the beginning of a word, only what matches all of it may be taken. The rest stays until the
+  // answer is there, or the list would shrink and grow with every key.
+  const fitting = isAnswered
+    ? offered
+    : fuzzyRank(words ?? '', offered, ({ token }) => pathOfToken(token)).map(({ item }) => item)
+  const items = [...new Set([...fitting, ...offered])]
+  const active = isAnswered ? chosen : 0
   const accept = ({ token }: Suggestion) => {
     if (!query) return
     rememberToken(token)
@@ -65,9 +83,10 @@ export function useSuggestions(sources: readonly SuggestionSource[], editor: Ref
       (({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => {
         if (shiftKey || ctrlKey || metaKey || altKey) return false
         const step = { ArrowDown: 1, ArrowUp: -1 }[key]
-        if (step) setActive((active + step + items.length) % items.length)
-        else if (key === 'Enter' || key === 'Tab') accept(items[active]!)
-        else if (key === 'Escape') setDismissed(query!.from)
+        if (step) setChosen((active + step + items.length) % items.length)
+        else if (key === 'Enter' || key === 'Tab') {
+          if (active < fitting.length) accept(items[active]!)
+        } else if (key === 'Escape') setDismissed(query!.from)
         else return false
         return true
       }),
