@@ -12,7 +12,9 @@ import { printToolInput } from '../rows/elements/tool-input.ts'
 import type { ListEntry } from '../rows/entries/list-entries.ts'
 import { toolCallPresentationKind } from '../rows/entries/presentation-kind.ts'
 import { subagentPrompt, subagentResult, subagentStatus, subagentType } from '../rows/entries/subagent-threads.ts'
-import type { ToolCallEntry } from '../stream/entries.ts'
+import type { SystemEntry, ToolCallEntry } from '../stream/entries.ts'
+import { sendFailureNoticeText } from '../stream/turn-retry/notice-text.ts'
+import { turnRetryOutageText } from '../stream/turn-retry/outage.ts'
 import { foldText } from './fold-text.ts'
 import { markdownText } from './markdown-text.ts'
 import { attachmentsSegment, promptSegment, resultSegment, titleSegment } from './segment-ids.ts'
@@ -32,14 +34,18 @@ export interface SearchSegment {
 const apart = '\n\n'
 const join = (parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(apart)
 
-const known = new WeakMap<ListEntry, { folder: string | undefined; segments: readonly SearchSegment[] }>()
+const known = new WeakMap<
+  ListEntry,
+  { folder: string | undefined; locale: string; segments: readonly SearchSegment[] }
+>()
 
 /** What can be found in an entry. Paths begin in the session's folder, as they do on screen. */
 export function entrySearchText(entry: ListEntry, folder?: string): readonly SearchSegment[] {
+  const { locale } = translate
   const before = known.get(entry)
-  if (before && before.folder === folder) return before.segments
+  if (before && before.folder === folder && before.locale === locale) return before.segments
   const segments = readSegments(entry, folder).filter(({ text }) => text !== '')
-  known.set(entry, { folder, segments })
+  known.set(entry, { folder, locale, segments })
   return segments
 }
 
@@ -70,10 +76,8 @@ function readSegments(entry: ListEntry, folder: string | undefined): SearchSegme
       return entry.calls.flatMap((call) => entrySearchText(call, folder))
     case 'plan':
       return [segment(id, join(entry.entries.map(({ content }) => content)))]
-    case 'system': {
-      const { notice, content } = entry
-      return [segment(id, notice?.kind === 'agent' ? join([content, notice.description]) : content)]
-    }
+    case 'system':
+      return [segment(id, systemText(entry))]
     case 'compaction':
       return [segment(id, markdownText(entry.error ?? entry.summary))]
     case 'shared_context':
@@ -86,6 +90,13 @@ function readSegments(entry: ListEntry, folder: string | undefined): SearchSegme
     case 'loading':
       return []
   }
+}
+
+/** The content is in English, and the row tells most of it anew. */
+function systemText({ content, notice, turnRetryOutage, accountMove }: SystemEntry): string {
+  if (notice?.kind === 'agent') return join([content, notice.description])
+  if (turnRetryOutage) return turnRetryOutageText(translate, turnRetryOutage, Date.now())
+  return sendFailureNoticeText(translate, { notice: notice ?? accountMove }) ?? content
 }
 
 function inputTexts(input: unknown): (string | undefined)[] {

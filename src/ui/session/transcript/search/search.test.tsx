@@ -51,7 +51,7 @@ test.each([
   )
 })
 
-test('what nobody sees is not found', () => {
+test('what nobody sees is not found, and a notice by the words that its row tells it in', () => {
   const head = { id: 'x', sessionId: 's' }
   const publish = { toolName: 'Artifact', input: { action: 'publish' as const, title: 'tea' }, result: null }
   const entries: TranscriptEntry[] = [
@@ -61,4 +61,7 @@ test('what nobody sees is not found', () => {
   ]
   expect(searchTranscript(entries, 'tea').matches).toEqual([])
   expect(searchTranscript(entries, '  ').matches).toEqual([])
+  const notice: TranscriptEntry = { ...head, type: 'system', content: 'tea', notice: { kind: 'limit_continue' } }
+  const countOf = (query: string) => searchTranscript([notice], query).matches.length
+  expect([countOf('tea'), countOf('usage limit')]).toEqual([0, 1])
 })
