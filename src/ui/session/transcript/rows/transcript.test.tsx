@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
+import { centreOf, finger } from '#ui/components/testing/real-input.ts'
 import type { TranscriptEntry } from '../stream/entries.ts'
 import { distanceToEnd } from './list/scroll-view.ts'
 import type { PositionMemory } from './list/transcript-scroller.ts'
@@ -136,14 +137,21 @@ describe('while the agent writes', () => {
     expect(transcript.screen.getByRole('button', { name: 'Scroll to bottom' }).query()).toBeNull()
   })
 
-  test('keys in a field, and a selected text, are no wish to leave the end', async () => {
+  test('a tap, keys in a field and a selected text are no wish to leave the end', async () => {
     const { transcript, write } = await open()
+    const words = transcript.screen.getByText('a few more words').last()
+    await finger.down(centreOf(words.element()))
+    await finger.up()
+    await write()
+    await write()
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+
     const field = document.createElement('textarea')
     document.querySelector('[data-conversation-row="reply"]')!.append(field)
     field.focus()
     await userEvent.keyboard('{ArrowUp}{Home}')
     field.blur()
-    await userEvent.click(transcript.screen.getByText('a few more words').last(), { clickCount: 2 })
+    await userEvent.click(words, { clickCount: 2 })
     await write()
     await write()
     await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)

@@ -8,7 +8,6 @@ const resumePx = 48
 export interface FollowController extends FollowIntent {
   /** Starts anew, as if the view were this far from the end. */
   resync(distance: number): void
-  shouldFollow(): boolean
 }
 
 export function createFollowController(onChange: () => void): FollowController {

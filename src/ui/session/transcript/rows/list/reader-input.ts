@@ -57,6 +57,7 @@ export interface FollowIntent {
   userIntent: () => void
   /** A scroll came to rest, or the person turns towards the end. */
   scrollEnded: (distance: number, towardsEnd: boolean) => void
+  shouldFollow: () => boolean
 }
 
 /** A section that the next press opens. Menus lie above the page and move nothing. */
@@ -71,9 +72,14 @@ function isAboveEnd(element: HTMLElement, target: EventTarget | null): boolean {
 }
 
 /** Tells from what the person does whether they want to see what comes next. */
-export function watchFollowIntent(element: HTMLElement, { userIntent, scrollEnded }: FollowIntent): () => void {
+export function watchFollowIntent(
+  element: HTMLElement,
+  { userIntent, scrollEnded, shouldFollow }: FollowIntent,
+): () => void {
   /** Where the view was when the person last moved away from the end; it may not have moved yet. */
   let intentTop: number | null = null
+  /** Where the last press found the view, if that was following the end. */
+  let pressedTop: number | null = null
   let restedAt = element.scrollTop
   const leave = () => {
     intentTop = element.scrollTop
@@ -86,15 +92,23 @@ export function watchFollowIntent(element: HTMLElement, { userIntent, scrollEnde
     },
     touchstart: leave,
     pointerdown({ target }) {
+      pressedTop = shouldFollow() ? element.scrollTop : null
       if (target === element) leave()
     },
     keydown(event) {
       const isTowardsStart = keysTowardsStart.has(event.key) || (event.key === ' ' && event.shiftKey)
       if (isTowardsStart && isScrollKey(event)) leave()
     },
-    // What they open, they read from its beginning.
     click({ target }) {
+      const hasMoved = element.scrollTop !== pressedTop
+      pressedTop = null
+      // What they open, they read from its beginning.
       if (target instanceof Element && target.closest(closedSection)) leave()
+      // The press kept the view still, and was no scroll. The agent may have written on meanwhile.
+      else if (!hasMoved && !shouldFollow()) {
+        element.scrollTop = element.scrollHeight
+        scrollEnded(distanceToEnd(element), false)
+      }
     },
     // The keyboard moves the view too.
     focusin({ target }) {
