@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { MessageKey } from '#contract/messages/english.ts'
-import type { MessageValues } from '#contract/messages/translator.ts'
+import type { MessageValues } from '#contract/messages/format-message.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useRotatingIndex } from '#ui/shell/hooks/use-rotating-index.ts'
 import type { OnboardingLine } from './onboarding-lines.ts'
