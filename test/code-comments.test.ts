@@ -2,7 +2,6 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { promptOf, scriptedAgent } from './kit/scripted-agent.ts'
 import { openTerminalPages } from './kit/terminal-pages.ts'
@@ -18,11 +17,7 @@ test('a comment stays with its lines while an agent writes, reaches the agent, a
     prompts: { 'Why a text?': [{ do: 'call', tool: 'review_comment_reply', args: reply }] },
   })
   using repository = await createRepository({ 'a.ts': `${lines.join('\n')}\n`, 'b.ts': 'one\n' })
-  using home = temporaryFolder()
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
-  for (const name of ['worktrees', 'tasks']) {
-    await app.setSetting(`${name}.defaultRoot`, JSON.stringify(join(home.path, name)))
-  }
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
   const {

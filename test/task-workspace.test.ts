@@ -2,7 +2,6 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { openTerminalPages } from './kit/terminal-pages.ts'
@@ -13,10 +12,6 @@ test('the terminals and sessions of a task are started, stopped and closed from 
   using repository = await createRepository()
   const { app, terminal } = pages.requests
   await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', ...scripted, env: {}, kind: 'acp' }]))
-  using home = temporaryFolder()
-  for (const name of ['worktrees', 'tasks']) {
-    await app.setSetting(`${name}.defaultRoot`, JSON.stringify(join(home.path, name)))
-  }
   const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
   await app.updateRepo(repoId, { trusted: true })
   const { task, worktrees } = await app.launchTask({

@@ -6,7 +6,7 @@ import { isValidBranchName } from '#common/providers/write-checks.ts'
 import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { buildGitHubQuery, validateGitHubQueryModel, type GitHubQueryModel } from '../query/github-query.ts'
 import { buildJql, defaultJqlModel, parseJql, type JqlModel } from '../query/jql.ts'
-import { agentConfigOf } from './agent-choice.ts'
+import { agentConfigOf } from '#ui/session/data/agent-config.ts'
 import { nextRunTimes } from './schedule-fields.tsx'
 import { formOfTrigger, type TriggerForm } from './trigger-input.ts'
 

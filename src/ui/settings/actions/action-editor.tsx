@@ -4,7 +4,7 @@ import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/lau
 import { isBuiltInActionId } from '#contract/prompts/actions.ts'
 import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
-import { agentConfigOf, overridesOfAgentConfig } from '#ui/automations/editor/agent-choice.ts'
+import { agentConfigOf, overridesOfAgentConfig } from '#ui/session/data/agent-config.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'

@@ -63,12 +63,9 @@ function withoutOwnHeading(body: string, title: string, level: number): string {
   const lines = body.split(/\r?\n/)
   const [first] = noteHeadings(lines)
   const isOwn = first?.text === title && first.level <= level && lines.findIndex((line) => line.trim()) === first.index
-  return isOwn
-    ? lines
-        .slice(first.index + 1)
-        .join('\n')
-        .replace(/^\s*\n/, '')
-    : body
+  if (!isOwn) return body
+  const below = lines.slice(first.index + 1).join('\n')
+  return below.replace(/^\s*\n/, '')
 }
 
 function withoutBlankEnd(lines: string[]): string[] {

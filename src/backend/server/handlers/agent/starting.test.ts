@@ -24,8 +24,7 @@ test('an agent of the docked assistant is told where the user is', async () => {
 
 test('a session starts in the worktree that its task was planned with', async () => {
   using repository = await createRepository()
-  const { ask, start, record, root, folder } = await openAgentPage()
-  root.settingsWriter.set('worktrees.defaultRoot', JSON.stringify(folder))
+  const { ask, start, record, root } = await openAgentPage()
   const { id: repoId } = await ask<RepoRecord>('/api/repos', { path: repository.path })
   await ask('/api/locations-trust', { locations: [{ kind: 'repo', id: repoId }] })
   const { id: taskId } = root.db.createTask({ name: 'Planned', prompt: '', worktrees: [] })
