@@ -41,6 +41,13 @@ test("a branch finds its own pull requests in every state, and a fork's only by 
   expect(await t.api.getPullRequest(t.call, app, 4)).toMatchObject({ refs: { head: { exists: false, branch } } })
 })
 
+test('a single pull request says where its fork can be fetched from', async () => {
+  await using t = await start()
+  t.cloud.addPullRequest('acme/app', { fork: t.cloud.addRepository('bob/app') })
+  const head = { cloneHttps: 'https://bitbucket.org/bob/app.git', cloneSsh: 'git@bitbucket.org:bob/app.git' }
+  expect(await t.api.getPullRequest(t.call, app, 1)).toMatchObject({ refs: { head } })
+})
+
 test.each([
   { reviews: ['approved', 'changes_requested'], decision: 'CHANGES_REQUESTED' },
   { reviews: ['approved', undefined], decision: 'APPROVED' },

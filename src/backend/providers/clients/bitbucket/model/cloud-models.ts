@@ -10,7 +10,14 @@ import {
 import type { PullRequest, PullRequestRef, ReviewDecision } from '#common/providers/models/pull-request.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import { setViewer, toPullRequestState } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
-import { openIssueStates, ownerAndNameOf, providerStates, reviewStateOf, toBitbucketAccount } from './cloud-records.ts'
+import {
+  bitbucketSiteUrl,
+  openIssueStates,
+  ownerAndNameOf,
+  providerStates,
+  reviewStateOf,
+  toBitbucketAccount,
+} from './cloud-records.ts'
 import type {
   BitbucketIssue,
   BitbucketParticipant,
@@ -39,8 +46,13 @@ export function bitbucketReviewDecision({
 }
 
 function refOf({ branch, commit, repository }: BitbucketPullRequestEnd): PullRequestRef {
-  const { owner, repo, url } = repository ? repositoryOf(repository) : ({} as Partial<PullRequestRef>)
-  return { exists: Boolean(repository), branch: branch.name, sha: commit?.hash ?? '', owner, repo, url }
+  const ref = { exists: Boolean(repository), branch: branch.name, sha: commit?.hash ?? '' }
+  if (!repository) return ref
+  const { owner, repo, url } = repositoryOf(repository)
+  const { full_name: name } = repository
+  // Bitbucket sends its clone links only when asked, and they are always these.
+  const cloneLinks = { cloneHttps: `${bitbucketSiteUrl}/${name}.git`, cloneSsh: `git@bitbucket.org:${name}.git` }
+  return { ...ref, owner, repo, url, ...cloneLinks }
 }
 
 export function pullRequestFromBitbucket(
