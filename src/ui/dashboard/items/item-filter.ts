@@ -64,6 +64,8 @@ export function dashboardFacetValues(item: TodoItem, facet: string, now: number)
 /** With the words for having any value, and for having none. */
 function valuesWithPresence(item: TodoItem, facet: string, now: number): readonly string[] {
   const values = dashboardFacetValues(item, facet, now)
+  // Saved views may still ask for open issues by the word that git hosts have for them.
+  if (facet === 'status' && values.includes('open')) return [...values, 'opened']
   const field = todoFields.get(facet)
   return field ? [...values, values.length > 0 ? field.some : field.none] : values
 }

@@ -79,6 +79,7 @@ test.each([
   [['repo@github/ada:shop', 'repo@gitlab:lab'], '#10 #9 #7 #1'],
   [['author^:x'], ''],
   [['priority:high', 'priority:none'], '#10 #9'],
+  [['status:opened', 'type:issue'], '#10 #9'],
 ])('the filters %j leave %s', (filters, expected) => {
   const passes = compileItemFilter(filters, [], now)
   expect(
