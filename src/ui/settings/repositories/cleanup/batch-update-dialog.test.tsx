@@ -56,3 +56,22 @@ test('a branch that is behind only on the remote is offered for an update', asyn
   })
   await expect.element(page.getByRole('button', { name: /^Update 1/ })).toBeEnabled()
 })
+
+test('branches are not simply called up to date when their remote could not be asked', async () => {
+  await openTestWindow({
+    pages: {
+      dashboard: () => <BatchUpdateDialog targets={[{ repoId: 'cut-off', itemId: 'topic' }]} onClose={() => {}} />,
+    },
+    client: {
+      git: { fetchRepoRemotes: async () => [{ repoId: 'cut-off', ok: false, reason: 'Could not resolve host' }] },
+      sync: {
+        planBatchUpdate: async () =>
+          [
+            { worktreeId: 'topic', branch: 'topic', path: '/w', verdict: 'up-to-date', behind: 0, push: 'off' },
+          ] as BatchPlanItem[],
+      },
+    },
+  })
+  await expect.element(page.getByText('Up to date')).toBeVisible()
+  await expect.element(page.getByText('Unable to fetch: Could not resolve host')).toBeVisible()
+})

@@ -3,6 +3,7 @@ import { useId, useState } from 'react'
 import type { BatchOperation, BatchPlanItem } from '#common/git/batch-update.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { useRepositoryRemoteFetch } from '#ui/changes/data/remote-fetches.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -49,6 +50,12 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
     queries: byRepo.map(([repoId, ids]) => batchPlanQuery(client, { repoId, worktreeIds: ids, operation, publish })),
   })
   const error = plans.find((plan) => plan.error)?.error
+  // The plan waits for the same fetch, and goes by what was known before when it fails.
+  const remotes = useRepositoryRemoteFetch(
+    byRepo.map(([repoId]) => repoId),
+    () => {},
+  )
+  const [unread] = remotes.failures
   const isPlanning = plans.some(({ isFetching }) => isFetching)
   const items = plans.flatMap(({ data }) => data ?? [])
   const due = items.filter(({ verdict }) => verdict === 'will-update' || verdict === 'will-publish')
@@ -112,6 +119,7 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
           </label>
         </div>
         {error && <p role="alert">{error.message}</p>}
+        {unread && <p role="alert">{`${t('sync.failed.fetch')}: ${unread.reason}`}</p>}
         {isPlanning ? (
           <LoadingStatus label={t('common.loading')} />
         ) : (
