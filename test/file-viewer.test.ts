@@ -90,7 +90,10 @@ test('a file that an agent names opens at its line; what is typed there reaches 
   // Nor does what was typed before a crash go over it.
   await line('line 30 by the agent').click()
   await type(' and me')
+  // A page that is opened before the browser has noticed the crash may never load.
+  const crashed = page.waitForEvent('crash')
   await page.goto('chrome://crash').catch(() => {})
+  await crashed
   const latest = textOf({ 3: 'the agent again' })
   writeFileSync(file, latest)
   const next = await page.context().newPage()
