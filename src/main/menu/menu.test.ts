@@ -118,7 +118,9 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     const heard: boolean[] = []
     state.mainHotkeys!.onCapturingChange((isCapturing) => heard.push(isCapturing))
     const other = shell.windows().at(-1)!
-    await interfaceOf(other)
+    // The one before it may be shown later, and take the focus.
+    for (const each of shell.windows()) await interfaceOf(each)
+    other.focus()
     await expect.poll(() => other.focused, patiently).toBe(true)
     await evaluate(
       other.page,
