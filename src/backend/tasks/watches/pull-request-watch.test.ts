@@ -5,6 +5,7 @@ import { InboxRecipientMissingError, type NewInboxMessage } from '#backend/agent
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { LinkSnapshot } from '#backend/storage/tables/links.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
+import type { LinksRead } from '../links/refresh/link-reader.ts'
 import { createPullRequestWatch } from './pull-request-watch.ts'
 import { composeReport } from './watch-texts.ts'
 
@@ -23,7 +24,7 @@ function start() {
   const bindings = db.listTaskLinks('t')
   const append = vi.fn<(message: NewInboxMessage) => void>()
   const pages: PullRequestActivity['pages'] = []
-  const read = {
+  const read: LinksRead = {
     touchedTaskIds: [],
     changedLinks: 0,
     readLinkIds: ['one'],
@@ -54,7 +55,7 @@ function start() {
     await service.linkChanged(bindings[0]!.link.id)
     return append.mock.calls.map(([{ payload }]) => (payload as { text: string }).text).join()
   }
-  return { service, append, pages, watch, change }
+  return { service, append, pages, read, watch, change }
 }
 
 test('a sixth watch is refused, and one of the five is replaced', async () => {
@@ -62,6 +63,18 @@ test('a sixth watch is refused, and one of the five is replaced', async () => {
   for (let index = 0; index < 5; index++) await watch(index, 'checks')
   expect(await watch(5, 'checks')).toMatchObject({ kind: 'limit', watching: { length: 5 } })
   expect(await watch(0, 'reviews', 'reviews')).toMatchObject({ kind: 'watching', replaced: true, events: ['reviews'] })
+})
+
+test('nobody waits for a pull request that no connection reads; one that could not be read just now is watched', async () => {
+  const { service, read, watch } = start()
+  read.readLinkIds = []
+  expect(await watch(0, 'checks')).toEqual({ kind: 'not-connected' })
+  expect(service.list('s')).toEqual([])
+  read.failedLinkIds = ['one']
+  expect(await watch(0, 'checks')).toMatchObject({
+    kind: 'watching',
+    state: expect.stringContaining('last known state'),
+  })
 })
 
 test('each run is reported once, and only what was asked for', async () => {

@@ -21,6 +21,8 @@ export type WatchResult =
   /** `watching` are the session's other watches. */
   | { kind: 'limit'; watching: PrWatch[] }
   | { kind: 'ended'; link: LinkRecord; status: 'merged' | 'closed' }
+  /** No connection reads it, so there would never be any news. */
+  | { kind: 'not-connected' }
   | { kind: 'watching'; link: LinkRecord; events: PrWatchEvent[]; replaced: boolean; state: string }
 
 /** Follows pull requests for agents, and writes what changes into their inboxes. */
@@ -76,12 +78,10 @@ export function createPullRequestWatch({
   }
   const watchesOf = (linkId: string) => (isOver() ? [] : db.listLinkPrWatches(linkId).filter(isActive))
 
-  async function refresh(links: LinkRecord[]): Promise<boolean> {
-    const read = await reader.refreshLinks(links, 'full').catch((err: unknown) => {
+  const refresh = (links: LinkRecord[]) =>
+    reader.refreshLinks(links, 'full').catch((err: unknown) => {
       logger.warn('failed to read a watched pull request', { linkIds: links.map(({ id }) => id), err })
     })
-    return read?.readLinkIds.length === links.length
-  }
 
   function armTimer(): void {
     clearTimeout(timer)
@@ -183,11 +183,14 @@ export function createPullRequestWatch({
     const stale = findBinding(taskId, bindingId)
     const refusal = stale ? checkRoom() : ({ kind: 'not-found' } as const)
     if (refusal) return refusal
-    const isFresh = await refresh([stale!.link])
+    const read = await refresh([stale!.link])
     const fresh = findBinding(taskId, bindingId)?.link
     if (!fresh) return { kind: 'not-found' }
     const status = pullRequestStatus(fresh)
     if (!isOpenStatus(status)) return { kind: 'ended', link: fresh, status }
+    const isFresh = read?.readLinkIds.length === 1
+    const hasFailed = !read || read.failedLinkIds.length + read.rateLimitedProviderIds.length > 0
+    if (!isFresh && !hasFailed) return { kind: 'not-connected' }
     if (events.includes('comments')) await takeActivityBaseline(fresh)
 
     const result = db.transaction((): WatchResult => {

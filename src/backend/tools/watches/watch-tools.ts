@@ -56,6 +56,10 @@ export function createWatchTools(prWatchPort: PrWatchPort): ToolFamily {
           throw new ToolError(
             `A session watches at most ${maxWatchesPerSession} pull requests. You watch: ${describePullRequests(prWatchPort.watching(callerSessionId))}. End one with pr_watch_stop first.`,
           )
+        case 'not-connected':
+          throw new ToolError(
+            `No connection of Orvane can read ${url}, so you would never hear of it. Ask the user to connect its host in Settings, or look at it with your own tools.`,
+          )
         case 'ended':
           return recordAnswer({ url, status: result.status, hint: 'It has ended, so there is nothing to watch.' })
         case 'watching':
