@@ -12,13 +12,6 @@ export const gitWriteKey = (repoPath: string) => ['gitWrite', repoPath] as const
 
 export const useIsGitWriting = (repoPath: string): boolean => useIsMutating({ mutationKey: gitWriteKey(repoPath) }) > 0
 
-/** Brings what the upstream has into the checkout, by a merge or a rebase. */
-export function usePull(repoPath: string): () => Promise<void> {
-  const { git } = useBackendClient()
-  const { mutateAsync } = useMutation(gitWriteOptions(repoPath, () => git.pull(repoPath)))
-  return () => mutateAsync(undefined)
-}
-
 /** `worktreeListPath`: the repository whose list names the worktree's branch. */
 export function useBranchRename(repoPath: string, worktreeListPath: string) {
   const { git } = useBackendClient()

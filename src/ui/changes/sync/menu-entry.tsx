@@ -1,15 +1,14 @@
 import { CloudUpload, Download, Upload } from 'lucide-react'
-import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
-import { usePull } from '../data/git-writes.ts'
 import { useSyncDetect, useSyncStatus } from '../data/sync-reads.ts'
 import { useWorktreeStatus } from '../data/worktree-git-state.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
 import { readRemoteState } from './status/remote-state.ts'
+import { usePull } from './update/git-update.ts'
 
 interface WorktreeSyncEntryProps {
   path: string
@@ -38,10 +37,7 @@ export function WorktreeSyncEntry({ path, parts, separated, onPush }: WorktreeSy
   })
   const { next, ahead, behind, rebased } = remote
   if (next === null) return null
-  const pullClick = () =>
-    pull()
-      .then(() => announceText(t('sync.announce.pull')))
-      .catch((err: unknown) => toast.error({ title: t('sync.failed.pull'), cause: err }))
+  const pullClick = () => pull().catch((err: unknown) => toast.error({ title: t('sync.failed.pull'), cause: err }))
   const mayPush = next === 'publish' || ahead > 0
   const PushIcon = next === 'publish' ? CloudUpload : Upload
   return (

@@ -4,12 +4,12 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useGitPublishTarget } from '../data/git-reads.ts'
-import { usePull } from '../data/git-writes.ts'
 import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
 import { readRemoteState, type RemoteAction, type RemoteState } from './status/remote-state.ts'
 import { syncTips, type SyncTips } from './status/sync-tips.ts'
+import { usePull } from './update/git-update.ts'
 import { missedSinceUpdate } from './update/update-state.ts'
 import { useQuickActions, type QuickActionState } from './status/use-quick-action.ts'
 
@@ -71,10 +71,10 @@ export function useSyncActions(
   function run(action: SyncAction): void {
     if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })
     void quick.run(action, async () => {
-      if (action === 'fetch') await git.fetch(path)
-      else if (action === 'pull') await pull()
-      else await push.pushClick()
-      if (action !== 'push' && action !== 'publish') announceText(t(`sync.announce.${action}`))
+      if (action === 'pull') return pull()
+      if (action !== 'fetch') return push.pushClick()
+      await git.fetch(path)
+      announceText(t('sync.announce.fetch'))
     })
   }
   return {

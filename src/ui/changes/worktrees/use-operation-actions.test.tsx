@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { StatusAnswer } from '#common/git/status.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PausedOperationNotice } from '../sync/sync-rows.tsx'
@@ -8,6 +9,13 @@ import { useSyncActions } from '../sync/use-sync-actions.tsx'
 import { useOperationActions } from './use-operation-actions.tsx'
 
 const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted: [], ...more }) as StatusAnswer
+
+/** The notice of the test before may lie over the button. */
+async function press(name: string) {
+  const button = page.getByRole('button', { name })
+  await expect.element(button).toBeVisible()
+  button.element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
+}
 
 test('a question to abort goes with its operation, and does not come back with the next one', async () => {
   function Menu() {
@@ -135,11 +143,29 @@ test('a person learns that a rebase did not go on, though git could not even say
     throw new Error('The worktree is gone')
   }
   await openTestWindow({ pages: { dashboard: Menu }, client: { git: { status } } })
-  // The notice of the test before may lie over it.
-  await expect.element(page.getByRole('button', { name: 'Continue' })).toBeVisible()
-  page
-    .getByRole('button', { name: 'Continue' })
-    .element()
-    .dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  await press('Continue')
   await expect.element(page.getByText('The worktree is gone')).toBeVisible()
+})
+
+test.each([
+  { how: 'waits at conflicts', operation: 'merge', told: 'The merge waits for 1 conflicting file' },
+  { how: 'is over, though changes that were put aside conflict', operation: undefined, told: 'The pull is done' },
+] as const)('a pull that $how is not said to have failed', async ({ operation, told }) => {
+  const conflicted = [{ path: 'price', kind: 'both-modified' } as const]
+  const status = statusOf({ upstream: null, conflicted, ...(operation && { operation }) })
+  function Menu() {
+    const { run } = useSyncActions('/shop', status, undefined)
+    return (
+      <button type="button" onClick={() => run('pull')}>
+        Pull
+      </button>
+    )
+  }
+  const pull = async () => {
+    throw new CodedError('MERGE_CONFLICT', 'Unable to complete pull due to conflicts which must be resolved.')
+  }
+  await openTestWindow({ pages: { dashboard: Menu }, client: { git: { status: async () => status, pull } } })
+  await press('Pull')
+  await expect.element(page.getByText(told)).toBeVisible()
+  expect(page.getByText('Unable to pull').query()).toBeNull()
 })

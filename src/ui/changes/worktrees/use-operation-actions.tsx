@@ -1,6 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
-import type { PausedOperationType } from '#common/git/status.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -17,10 +16,10 @@ export interface OperationActions {
   dialog: ReactNode
 }
 
-/** Git puts uncommitted changes aside while it works. They may conflict when it is over. */
-export function warnOfOwnConflicts(t: Translator, operation: PausedOperationType): void {
+/** Git puts uncommitted changes aside while it works. They may conflict when it is over. `operation`: its name. */
+export function warnOfOwnConflicts(t: Translator, operation: string): void {
   toast.warning({
-    title: t('worktreePill.operationOverConflicts', { operation: t(operationNameKeys[operation]) }),
+    title: t('worktreePill.operationOverConflicts', { operation }),
     message: t('worktreePill.operationOverConflictsHint'),
   })
 }
@@ -38,7 +37,7 @@ export function useOperationActions(path: string): OperationActions {
       try {
         const { conflicted } = await git.continueOperation(path)
         if (!conflicted) return
-        if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, operation)
+        if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, name)
         toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
       } catch (err) {
         toast.error({ title, cause: err })

@@ -6,6 +6,7 @@ export const worktreePill = {
   'worktreePill.operation.cherryPick': 'cherry-pick',
   'worktreePill.operation.merge': 'merge',
   'worktreePill.operation.patches': 'patch series',
+  'worktreePill.operation.pull': 'pull',
   'worktreePill.operation.rebase': 'rebase',
   'worktreePill.operation.revert': 'revert',
   'worktreePill.operationAbort': 'Abort {operation}',

@@ -7,6 +7,7 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operation.cherryPick': 'cherry-pick',
   'worktreePill.operation.merge': 'merge',
   'worktreePill.operation.patches': 'conjunto de parches',
+  'worktreePill.operation.pull': 'pull',
   'worktreePill.operation.rebase': 'rebase',
   'worktreePill.operation.revert': 'revert',
   'worktreePill.operationAbort': 'Abortar el {operation}',

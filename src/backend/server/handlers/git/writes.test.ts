@@ -721,6 +721,19 @@ test.each([
   },
 )
 
+test('a pull that went through tells of changes that were put aside and conflict with what it brought', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base' })
+  await repository.addBranch('topic', { a: 'theirs' })
+  await repository.git('branch', '--set-upstream-to', 'topic')
+  await repository.commit({ own: '' })
+  for (const key of ['pull.rebase', 'rebase.autoStash']) await repository.git('config', key, 'true')
+  writeFiles(path, { a: 'mine' })
+  expect(await outcomeOf(git.pull(path))).toBe('MERGE_CONFLICT')
+  const { behind, conflicted, operation } = await git.status(path)
+  expect([behind, conflicted.map((file) => file.path), operation]).toEqual([0, ['a'], undefined])
+  expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
+})
+
 test('a pull that git refuses during a merge leaves that merge to be finished', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base' })
   await repository.addBranch('topic', { a: 'theirs' })

@@ -1,13 +1,48 @@
 import { useMutation } from '@tanstack/react-query'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
 import type { OperationOutcome } from '#common/git/status.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { gitWriteOptions } from '#ui/changes/data/git-writes.ts'
 import { useSyncDetect } from '#ui/changes/data/sync-reads.ts'
-import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
+import { operationNameKeys, useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
 import { warnOfOwnConflicts } from '#ui/changes/worktrees/use-operation-actions.tsx'
+
+interface ConflictPorts {
+  t: Translator
+  git: Pick<BackendClient['git'], 'status'>
+  path: string
+}
+
+/** Git waits at conflicts, or it went through, and only the changes that it had put aside conflict. */
+async function warnOfConflicts({ t, git, path }: ConflictPorts, name: string): Promise<void> {
+  const { operation, conflicted } = await git.status(path)
+  if (!operation) return warnOfOwnConflicts(t, name)
+  toast.warning({
+    title: t(`sync.update.git.paused.${operation === 'merge' ? operation : 'rebase'}`, { count: conflicted.length }),
+    message: t('sync.update.git.pausedHint'),
+  })
+}
+
+/** Brings what the upstream has into the checkout, by a merge or a rebase, and says how it went unless it failed. */
+export function usePull(path: string): () => Promise<void> {
+  const t = useTranslation()
+  const { git } = useBackendClient()
+  const { mutateAsync } = useMutation(gitWriteOptions(path, () => git.pull(path)))
+  return async () => {
+    try {
+      await mutateAsync(undefined)
+    } catch (err) {
+      if (errorCodeOf(err) !== 'MERGE_CONFLICT') throw err
+      return warnOfConflicts({ t, git, path }, t('worktreePill.operation.pull'))
+    }
+    announceText(t('sync.announce.pull'))
+  }
+}
 
 interface GitUpdateRequest {
   operation: SyncOperation
@@ -33,13 +68,7 @@ export function useGitUpdate(path: string): GitUpdate {
     async start(request) {
       try {
         const outcome = await mutateAsync(request)
-        if (!outcome.conflicted) return
-        const isPaused = (await git.status(path)).operation !== undefined
-        if (!isPaused) return warnOfOwnConflicts(t, request.operation)
-        toast.warning({
-          title: t(`sync.update.git.paused.${request.operation}`, { count: outcome.files.length }),
-          message: t('sync.update.git.pausedHint'),
-        })
+        if (outcome.conflicted) await warnOfConflicts({ t, git, path }, t(operationNameKeys[request.operation]))
       } catch (err) {
         const title = t(`sync.update.git.failed.${request.operation}`, { base: request.base })
         toast.error({ title, cause: err })
