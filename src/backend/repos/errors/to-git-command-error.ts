@@ -53,11 +53,21 @@ function findLeftLock(stderr: string): IndexLockedData | undefined {
   return made && Date.now() - made.mtimeMs > longestCommitMs ? { leftLock } : undefined
 }
 
+/** Another git process held the index for longer than git is tried again. */
+export function recognizeIndexLock(error: unknown): GitCommandError | undefined {
+  const { stderr } = failureOutput(error)
+  if (!gitErrorPatterns.indexLocked.test(stderr)) return undefined
+  return new GitCommandError(
+    'INDEX_LOCKED',
+    'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
+    { stderr, data: findLeftLock(stderr), cause: error },
+  )
+}
+
 /** What can befall every operation alike. */
 function recognize(error: unknown, repoPath: string): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
-  const coded = (code: GitErrorCode, message: string, data?: unknown) =>
-    new GitCommandError(code, message, { stderr, data, cause: error })
+  const coded = (code: GitErrorCode, message: string) => new GitCommandError(code, message, { stderr, cause: error })
   if (error instanceof UnableToFindGitError) return coded('GIT_NOT_FOUND', error.message)
   if (isCancellation(error)) {
     const timedOut = error instanceof CancellationError && error.reason === 'timeout'
@@ -69,12 +79,8 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
   if (isGone(repoPath)) return coded('PATH_NOT_FOUND', "The repository's folder no longer exists")
   if (error instanceof GitError && error.original instanceof MissingFolderError)
     return coded('PATH_NOT_FOUND', error.message)
-  if (gitErrorPatterns.indexLocked.test(stderr))
-    return coded(
-      'INDEX_LOCKED',
-      'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
-      findLeftLock(stderr),
-    )
+  const locked = recognizeIndexLock(error)
+  if (locked) return locked
   const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]
   if (lost || gitErrorPatterns.diskFull.test(stderr)) {
     const text = 'The disk is full or failing. Free some space, then try again.'

@@ -1,5 +1,6 @@
 import { CodedError } from '#common/server/coded-error.ts'
 import { GitCommandError, hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
+import { recognizeIndexLock } from '#backend/repos/errors/to-git-command-error.ts'
 
 export type SyncErrorCode =
   | 'INVALID_OPTIONS'
@@ -48,6 +49,8 @@ export function toActionableSyncError(
 ): ActionableSyncError | GitCommandError {
   // An untracked file is in the way, and may be one that is ignored: nothing could be committed then.
   if (hasGitErrorCode(error.cause, 'LOCAL_CHANGES') || error.cause instanceof UnwrittenFilesError) return error.cause
+  const locked = recognizeIndexLock(error.cause)
+  if (locked) return locked
   const instructions: Partial<Record<SyncErrorCode, string>> = {
     CHECKOUT_REFRESH_BLOCKED: `'${branch}' has uncommitted changes in its worktree. Commit or stash them, then retry ${tool}.`,
     BRANCH_HAS_NEW_COMMITS: `'${branch}' has moved since the sync was prepared, so ${tool} would discard that work. Run sync_abort and re-sync.`,

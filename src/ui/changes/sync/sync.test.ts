@@ -132,7 +132,11 @@ test('a branch that went on after its update was pushed is not said to be pushed
 
 test('nobody is sent to the tools of an agent', () => {
   const refusal = new CodedError('CHECKOUT_REFRESH_BLOCKED', 'Commit or stash them, then retry sync_apply.')
-  expect(updateFailureText(t, refusal)).toMatch(/^Uncommitted changes are in the way/)
+  const busy = new CodedError('INDEX_LOCKED', 'Remove its index.lock file.')
+  expect([refusal, busy].map((cause) => updateFailureText(t, cause))).toEqual([
+    expect.stringMatching(/^Uncommitted changes are in the way/),
+    expect.stringMatching(/^Another Git process is busy/),
+  ])
 })
 
 test('a branch with nothing to do takes one line', () => {

@@ -257,7 +257,7 @@ test('an applied update can still be undone after another one was prepared and d
   expect(await repository.git('for-each-ref', 'refs/orvane', 'refs/undo')).toBe('')
 })
 
-test("an undo that local changes block leaves the branch with its result, and works once they're gone", async () => {
+test('an undo that is blocked leaves the branch with its result, and works once nothing is in the way', async () => {
   const { repository, path, sync, head } = await openTopic({ 'topic.txt': '' }, { base: 'main\n' })
   const before = await head()
   const { resultSha } = await sync.run(path, { target: 'main' })
@@ -266,6 +266,10 @@ test("an undo that local changes block leaves the branch with its result, and wo
   await expect(sync.rollback(path)).rejects.toThrow("'topic' has uncommitted changes in its worktree.")
   expect([await head(), await repository.git('diff', '--name-only')]).toEqual([resultSha, 'base'])
   await repository.git('checkout', '--', 'base')
+  writeFiles(path, { '.git/index.lock': '' })
+  await expect(sync.rollback(path)).rejects.toMatchObject({ code: 'INDEX_LOCKED' })
+  expect(await head()).toBe(resultSha)
+  rmSync(join(path, '.git/index.lock'))
   await sync.rollback(path)
   expect([await head(), await repository.git('status', '--porcelain')]).toEqual([before, ''])
 })

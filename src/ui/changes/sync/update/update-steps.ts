@@ -2,12 +2,12 @@ import type { QueryClient } from '@tanstack/react-query'
 import type { SyncStatus } from '#common/git/branch-sync.ts'
 import type { PushLease } from '#common/git/network.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
-import { errorMessage } from '#common/text/error-message.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { gitErrorText } from '#ui/changes/data/git-error-text.ts'
 import { isSameLease, leaseTargetOf, type Lease, type UndoPush, type UndoPushRetry } from './leases.ts'
 
 /** Each step looks at the branch and its remote anew before it changes them, and refuses when the world has moved. */
@@ -46,7 +46,7 @@ const refusals: Readonly<Record<string, PlainMessageKey | undefined>> = {
 /** The back end's own words for a refusal tell an agent which of its tools to use. */
 export function updateFailureText(t: Translator, cause: unknown): string {
   const key = refusals[errorCodeOf(cause) ?? '']
-  return key ? t(key) : errorMessage(cause)
+  return key ? t(key) : gitErrorText(t, cause)
 }
 export const remoteChanged = (t: Translator) => new Error(t('sync.update.remoteChanged'))
 
