@@ -29,13 +29,6 @@ export function resolveConfigOptions(
   const isModeOffered = options.some((option) => option.category === 'mode' && offers(option, selection.modeId))
   const modeId = isModeOffered ? selection.modeId : undefined
 
-  function withOverride(option: SessionConfigOption): SessionConfigOption {
-    const { id, category } = option
-    const own = category === 'mode' ? overrides.modeId : category === 'model' ? overrides.modelId : undefined
-    const value = own ?? overrides.configOverrides?.[id] ?? overrides.launchConfigOverrides?.[id]
-    return value === undefined ? option : withValue(option, value)
-  }
-
   function withSelection(option: SessionConfigOption): SessionConfigOption {
     const ifOffered = (value: string | null | undefined) =>
       value && offers(option, value) ? withValue(option, value) : option
@@ -57,9 +50,20 @@ export function resolveConfigOptions(
   return {
     availableModes: catalog.availableModes,
     currentModeId: modeId ?? overrides.modeId ?? catalog.currentModeId,
-    configOptions: options.map(withOverride).map(withSelection),
+    configOptions: withOverrides(options, overrides).map(withSelection),
   }
 }
+
+export const withOverrides = (
+  options: readonly SessionConfigOption[],
+  { modelId, modeId, configOverrides, launchConfigOverrides }: LaunchOverrides,
+): SessionConfigOption[] =>
+  options.map((option) => {
+    const { id, category } = option
+    const own = category === 'mode' ? modeId : category === 'model' ? modelId : undefined
+    const value = own ?? configOverrides?.[id] ?? launchConfigOverrides?.[id]
+    return value === undefined ? option : withValue(option, value)
+  })
 
 function withExtraValue(option: SessionConfigOption, value: string): SessionConfigOption {
   if (option.type !== 'select' || offers(option, value)) return withValue(option, value)

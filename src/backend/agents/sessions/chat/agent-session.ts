@@ -5,6 +5,7 @@ import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/se
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { isOver, type SessionState } from '#common/session/state.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
 import { callAuthenticate, requireAgent } from './agent/agent-calls.ts'
@@ -15,7 +16,7 @@ import { initializeSession } from './agent/start-up.ts'
 import { terminate } from './agent/termination.ts'
 import { tryFetchTitle } from './agent/titles.ts'
 import { reapplyMcp } from './options/mcp-reapply.ts'
-import { applyConfigOption, sendMode } from './options/picks.ts'
+import { applyConfigOption, notePicks, sendMode, takesPicks } from './options/picks.ts'
 import { parkMcpForDrain, resumeMcpAfterDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
 import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter/orbiter-hosting.ts'
 import { transportHostOf } from './orbiter/transport-host.ts'
@@ -198,6 +199,14 @@ export class AcpAgentSession extends ChatSession {
 
   setConfigOption(optionId: string, value: string | boolean): Promise<void> {
     return applyConfigOption(this, optionId, value)
+  }
+
+  takesPicks(): boolean {
+    return takesPicks(this)
+  }
+
+  notePicks(picks: LaunchOverrides): void {
+    notePicks(this, picks)
   }
 
   setMcpSwitches(switches: Readonly<Record<string, boolean>>): void {

@@ -1,3 +1,4 @@
+import { withOverrides } from '#common/agents/selection/resolve-config-options.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#common/session/state.ts'
 import { hasAgentProcess } from './agent/liveness.ts'
@@ -10,6 +11,7 @@ export function toRecord(session: ChatSession): SessionRecord {
   const lastActive = Math.max(lastSentAt ?? 0, lastReceivedAt ?? 0)
   const planSourceId = session.planProposals.sourceId
   const pid = pidOf(session)
+  const { currentModeId, configOptions } = session.ready ? session : wantedOptions(session)
   const optional = {
     taskId,
     scope: session.descriptor.scope,
@@ -22,7 +24,7 @@ export function toRecord(session: ChatSession): SessionRecord {
     promptCache: Object.keys(session.promptCache).length > 0 ? session.promptCache : undefined,
     usage: session.usage,
     cliVersion: session.cliVersion,
-    currentModeId: session.currentModeId,
+    currentModeId,
     planSourceId: planSourceId ?? undefined,
     recoveryPhase: session.recoveryPhase,
     lastSentAt: isoOf(lastSentAt),
@@ -46,7 +48,7 @@ export function toRecord(session: ChatSession): SessionRecord {
     resumeSourceSelectionAvailable: false,
     otherResumeCopyAvailable: false,
     ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
-    ...(session.configOptions.length > 0 && { configOptions: session.configOptions }),
+    ...(configOptions.length > 0 && { configOptions }),
     ...(session.availableModes.length > 0 && { availableModes: session.availableModes }),
     ...(listed.length > 0 && { pendingRequests: listed }),
     ...(more > 0 && { morePendingRequests: more }),
@@ -55,6 +57,12 @@ export function toRecord(session: ChatSession): SessionRecord {
     ...(hasAgentProcess(session) ? pid !== undefined && { process: { pid } } : { process: null }),
   }
 }
+
+/** What a start asks for counts more than what the agent would do by itself, also when the start has failed. */
+const wantedOptions = ({ configOptions, currentModeId, wantedOverrides }: ChatSession) => ({
+  currentModeId: wantedOverrides.modeId ?? currentModeId,
+  configOptions: withOverrides(configOptions, wantedOverrides),
+})
 
 function pidOf({ agentProcess, orbiterBinding }: ChatSession): number | undefined {
   return (

@@ -95,6 +95,8 @@ export abstract class ChatSession {
   /** Of the account's sign-in, when the agent was launched. */
   launchedAtGeneration = 0
   launchOverrides: LaunchOverrides = {}
+  /** What the agent has to take before it is ready: the same with what was picked since. */
+  wantedOverrides: LaunchOverrides = {}
   /** Tells apart the launches of one session. */
   originRunId: string = randomUUID()
   cliVersion: string | undefined

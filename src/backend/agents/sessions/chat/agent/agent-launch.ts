@@ -7,6 +7,7 @@ import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { LaunchCommand } from '#backend/agents/launch/launch-command.ts'
 import type { AgentProcessLaunch, ChatLaunchOptions } from '../session-launch.ts'
 import type { ChatSession } from '../state.ts'
+import { seedSpawnCapabilities } from './capabilities-snapshot.ts'
 
 /** Puts together how the agent is started for this session and account. */
 export async function prepareAgentLaunch(
@@ -14,8 +15,10 @@ export async function prepareAgentLaunch(
   { resumeHandle, resumeSource, signIn }: ChatLaunchOptions,
 ): Promise<AgentProcessLaunch> {
   const { services, adapterId, accountId, worktreePath: cwd, launchOverrides: overrides } = session
-  const { accounts, launchCommands, programs, signIns } = services
+  const { accounts, capabilities, launchCommands, programs, signIns } = services
   await Promise.all([programs.ready(), accounts.awaitReady(adapterId, accountId)])
+  const commands = capabilities.cachedCommands(adapterId, cwd)
+  seedSpawnCapabilities(session, capabilities.cached(adapterId, accountId), commands)
   // A probe has had its own preflight, and a launch that signs in needs none.
   if (!session.ephemeralProbe && !signIn) await signIns.assertSignedIn(session.initializedAdapter, accountId)
   const slot = accountSlotOf(adapterId, accounts.effectiveAccount(adapterId, accountId))
@@ -27,7 +30,7 @@ export async function prepareAgentLaunch(
   const env = { ...baseEnv, ...(await services.agentEnvironment(session, baseEnv)) }
   if (!session.ephemeralProbe) {
     const { repoId } = session
-    session.capabilityObserver = services.capabilities.observeSession({ adapter: declared, accountId, repoId, cwd })
+    session.capabilityObserver = capabilities.observeSession({ adapter: declared, accountId, repoId, cwd })
   }
   // Only a launch that depends on the version waits for it.
   const cliVersion = declared.prepareLaunch ? await services.programVersion(declared) : null

@@ -9,6 +9,7 @@ import { LaunchConversationMissingError } from '#backend/agents/launch/launch-er
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import { recordOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { getMcpServers, getSessionMeta } from '../options/mcp-servers.ts'
 import { applyOverrides } from '../options/overrides.ts'
 import { applyConfigState, applyModes, rememberAgentDefaults } from '../options/reported-options.ts'
@@ -18,18 +19,15 @@ import type { ChatLaunchOptions } from '../session-launch.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
 import { callAuthenticate, callWithStderr, messageOf } from './agent-calls.ts'
-import { reportOpenedConversation, seedSpawnCapabilities } from './capabilities-snapshot.ts'
+import { reportOpenedConversation } from './capabilities-snapshot.ts'
 
 /** Gets to know the agent, and opens a conversation with it or goes on with one. */
 export async function openConversation(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
-  const { services, adapterId, accountId, callbacks } = session
+  const { services, adapterId, callbacks } = session
   const about = aboutClient(services.version, session.initializedAdapter.acpClientMeta)
   takeAgentFacts(session, (await startupRequest(session, methods.agent.initialize, about, 'initialize')) ?? {})
   services.signIns.rememberAdvertisedMethods(adapterId, session.authMethods)
   if (options.signIn) await callAuthenticate(session, options.signIn.methodId, options.signIn.meta)
-  const { capabilities } = services
-  const commands = capabilities.cachedCommands(adapterId, session.worktreePath)
-  seedSpawnCapabilities(session, capabilities.cached(adapterId, accountId), commands)
 
   const opening = openingOf(session, options)
   session.suppressLoadReplay = opening.method === methods.agent.session.load
@@ -54,7 +52,12 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   if (isFresh && (options.resumeHandle !== undefined || options.unwrittenConversation)) {
     callbacks.onFreshConversation(session.id, options.unwrittenConversation ?? false)
   }
-  await applyOverrides(session, session.launchOverrides)
+  // The first prompt goes out right after this, and has to run with what was picked last.
+  let applied: LaunchOverrides | undefined
+  while (applied !== session.wantedOverrides) {
+    applied = session.wantedOverrides
+    await applyOverrides(session, applied)
+  }
   becomeReady(session, isFresh ? 'initialized' : 'idle')
 }
 

@@ -33,6 +33,7 @@ export async function initializeSession(
   session.historyEpochPending = resumeHandle !== undefined && session.persistedUpdates.length === 0
   session.initializedAdapter = adapter
   session.launchOverrides = overrides
+  session.wantedOverrides = overrides
   session.mcpSwitches = overrides.mcpServers ?? {}
   decideArtifacts(session, overrides)
   if (resumeHandle !== undefined && resumeMode === 'load') session.recoveryPhase = 'reconnecting'

@@ -5,6 +5,7 @@ import { mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import { requireAgent } from '../agent/agent-calls.ts'
 import { artifactsOptionId, reportOptions } from '../agent/capabilities-snapshot.ts'
+import { probeAgent } from '../agent/liveness.ts'
 import { customRequestSender } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
@@ -26,6 +27,22 @@ export async function sendMode(session: ChatSession, modeId: string): Promise<vo
     settlePick(session, modeKey, pick, isTaken)
     if (!isTaken) publishOptions(session)
   }
+}
+
+/** An agent that is being started takes picks with its start, and one that is gone takes none. */
+export const takesPicks = (session: ChatSession) => session.ready && probeAgent(session) !== 'dead'
+
+/** Shows picks that can't be sent now. */
+export function notePicks(session: ChatSession, picks: LaunchOverrides): void {
+  if (!session.ready) {
+    session.wantedOverrides = mergeLaunchOverrides(session.wantedOverrides, picks) ?? {}
+    return publishState(session)
+  }
+  const { modelId, modeId, configOverrides = {} } = picks
+  if (modelId !== undefined) showValue(session, session.modelConfigId ?? 'model', modelId)
+  if (modeId !== undefined) showValue(session, modeKey, modeId)
+  for (const [optionId, value] of Object.entries(configOverrides)) showValue(session, optionId, value)
+  publishOptions(session)
 }
 
 /** The same model picked twice at a time is sent once. */

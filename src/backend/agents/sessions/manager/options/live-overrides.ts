@@ -85,6 +85,10 @@ async function sendChanges(
     .map((optionId) => [optionId, agentDefaultConfigValues[optionId]!] as const)
   const options = [...dropped, ...Object.entries(wanted.configOverrides ?? {})]
 
+  if (!session.takesPicks()) {
+    session.wantedOverrides = {}
+    return session.notePicks({ modelId, modeId, configOverrides: Object.fromEntries(options) })
+  }
   if (modelId !== undefined) await sendOption(room, session, modelOption, modelId)
   // It may have a new agent now.
   const current = room.live.acp.get(session.id) ?? session
@@ -96,7 +100,8 @@ async function sendChanges(
 
 /** All that is set aside from the agent's own choices, such as by a preset. */
 export async function setSessionOverrides(room: OptionsRoom, id: string, overrides: LaunchOverrides): Promise<void> {
-  const { db, live, terminals } = room
+  const { db, live, operations, terminals } = room
+  await operations.whenSettled(id, ['reattach'])
   const terminal = live.terminal.get(id)
   const session = live.acp.get(id)
   if (terminal) await terminals.applyOverrides(terminal, overrides)
@@ -141,7 +146,9 @@ async function pick(
   picked: (adapter: AgentAdapter, accountId: string | null, modelId: string | undefined) => LaunchOverrides,
   send: (session: AcpAgentSession) => Promise<void>,
 ): Promise<void> {
-  const { db, launching, live, terminals } = room
+  const { db, launching, live, operations, terminals } = room
+  // An agent that has outlived its back end is sent picks as soon as it is found.
+  await operations.whenSettled(id, ['reattach'])
   const row = db.getSessionMetadata(id)
   const adapter = row && launching.getAdapterMap().get(row.adapterId)
   if (!row || !adapter) throw new SessionNotFoundError(id)
@@ -153,7 +160,8 @@ async function pick(
     return compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
   }
   launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), withPick())
-  if (session) await send(session)
+  if (session?.takesPicks()) await send(session)
+  else session?.notePicks(picked(adapter, row.accountId, row.overrides?.modelId))
   // Another pick may have been stored while the agent took this one.
   const overrides = withPick()
   const isEdit = !isDeepStrictEqual(overrides, db.getSessionMetadata(id)?.overrides)

@@ -1,5 +1,9 @@
+import { randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
@@ -45,6 +49,57 @@ test('picks reach the running agent, and hold for the next one', async () => {
   await manager.reconnectSession(id)
   expect(record()).toMatchObject({ currentModeId: 'edit' })
   expect(starts()).toBe(2)
+})
+
+test('an agent that is being started has all picks before its first prompt', async () => {
+  using gate = temporaryFolder()
+  const isOpen = join(gate.path, 'open')
+  const script = { session: offered, start: [{ do: 'wait-for-file' as const, path: isOpen }] }
+  const { manager, folder, agent, settled } = openTestManager({ script })
+  const id = randomUUID()
+  const request = { adapterId: scripted, worktreePath: folder, sessionId: id, initialPrompt: 'say hello' }
+  const started = manager.startSession({ ...request, overrides: { modelId: 'large', modeId: 'edit' } })
+  await waitUntil(() => agent.log().length > 0, { what: 'the agent' })
+  await manager.applySessionPreset(id, { id: 'careful', applied: { modeId: 'ask' } })
+  await manager.setSessionConfigOption(id, 'effort', 'high')
+  await manager.setSessionMode(id, 'plan')
+  expect(manager.findSessionRecord(id)).toMatchObject({ state: 'spawning', currentModeId: 'plan' })
+  writeFileSync(isOpen, '')
+  await started
+  await settled(id, 'unread')
+  const sent = agent.log().filter(({ text }) => /"session\/(set_|prompt)/.test(text))
+  expect(sent.map(({ text }) => (JSON.parse(text) as { params: object }).params)).toMatchObject([
+    { modeId: 'plan' },
+    { configId: 'effort', value: 'high' },
+    { prompt: expect.anything() },
+  ])
+})
+
+test.each([
+  { event: 'a refused start', start: { overrides: { modeId: 'readonly' } } },
+  { event: 'a crash', start: { overrides: { modeId: 'edit' } } },
+])('picks after $event are shown, and hold for the next agent', async ({ start }) => {
+  const modes = { readonly: { rank: 0, level: 'plan' as const } }
+  const strict = { modeLevels: { refuseUnappliedRestriction: true, launchAs: {}, modes } }
+  const { manager, id, record, settled } = await openSession({ adapter: strict }, start)
+  const { process: running } = record()
+  if (running) process.kill(running.pid, 'SIGKILL')
+  await settled(id, 'errored')
+  await manager.setSessionMode(id, 'plan')
+  await manager.setSessionConfigOption(id, 'model', 'large')
+  const picked = { currentModeId: 'plan', configOptions: [{ currentValue: 'large' }, { currentValue: 'low' }] }
+  expect(record()).toMatchObject({ state: 'errored', ...picked })
+  await manager.restartSession(id)
+  expect(record()).toMatchObject({ process: { pid: expect.any(Number) }, ...picked })
+})
+
+test('an agent that has outlived its back end gets what is picked before the next one has found it', async () => {
+  const { id, agent, restart } = await openSession({ road: 'Orbiter' })
+  const { manager } = await restart()
+  const recovered = manager.recoverOrbiterSessions()
+  await manager.setSessionMode(id, 'plan')
+  await recovered
+  expect(agent.received('session/set_mode')).toMatchObject([{ params: { modeId: 'plan' } }])
 })
 
 test('overrides that are taken back leave the choice to the agent, in one go and without a restart', async () => {

@@ -183,11 +183,11 @@ async function startChat(
 ): Promise<StartSessionResult> {
   const { db, prompts } = room
   const descriptor = buildLaunchDescriptor(room, request, sources)
-  const { createdAt, label } = db.getSessionMetadata(id) ?? {}
+  const { createdAt, label, overrides } = db.getSessionMetadata(id) ?? {}
   let fate: Promise<FirstPromptFate> | undefined
   await launchChat(room, descriptor, {
     existingId: id,
-    overrides: request.overrides,
+    overrides,
     restored: { createdAt, ...(label && { label }) },
     onSessionCreated(session) {
       if (prompt) fate = prompts.handFirstPrompt(session, prompt)

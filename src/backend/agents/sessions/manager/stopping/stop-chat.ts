@@ -31,7 +31,7 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
   if (!operations.owns(id, session)) return false
 
   if (session.state === 'spawning') operations.fence.hold(id, fence)
-  else keepPicks(room, session)
+  else if (session.ready) keepPicks(room, session)
   try {
     stream.persistSession(session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
   } catch (err) {
