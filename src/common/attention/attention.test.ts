@@ -131,6 +131,8 @@ test('a summary counts tasks, and keeps a row for what is unread', () => {
   const missing = buildTraySummary({ ...source, targets: [{ taskId: 'gone', reason: 'answer' }] }, t)
   expect(missing).toMatchObject({ count: 1, attention: 1, rows: [] })
   expect(buildTraySummary({ ...source, targets: [] }, t)).toBe(emptyTraySummary)
+  const looseSessions = [sessionOf('own', 'running'), sessionOf('outside', 'running', { external: true })]
+  expect(buildTraySummary({ ...source, looseSessions, targets: [] }, t).working).toBe(1)
   const [first, ...rest] = summary.rows
   expect(traySummariesEqual(summary, { ...summary, rows: [...summary.rows] })).toBe(true)
   expect(traySummariesEqual(summary, { ...summary, rows: [{ ...first!, detail: 'x' }, ...rest] })).toBe(false)

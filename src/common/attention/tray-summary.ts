@@ -42,7 +42,8 @@ export function buildTraySummary(source: TraySummarySource, t: Translator): Need
   }
   const kept = [...firstOfPlace.values()].sort(compareUrgency)
   const workingTasks = tasks.filter(({ id }) => sessionsByTaskId.get(id)?.some(isSessionWorking))
-  const working = workingTasks.length + looseSessions.filter(isSessionWorking).length
+  const workingSessions = looseSessions.filter((session) => sessionBucket(session) === 'working')
+  const working = workingTasks.length + workingSessions.length
   const askOrvane = summarizeChats(askOrvaneChats)
   if (kept.length === 0 && working === 0 && !askOrvane) return emptyTraySummary
 
