@@ -17,7 +17,7 @@ export function limitWaitOf({ limitHeld, limitOutcome, limitWaiting }: SessionRe
 }
 
 /** Orvane goes on by itself, so nobody needs to look at the error. */
-const isErrorSetAside = (record: SessionRecord) =>
+export const isErrorSetAside = (record: SessionRecord) =>
   isRetryPending(record) ||
   limitWaitOf(record) !== undefined ||
   record.limitOutcome?.kind === 'deciding' ||

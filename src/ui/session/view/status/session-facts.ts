@@ -1,3 +1,4 @@
+import { isErrorSetAside } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
 
@@ -25,14 +26,15 @@ export const needsUser = ({ state, pendingRequests = [] }: SessionRecord): boole
 export type DisplayPhase = SessionState | 'unconfirmed' | 'paused' | 'background'
 
 export function displayPhase(session: SessionRecord): DisplayPhase {
-  const { activityUnconfirmed, awaitingApproval, backgroundTasks = [], orbiterStatus, state } = session
+  const { activityUnconfirmed, awaitingApproval, backgroundTasks = [], orbiterStatus, process, state } = session
   if (activityUnconfirmed) return 'unconfirmed'
   if (orbiterStatus?.status === 'paused') return 'paused'
   if (isDormant(session)) return state
   if (needsUser(session) || awaitingApproval) return 'waiting'
-  if (state !== 'idle') return state
+  const goesOn = state === 'errored' && process !== null && isErrorSetAside(session)
+  if (state !== 'idle' && !goesOn) return state
   if (session.unseen) return 'unread'
-  return backgroundTasks.length > 0 ? 'background' : state
+  return backgroundTasks.length > 0 ? 'background' : 'idle'
 }
 
 /** Whether the session's agent is found again, or what it said meanwhile is taken in. */

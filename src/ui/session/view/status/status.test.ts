@@ -13,6 +13,7 @@ import {
   type PendingRequest,
 } from './attention.ts'
 import { programStatusHeadline } from './program-status.ts'
+import { displayPhase, type DisplayPhase } from './session-facts.ts'
 import { agentStateLabel, turnRetryWaitText } from './state-label.ts'
 
 const now = Date.parse('2026-03-01T12:00:00Z')
@@ -89,6 +90,15 @@ test('a retry says when it comes, and why', () => {
     tip: 'One is overloaded. Attempt 2 of 5.',
   })
   expect(turnRetryWaitText(t, { ...session, state: 'running' }, now)).toBeNull()
+})
+
+test.each<{ name: string; session: Partial<SessionRecord>; phase: DisplayPhase }>([
+  { name: 'that nobody mends', session: {}, phase: 'errored' },
+  { name: 'that is tried again', session: { turnRetry: retry('soon') }, phase: 'idle' },
+  { name: 'that has ended the agent', session: { turnRetry: retry('soon'), process: null }, phase: 'errored' },
+  { name: 'that waits for a limit', session: { limitWaiting: { releaseAt: null }, unseen: true }, phase: 'unread' },
+])('a failure $name shows its session as $phase', ({ session, phase }) => {
+  expect(displayPhase(sessionOf({ state: 'errored', ...session }))).toBe(phase)
 })
 
 test.each([
