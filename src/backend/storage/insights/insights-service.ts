@@ -15,7 +15,7 @@ import type { FoundSession, SessionCollector, SessionRead } from './service/sess
 import { buildTaskRow, readTaskRelations, type TaskCollector } from './service/tasks.ts'
 import type { SessionListing, SessionSource } from './sources/session-source.ts'
 import type { InsightsStore, StoredSessionFact } from './store/insights-store.ts'
-import { retentionCutoff } from './store/retention.ts'
+import { dayMs, retentionCutoff } from './store/retention.ts'
 
 /**
  * Keeps count of what agents did, and answers questions about it. The hooks return at once, never fail, and do nothing
@@ -366,6 +366,9 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     return null
   }
 
+  // Once a day, and not when the setting changes: a slip can be taken back before anything is lost.
+  const retentionTimer = setInterval(() => void runRetention(), dayMs).unref()
+
   return {
     status: () => ({ enabled: true, backfill }),
     listMetrics: () => registry.list(),
@@ -468,6 +471,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     deletedNames: options.deletedNames,
     async close() {
       closing = true
+      clearInterval(retentionTimer)
       for (const timer of timers.values()) clearTimeout(timer)
       timers.clear()
       await draining

@@ -427,6 +427,20 @@ test('cleared figures do not come back', async () => {
   expect(ask(fixture, 'turns')).toMatchObject({ value: null, n: 0 })
 })
 
+test('what is kept no longer goes within a day, also when Orvane runs on', async () => {
+  using _clock = { [Symbol.dispose]: vi.useRealTimers }
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  let retentionDays = 365
+  await using fixture = openTestInsights({ retentionDays: () => retentionDays })
+  const [recent, old] = [10, 100].map((days) => Date.now() - days * 24 * hour)
+  for (const at of [old!, recent!]) {
+    fixture.stored.run("INSERT INTO limit_events (kind, agent, at) VALUES ('reached', 'claude-code', ?)", [at])
+  }
+  retentionDays = 30
+  vi.advanceTimersByTime(24 * hour)
+  await expect.poll(() => fixture.stored.all('SELECT at FROM limit_events')).toEqual([{ at: recent }])
+})
+
 test('insights that are off or broken say so, and bother nobody', async () => {
   await using fixture = openTestInsights()
   await fixture.restart({ enabled: false })
