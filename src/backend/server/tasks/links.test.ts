@@ -4,6 +4,7 @@ import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import type { StandIn } from '#test/kit/hosts/stand-in.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { createTaskForAgent } from '#backend/tasks/launch/task-creation.ts'
 import { openProviderPage } from '../handlers/provider/testing/provider-page.ts'
 
 vi.setConfig({ testTimeout: 180_000 })
@@ -150,6 +151,29 @@ test('a branch finds its merge request on a self-hosted GitLab', async () => {
   expect(await app.refreshTaskProviderData(taskId)).toMatchObject({ status: 'refreshed', branchChanged: true })
   expect((await taskOf(taskId)).prLinks).toMatchObject([{ providerId: 'gitlabSelfHosted', title: 'Lab' }])
   expect(await provider.getTaskPrLinkCheckouts(taskId)).toMatchObject({ links: [{ checkout: { worktreeId } }] })
+})
+
+test('a new task knows what lies on a self-hosted GitLab, also when it was added as a plain link', async () => {
+  const gitlab = new GitLabStandIn('https://git.example.com')
+  const { app, root, connect, taskOf } = await start(gitlab)
+  await connect('gitlabSelfHosted', 'git.example.com', gitlab.addToken('glpat-ada', 'ada'))
+  const issue = gitlab.addIssue('acme/web/app', { description: 'It is off by one' })
+  const mergeRequest = gitlab.addMergeRequest('acme/web/app')
+  const project = `${gitlab.url}/acme/web/app/-`
+  const urls = [`${project}/issues/${issue.iid}`, `${project}/merge_requests/${mergeRequest.iid}`]
+
+  const links = urls.map((url) => ({ url, kind: 'url' as const, providerId: null }))
+  const { task } = await app.launchTask({ prompt: 'Mend it', repos: [], links })
+  const request = { prompt: 'Mend it', links: urls.map((url) => ({ url })), relationship: {} }
+  const ofAgent = await createTaskForAgent(root.launchParts, 's', request)
+  for (const taskId of [task.id, ofAgent.taskId]) {
+    expect(await taskOf(taskId)).toMatchObject({
+      issueLinks: [{ url: urls[0], title: issue.title }],
+      prLinks: [{ url: urls[1], providerId: 'gitlabSelfHosted' }],
+    })
+    const notes = root.db.listTaskFiles(taskId).map(({ content }) => content)
+    expect(notes).toContainEqual(expect.stringContaining('It is off by one'))
+  }
 })
 
 test('the pull requests of one host are there while another hangs, and its own follow when it answers', async () => {

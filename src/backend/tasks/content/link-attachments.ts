@@ -1,5 +1,5 @@
 import { withTimeout } from '#common/async/cancellation.ts'
-import { classifyLink } from '#common/providers/addresses/classify-link.ts'
+import { chooseLinkKind, classifyLink } from '#common/providers/addresses/classify-link.ts'
 import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import type { AttachedLink, LinkAttachment } from '#common/tasks/resource-changes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -101,8 +101,7 @@ export function createLinkAttachments(
     if (!parseWebUrl(url)) throw new TaskRequestRefusal('A link must be a web address that begins with http or https.')
     const found = classifyLink({ ...item, url }, await provider.listProviders().catch(() => []))
     requireTask(db, taskId)
-    const kind = item.kind === 'artifact' || found.kind === 'url' ? (item.kind ?? 'url') : found.kind
-    return { ...found, url, kind }
+    return { ...found, url, kind: chooseLinkKind(item.kind, found) }
   }
 
   return {

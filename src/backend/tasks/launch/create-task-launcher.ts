@@ -16,7 +16,13 @@ import { prepareTaskFolder } from '../service/task-folders.ts'
 import { toTaskSummary } from '../service/task-summary.ts'
 import { holdForStart } from './hold-task.ts'
 import { readIssuesForLaunch } from './issue-notes.ts'
-import { attachLaunchLinks, resolveLaunchLinks, storeIssueReads, type ResolvedLink } from './launch-links.ts'
+import {
+  attachLaunchLinks,
+  recognizeLinks,
+  resolveLaunchLinks,
+  storeIssueReads,
+  type ResolvedLink,
+} from './launch-links.ts'
 import type { LaunchParts } from './launch-parts.ts'
 import {
   keepFailedPlaces,
@@ -134,10 +140,11 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
   }
 
   async function prepare(plan: LaunchPlan, isNew: boolean) {
-    const { taskId, input, links, options } = plan
+    const { taskId, input, options } = plan
     const { provenance = {}, fetchIntent = 'user', launchedBy = 'user' } = options
     const { attachments: carried = [], draftAttachments = [], stagedFiles = [], fileResourceIds = [] } = input
     const clock = startClock()
+    const links = await recognizeLinks(parts, plan.links)
     const issueReads = readIssuesForLaunch(parts, links)
 
     await prepareTaskFolder(parts, taskId)

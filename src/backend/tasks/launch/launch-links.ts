@@ -1,9 +1,10 @@
-import { classifyLink } from '#common/providers/addresses/classify-link.ts'
+import { chooseLinkKind, classifyLink } from '#common/providers/addresses/classify-link.ts'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { LaunchLink, LaunchTaskInput } from '#common/tasks/launch.ts'
 import type { PlacePullRequest } from '#common/tasks/repo-config.ts'
+import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
 import { normalizeUrl } from '#backend/storage/tables/task-links.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
 import { toIssueSnapshot } from '../links/snapshots/item-snapshots.ts'
@@ -54,6 +55,21 @@ export function resolveLaunchLinks({ issueLink, repos, links = [] }: LaunchTaskI
   ]
   const keys = all.map(({ url, kind }) => linkUrlKey(url, kind))
   return all.filter((_, index) => keys.indexOf(keys[index]!) === index)
+}
+
+/** What an address on somebody's own host leads to can be told only from the hosts that are connected. */
+export async function recognizeLinks(
+  { provider: hosts }: { provider: Pick<ProviderReads, 'listProviders'> },
+  links: readonly ResolvedLink[],
+): Promise<readonly ResolvedLink[]> {
+  if (links.every(({ provider }) => provider)) return links
+  const providers = await hosts.listProviders().catch(() => [])
+  return links.map((link) => {
+    if (link.provider) return link
+    const found = classifyLink(link, providers)
+    const { kind, identifier = found.identifier } = link
+    return { ...link, provider: found.provider, kind: chooseLinkKind(kind, found), identifier }
+  })
 }
 
 /** No host is asked: a link's snapshot follows with the next refresh. */

@@ -15,7 +15,7 @@ export interface LaunchParts extends Omit<TaskParts, 'agent'> {
   tasks: TaskService
   catalog: Pick<ReturnType<typeof createCatalog>, 'addFsResource' | 'addLocationByPath' | 'registerRepo'>
   taskAttachments: TaskAttachments
-  provider: Pick<ProviderReads, 'readIssueForLaunch'>
+  provider: Pick<ProviderReads, 'listProviders' | 'readIssueForLaunch'>
   linkSnapshots: Pick<LinkSnapshotService, 'nextIssueReadGeneration'>
   naming: Pick<SmartNaming, 'scheduleSmartName'>
   getAdapterMap: GetAdapterMap

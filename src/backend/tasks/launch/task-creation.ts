@@ -15,7 +15,7 @@ import { insertTask } from '../service/task-edits.ts'
 import { TaskRequestRefusal } from '../service/task-errors.ts'
 import { prepareTaskFolder } from '../service/task-folders.ts'
 import { readIssuesForLaunch } from './issue-notes.ts'
-import { attachLaunchLinks, resolveLink, storeIssueReads } from './launch-links.ts'
+import { attachLaunchLinks, recognizeLinks, resolveLink, storeIssueReads } from './launch-links.ts'
 import type { LaunchParts } from './launch-parts.ts'
 import { prepareLaunchPlaces } from './launch-places.ts'
 import { reportTaskLaunched } from './launch-report.ts'
@@ -64,7 +64,7 @@ export async function createTaskForAgent(
   const { db, catalog, naming, taskContext, tasks } = parts
   const { prompt, targets = [], files = [] } = request
   const provenance: Provenance = { addedBy: 'agent', sessionId: callerSessionId }
-  const links = (request.links ?? []).map(resolveLink)
+  const links = await recognizeLinks(parts, (request.links ?? []).map(resolveLink))
   const configs = await checkTargets(parts, targets)
   const creator = db.getTaskSummary(db.getSessionMetadata(callerSessionId)?.taskId ?? '')
   const { newTaskIs, reason = null } = creator ? request.relationship : {}

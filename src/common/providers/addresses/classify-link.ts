@@ -9,6 +9,12 @@ export interface ClassifiedLink {
   identifier: string | undefined
 }
 
+type AddedKind = ClassifiedLink['kind'] | 'artifact'
+
+/** An item's address says what it is, whatever it was added as. Only an artifact may lie anywhere. */
+export const chooseLinkKind = (given: AddedKind | undefined, found: ClassifiedLink): AddedKind =>
+  given === 'artifact' || found.kind === 'url' ? (given ?? 'url') : found.kind
+
 /** The provider that was named, else that of a public host, else that of a connected installation. */
 export function resolveLinkProvider(
   { url, provider }: { url: string; provider?: string | null },
