@@ -8,6 +8,7 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import type { HostNotification } from '#contract/desktop-channels/host-bridge.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import { isSessionViewed, useSessionSeenEffect } from '#ui/session/view/actions/seen.ts'
 import type { PageNotificationPreferences } from '#ui/shell/notifications/notification-preferences.ts'
 import { connectNotifications } from '#ui/shell/notifications/show-notification.ts'
 import { keepToasts } from '#ui/shell/testing/lasting-toasts.ts'
@@ -177,6 +178,37 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   follow([sessionOf('idle', { taskId: undefined, unseen: true })])
   await expect.element(page.getByText('Chat: Done')).toBeInTheDocument()
 })
+
+test('what happens in front of the person reaches the desktop too, where they want to hear of it', async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  const shown: HostNotification[] = []
+  const { queryClient, router } = await openTestWindow({
+    native: { notifications: { show: async (notification) => ({ shown: shown.push(notification) > 0 }) } },
+    hosts: [{ windows: ['main'], gates: 'outside', Component: ViewedSession }],
+  })
+  await vi.waitFor(() => expect(isSessionViewed('s')).toBe(true))
+  const client = fakeClient({})
+  connectNotifications(client)
+  const replies = { desktop: true, inApp: false }
+  const finishTurn = (id: string, watchedTask: boolean) => {
+    const preferences = { replies, sound: true, watchedTask } as PageNotificationPreferences
+    const follow = createSessionNotices(() => ({ queryClient, router, client, preferences }))
+    follow([sessionOf('running', { id })])
+    follow([sessionOf('idle', { id, unseen: true })])
+  }
+  finishTurn('s', true)
+  finishTurn('elsewhere', true)
+  finishTurn('s', false)
+  expect(shown.map(({ target, force }) => [target?.sessionId, force])).toEqual([
+    ['s', true],
+    ['elsewhere', false],
+  ])
+})
+
+function ViewedSession() {
+  useSessionSeenEffect(sessionOf('running'), true)
+  return null
+}
 
 test('a notice names the session while the page doesn’t know its task yet', () => {
   const place = { taskId: 'new', label: 'Mend the cart' }

@@ -12,6 +12,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { turnRetryBodyLines, turnRetryState } from '#ui/session/transcript/stream/turn-retry/card.ts'
+import { isSessionViewed } from '#ui/session/view/actions/seen.ts'
 import { approvalLabel, attentionNotice } from '#ui/session/view/status/attention.ts'
 import { showNotification, withdrawNotification } from '#ui/shell/notifications/show-notification.ts'
 import { attentionToastMs, isToldOf, isWatched, noticeTitle, type NoticeContext } from './notice-context.ts'
@@ -113,6 +114,8 @@ function noticeOf(context: NoticeContext, session: SessionRecord, kind: Notifica
   const request = {
     title,
     channels: preferences[kind],
+    // The desktop keeps back what happens in front of the person, unless they want to hear of that too.
+    force: preferences[kind].desktop && isSessionViewed(session.id),
     silent: !preferences.sound,
     onClick: show(context, session),
     target: { sessionId: session.id, ...(session.taskId && { taskId: session.taskId }) },
