@@ -8,7 +8,7 @@ import { validateSettingValue } from './validate.ts'
 import { settings, type SettingId } from './values.ts'
 import { isDeviceChoice, stopBehaviors } from './voice-choices.ts'
 
-/** Settings of the catalogue that belong to the device: how things look and what opens where. */
+/** Settings of the catalogue that belong to the device: how things look and sound, and what opens where. */
 const localSettings: readonly SettingId[] = [
   'appearance.mode',
   'appearance.dark-theme',
@@ -21,6 +21,7 @@ const localSettings: readonly SettingId[] = [
   'appearance.seasonal-touches',
   'general.language',
   'general.default-editor',
+  'notifications.sound',
   'terminal.font-family',
   'terminal.font-size',
   'terminal.line-height',

@@ -5,7 +5,12 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
-import { findSettingText, parseSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import {
+  findSettingText,
+  parseSettingText,
+  readKnownSetting,
+  settingsQuery,
+} from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { showNotification } from './show-notification.ts'
 
@@ -39,7 +44,7 @@ export async function maybeShowNotificationIntro({ app }: Pick<BackendClient, 'a
       title: translate('notification.intro.title'),
       body: translate('notification.intro.body'),
       force: true,
-      silent: read(settings['notifications.sound'].key) === false,
+      silent: readKnownSetting({ client: { app }, queryClient }, settings['notifications.sound'].key) === false,
       onClick: openSettings,
     })
   } catch {

@@ -4,7 +4,7 @@ import {
   type NotificationPreferences,
 } from '#common/settings/notification-preferences.ts'
 import { settings } from '#contract/settings/values.ts'
-import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useAppSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useNotificationSettingValues } from '#ui/foundation/settings/notification-values.ts'
 
 export interface PageNotificationPreferences extends NotificationPreferences {
@@ -17,15 +17,15 @@ export interface PageNotificationPreferences extends NotificationPreferences {
 /** What the person wants to be told of, and where. While that is not known, nothing is. */
 export function useNotificationPreferences(): PageNotificationPreferences {
   const stored = useNotificationSettingValues()
-  const { value: sound } = useAppSetting(settings['notifications.sound'].key)
+  const { value: sound, loaded: isSoundKnown } = useSettingWithLocal(settings['notifications.sound'].key)
   const { value: watchedTask } = useAppSetting(settings['notifications.watched-task'].key)
   return useMemo(
     () => ({
       ...resolveNotificationPreferences(stored ?? {}, true),
       sound: sound !== false,
       watchedTask: watchedTask === true,
-      pending: stored === undefined,
+      pending: stored === undefined || !isSoundKnown,
     }),
-    [stored, sound, watchedTask],
+    [stored, sound, isSoundKnown, watchedTask],
   )
 }

@@ -10,6 +10,8 @@ import {
   showNotification,
   type NotificationRequest,
 } from './show-notification.ts'
+import { openTestWindow } from '../testing/test-window.tsx'
+import { useNotificationPreferences } from './notification-preferences.ts'
 import { resyncPushSubscription, turnOnPush } from './web-push.ts'
 
 type Show = NonNullable<NonNullable<HostBridge['notifications']>['show']>
@@ -73,6 +75,21 @@ test('a newcomer is told once what notifications are for, and whoever has chosen
   await introduce()
   expect([show.mock.calls.length, setSetting.mock.calls.length]).toEqual([1, 2])
 })
+
+test('notices of another machine sound as this computer wants it', async () => {
+  const soundIs = (value: string) => async () => [{ key: 'notifications.sound', value }]
+  const { screen } = await openTestWindow({
+    pages: { dashboard: SoundOfNotices },
+    client: { app: { getSettings: soundIs('true') } },
+    native: { bindingKind: 'remote', preferences: { getAll: soundIs('false'), set: async () => {} } },
+  })
+  await expect.element(screen.getByText('Silent')).toBeInTheDocument()
+})
+
+function SoundOfNotices() {
+  const { pending, sound } = useNotificationPreferences()
+  return pending ? null : sound ? 'Sounds' : 'Silent'
+}
 
 const key = (byte: number) => btoa(String.fromCharCode(byte, byte)).replaceAll('=', '')
 function stubPush({ permission = 'granted', staleKey = false, accepts = true } = {}) {
