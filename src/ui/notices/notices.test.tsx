@@ -174,6 +174,9 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   follow([sessionOf('running')])
   follow([sessionOf('idle', { unseen: true })])
   await expect.element(page.getByText('Door: Done')).toBeInTheDocument()
+  follow([sessionOf('idle')])
+  await expect.element(page.getByText('Door: Done')).not.toBeInTheDocument()
+  expect(withdrawn.at(-1)).toBe('turn:s')
   follow([sessionOf('running', { taskId: undefined })])
   follow([sessionOf('idle', { taskId: undefined, unseen: true })])
   await expect.element(page.getByText('Chat: Done')).toBeInTheDocument()
@@ -182,8 +185,9 @@ test('a request reaches the desktop, is answered in the window, and its notice g
 test('what happens in front of the person reaches the desktop too, where they want to hear of it', async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   const shown: HostNotification[] = []
+  const withdraw = vi.fn<(groupKey: string) => Promise<void>>(async () => {})
   const { queryClient, router } = await openTestWindow({
-    native: { notifications: { show: async (notification) => ({ shown: shown.push(notification) > 0 }) } },
+    native: { notifications: { show: async (notification) => ({ shown: shown.push(notification) > 0 }), withdraw } },
     hosts: [{ windows: ['main'], gates: 'outside', Component: ViewedSession }],
   })
   await vi.waitFor(() => expect(isSessionViewed('s')).toBe(true))
@@ -195,9 +199,11 @@ test('what happens in front of the person reaches the desktop too, where they wa
     const follow = createSessionNotices(() => ({ queryClient, router, client, preferences }))
     follow([sessionOf('running', { id })])
     follow([sessionOf('idle', { id, unseen: true })])
+    follow([sessionOf('idle', { id })])
   }
   finishTurn('s', true)
   finishTurn('elsewhere', true)
+  expect(withdraw).not.toHaveBeenCalled()
   finishTurn('s', false)
   expect(shown.map(({ target, force }) => [target?.sessionId, force])).toEqual([
     ['s', true],

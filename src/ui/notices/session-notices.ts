@@ -5,6 +5,7 @@ import {
   snapshotOf,
   type SessionSnapshot,
 } from '#common/attention/notice-rule.ts'
+import { isUnread } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { cleanNoticeText, isShownWhole } from '#common/text/notice-text.ts'
 import type { NotificationKind } from '#contract/settings/notifications.ts'
@@ -27,6 +28,7 @@ const isInTransition = ({ stopping, archiving, recoveryPhase, turnRetry, limitOu
 
 const requestKey = (sessionId: string) => `session:${sessionId}`
 const retryKey = (sessionId: string) => `retry:${sessionId}`
+const turnKey = (sessionId: string) => `turn:${sessionId}`
 
 /** Notifies the person of what single sessions want and do. What was so before the page opened is no news. */
 export function createSessionNotices(readContext: () => NoticeContext) {
@@ -34,6 +36,8 @@ export function createSessionNotices(readContext: () => NoticeContext) {
   const seen = new Map<string, string>()
   const retries = new Map<string, boolean>()
   const snapshots = new Map<string, SessionSnapshot>()
+  /** Sessions whose notice goes when their reply is read. */
+  const unread = new Set<string>()
   let known = new Map<string, SessionRecord>()
   let hasStarted = false
 
@@ -61,6 +65,10 @@ export function createSessionNotices(readContext: () => NoticeContext) {
     }
   }
 
+  function withdrawReply(sessionId: string) {
+    if (unread.delete(sessionId)) withdrawNotification(turnKey(sessionId))
+  }
+
   function followTurns(roster: Sessions) {
     for (const session of roster) {
       if (isInTransition(session)) continue
@@ -71,7 +79,12 @@ export function createSessionNotices(readContext: () => NoticeContext) {
       const { raise } = decideOnChange({ before, after, lastStopReason, isQuietLanding })
       const isSetAside = raise === 'error' && (limitOutcome || turnRetryEnded?.reason === 'stopped')
       const isOfTurn = raise === 'reply' || raise === 'error'
-      if (isOfTurn && !isSetAside && !isWatched(readContext(), session)) raiseTurnEnd(readContext(), session, raise)
+      // Whoever also hears of the task in front of them has read its reply before they could see the notice.
+      const goesWhenRead = isUnread(session) && !readContext().preferences.watchedTask
+      if (goesWhenRead) unread.add(session.id)
+      else withdrawReply(session.id)
+      if (!isOfTurn || isSetAside || isWatched(readContext(), session)) continue
+      raiseTurnEnd(readContext(), session, raise, () => !goesWhenRead || unread.has(session.id))
     }
   }
 
@@ -95,6 +108,7 @@ export function createSessionNotices(readContext: () => NoticeContext) {
     followTurns(changed)
     followRetries(changed)
     for (const { id } of gone) {
+      withdrawReply(id)
       snapshots.delete(id)
       retries.delete(id)
     }
@@ -158,7 +172,12 @@ function raiseRequest(context: NoticeContext, session: SessionRecord, stillWante
   })
 }
 
-function raiseTurnEnd(context: NoticeContext, session: SessionRecord, kind: 'reply' | 'error') {
+function raiseTurnEnd(
+  context: NoticeContext,
+  session: SessionRecord,
+  kind: 'reply' | 'error',
+  stillWanted: () => boolean,
+) {
   const { category, status } = descriptors[kind]
   if (!isToldOf(context, category)) return
   const { request, place } = noticeOf(context, session, category, translate(status))
@@ -166,8 +185,9 @@ function raiseTurnEnd(context: NoticeContext, session: SessionRecord, kind: 'rep
   void showNotification({
     ...request,
     body: cleanNoticeText(text),
-    groupKey: `turn:${session.id}`,
-    eventKey: `turn:${session.id}:${session.lastStateChangeAt ?? session.lastActiveAt}`,
+    groupKey: turnKey(session.id),
+    eventKey: `${turnKey(session.id)}:${session.lastStateChangeAt ?? session.lastActiveAt}`,
+    stillWanted,
     toast: { variant: kind === 'error' ? 'error' : 'info', context: place, message: text },
   })
 }
