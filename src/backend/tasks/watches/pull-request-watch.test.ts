@@ -9,17 +9,17 @@ import type { LinksRead } from '../links/refresh/link-reader.ts'
 import { createPullRequestWatch } from './pull-request-watch.ts'
 import { composeReport } from './watch-texts.ts'
 
-const urlOf = (number: number) => `https://github.com/acme/app/pull/${number}`
 const comment = (body: string) => ({ kind: 'comment', author: 'bob', url: 'u', body }) as ActivityEntry
 
-function start() {
+function start(provider = 'github', pullRequests = 'https://github.com/acme/app/pull') {
+  const urlOf = (number: number) => `${pullRequests}/${number}`
   const stored = openTestDatabase()
   const { database: db } = stored
   stored.addTasks('t')
   stored.addSessions('s')
   const snapshot: LinkSnapshot = { state: 'open', headSha: 'a', checks: 'pending', providerUpdatedAt: '0' }
   for (let number = 1; number <= 6; number++) {
-    db.attachTaskLink('t', { url: urlOf(number), kind: 'pr', provider: 'github', identifier: `${number}`, snapshot })
+    db.attachTaskLink('t', { url: urlOf(number), kind: 'pr', provider, identifier: `${number}`, snapshot })
   }
   const bindings = db.listTaskLinks('t')
   const append = vi.fn<(message: NewInboxMessage) => void>()
@@ -51,7 +51,7 @@ function start() {
   /** Changes the first pull request, and answers what was reported of it. */
   async function change(facts: LinkSnapshot = {}) {
     append.mockClear()
-    db.refreshLinkSnapshot('pr', urlOf(1), 'github', facts)
+    db.refreshLinkSnapshot('pr', urlOf(1), provider, facts)
     await service.linkChanged(bindings[0]!.link.id)
     return append.mock.calls.map(([{ payload }]) => (payload as { text: string }).text).join()
   }
@@ -101,6 +101,19 @@ test('the watch looks again by itself when the time for checks to start is over'
   await vi.advanceTimersByTimeAsync(60 * 60_000)
   expect(append.mock.calls).toMatchObject([[{ payload: { text: expect.stringContaining('no checks have started') } }]])
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test.each([
+  ['gitlab', 'https://gitlab.com/ada/app/-/merge_requests', ['checks', 'mergeability', 'reviews'], /^PR #1: no checks/],
+  ['azure', 'https://dev.azure.com/acme/web/_git/app/pullrequest', ['mergeability', 'reviews'], /^$/],
+  ['bitbucket', 'https://bitbucket.org/acme/app/pull-requests', ['reviews'], /^$/],
+])('on %s a watch promises and reports only what is read there', async (provider, pullRequests, events, report) => {
+  const { watch, change } = start(provider, pullRequests)
+  expect(await watch(0, 'check-logs', 'merge-queue', 'mergeability', 'reviews', 'comments')).toMatchObject({ events })
+  await change({ headSha: 'b' })
+  using _clock = { [Symbol.dispose]: vi.useRealTimers }
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+  expect(await change()).toMatch(report)
 })
 
 test('a report that fails is made again, and a session that is gone loses its watches', async () => {

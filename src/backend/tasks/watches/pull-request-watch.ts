@@ -11,6 +11,7 @@ import type { PrWatch } from '#backend/storage/tables/pr-watches.ts'
 import type { LinkReadParticipant } from '../links/refresh/link-read-participant.ts'
 import type { LinkReader } from '../links/refresh/link-reader.ts'
 import { currentChecks } from '../links/snapshots/link-readings.ts'
+import { readableEvents } from './readable-events.ts'
 import { baselineOf, mergeBaselines } from './watch-baseline.ts'
 import { asksFor, watchOutcome, type WatchOutcome } from './watch-outcome.ts'
 import { createWatchReads, type ActivityRead } from './watch-reads.ts'
@@ -23,6 +24,7 @@ export type WatchResult =
   | { kind: 'ended'; link: LinkRecord; status: 'merged' | 'closed' }
   /** No connection reads it, so there would never be any news. */
   | { kind: 'not-connected' }
+  /** `events` are those that can be reported from the pull request's host. */
   | { kind: 'watching'; link: LinkRecord; events: PrWatchEvent[]; replaced: boolean; state: string }
 
 /** Follows pull requests for agents, and writes what changes into their inboxes. */
@@ -204,12 +206,13 @@ export function createPullRequestWatch({
         ? mergeBaselines(old.baseline, first, { watchedReviews: asksFor(old, 'reviews') })
         : first
       db.upsertPrWatch({ sessionId, taskLinkId: bindingId, events, baseline }, new Date().toISOString())
+      const readable = readableEvents(link, events)
       return {
         kind: 'watching',
         link,
-        events,
+        events: readable,
         replaced: old !== undefined,
-        state: describeState(link, events, isFresh),
+        state: describeState(link, readable, isFresh),
       }
     })
     if (result.kind === 'watching') void linkChanged(fresh.id)

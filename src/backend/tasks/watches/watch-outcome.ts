@@ -7,6 +7,7 @@ import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { PrWatch } from '#backend/storage/tables/pr-watches.ts'
 import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
 import { newReviews, parseReviewEntry } from '../links/snapshots/reviews.ts'
+import { readableEvents } from './readable-events.ts'
 import { baselineOf, hasChecks, knownMergeability } from './watch-baseline.ts'
 import {
   composeReport,
@@ -38,8 +39,8 @@ const maxReviewOnlyReports = 20
 
 const reviewWords = { 'changes-requested': 'requested changes', approved: 'approved', reviewed: 'reviewed' }
 
-export const asksFor = ({ events }: Pick<PrWatch, 'events'>, ...wanted: PrWatchEvent[]): boolean =>
-  wanted.some((event) => events.includes(event))
+export const asksFor = ({ events, binding }: PrWatch, ...wanted: PrWatchEvent[]): boolean =>
+  readableEvents(binding.link, events).some((event) => wanted.includes(event))
 
 /** Moves the baseline's checks on, and says what is news about them. */
 function followChecks(link: LinkRecord, next: PrWatchBaseline, now: number) {

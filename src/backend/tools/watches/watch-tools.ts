@@ -62,17 +62,20 @@ export function createWatchTools(prWatchPort: PrWatchPort): ToolFamily {
           )
         case 'ended':
           return recordAnswer({ url, status: result.status, hint: 'It has ended, so there is nothing to watch.' })
-        case 'watching':
+        case 'watching': {
+          const unread = events.filter((event) => !result.events.includes(event)).join(', ')
+          const hint = prWatchPort.wakesSession(callerSessionId)
+            ? 'Only changes from this state on are reported. They wake you, so end your turn in place of polling.'
+            : 'Only changes from this state on are reported. Orvane cannot wake this session: wait for them with inbox_read.'
           return recordAnswer({
             url,
             status: 'watching',
             events: result.events,
             replaced: result.replaced || undefined,
             state: result.state,
-            hint: prWatchPort.wakesSession(callerSessionId)
-              ? 'Only changes from this state on are reported. They wake you, so end your turn in place of polling.'
-              : 'Only changes from this state on are reported. Orvane cannot wake this session: wait for them with inbox_read.',
+            hint: unread ? `${hint} Orvane cannot read these on this host, so look there yourself: ${unread}.` : hint,
           })
+        }
       }
     },
   })

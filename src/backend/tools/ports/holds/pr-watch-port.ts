@@ -1,12 +1,8 @@
 import { isOpenStatus, pullRequestStatus } from '#common/tasks/link-status.ts'
-import {
-  prWatchEvents,
-  type PrWatchEvent,
-  type WatchablePullRequest,
-  type WatchedPullRequest,
-} from '#common/tasks/pr-watch.ts'
+import type { PrWatchEvent, WatchablePullRequest, WatchedPullRequest } from '#common/tasks/pr-watch.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { PullRequestWatch, WatchResult } from '#backend/tasks/watches/pull-request-watch.ts'
+import { readableEvents } from '#backend/tasks/watches/readable-events.ts'
 import type { AgentLinkRefresher, LinkRefreshAnswer } from '../links/agent-link-refresher.ts'
 
 export interface PrWatchPort {
@@ -55,7 +51,7 @@ export function createPrWatchPort({
         bindingId: id,
         url: link.url,
         identifier: link.identifier,
-        events: prWatchEvents.filter((event) => events.includes(event)),
+        events: readableEvents(link, events),
       })),
   }
 }
