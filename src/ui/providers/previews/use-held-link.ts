@@ -1,4 +1,3 @@
-import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import { linkLabel } from '#ui/tasks/menus/rows/resource-label.ts'
@@ -26,7 +25,7 @@ export function toShownLink(link: LinkResource): ShownLink {
   return { url, kind, title: linkLabel(link), identifier, headBranch, providerId, status }
 }
 
-function toFoundLink({ url, title, number, headBranch, ...marks }: FoundPullRequest): ShownLink {
+function toFoundLink({ providerId, url, title, number, headBranch, ...marks }: FoundPullRequest): ShownLink {
   const facts = { title, identifier: String(number), headBranch, status: pullRequestStatus(marks), foundByBranch: true }
-  return { url, kind: 'pr', providerId: providerIdForUrl(url), ...facts }
+  return { url, kind: 'pr', providerId, ...facts }
 }

@@ -1,5 +1,5 @@
 import { isProviderId, providerNames } from '#common/providers/provider-ids.ts'
-import type { ProviderPullRequest } from '#common/providers/rows.ts'
+import type { ProviderPullRequest, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource, NoteResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -122,10 +122,8 @@ function linkRow(t: Translator, link: LinkResource, name: string): Pick<Resource
   }
 }
 
-export type FoundPullRequest = Pick<
-  ProviderPullRequest,
-  'url' | 'title' | 'number' | 'state' | 'draft' | 'merged' | 'headBranch'
->
+export type FoundPullRequest = Pick<ProviderPullRequestRow, 'providerId'> &
+  Pick<ProviderPullRequest, 'url' | 'title' | 'number' | 'state' | 'draft' | 'merged' | 'headBranch'>
 
 /** A pull request that belongs to the task by a branch of it, and is not linked. */
 export function foundByBranchRowModel(pullRequest: FoundPullRequest, t: Translator): ResourceRowModel {

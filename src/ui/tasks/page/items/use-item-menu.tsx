@@ -1,6 +1,5 @@
 import { CircleX, FileDiff, TextCursorInput, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { providerIdForUrl } from '#common/providers/addresses/link-keys.ts'
 import type { FolderResource, TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -71,7 +70,7 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
     return { sections: [leadSection, terminalSection(t, item.terminal, itemActions)], dialog: null }
   }
   if ('branchPr' in item) {
-    const { url, title, number, headBranch = null } = item.branchPr
+    const { providerId, url, title, number, headBranch = null } = item.branchPr
     const identifier = number > 0 ? String(number) : null
     const link = {
       url,
@@ -79,14 +78,14 @@ export function useItemMenu(page: TaskPage, item: RailItem | undefined, lead: re
       linkKind: 'pr',
       identifier,
       headBranch,
-      provider: providerIdForUrl(url) ?? null,
+      provider: providerId,
     } as const
     const callbacks = { onOpenUrl: openExternalAddress, onGoToWorktree: openPartner }
     return {
       sections: [
         leadSection,
         ...linkActionSections(t, { kind: 'unbound', ...link }, callbacks),
-        foundLinkRemovalSection(t, () => void removeFound({ url, kind: 'pr', title, providerId: link.provider })),
+        foundLinkRemovalSection(t, () => void removeFound({ url, kind: 'pr', title, providerId })),
       ],
       dialog: null,
     }

@@ -16,9 +16,9 @@ function useBranchPullRequests(task: TaskSummary): ShownBranchPullRequest[] {
   const found = [...worktrees.values()]
     .flatMap(({ pullRequests }) => pullRequests)
     .filter(({ source, entry }) => source === 'branch-match' && !linked.has(linkUrlKey(entry.pullRequest.url, 'pr')))
-    .map(({ entry: { pullRequest } }): ShownBranchPullRequest => {
+    .map(({ entry: { providerId, pullRequest } }): ShownBranchPullRequest => {
       const { url, title, number, state, draft, merged, headBranch } = pullRequest
-      return { url, title, number, state, draft, merged, headBranch, ref: `#${number}` }
+      return { providerId, url, title, number, state, draft, merged, headBranch, ref: `#${number}` }
     })
   // The answers are read anew far more often than they change.
   const key = JSON.stringify([...new Map(found.map((each) => [each.url, each])).values()])
