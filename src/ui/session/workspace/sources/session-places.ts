@@ -68,6 +68,7 @@ export function useSessionPlaces(taskId: string) {
     }
     return {
       workdirs: folderPath ? [...rows, taskFolder] : rows,
+      repositories: repos,
       /** Orvane makes worktrees only where it may run git. */
       newWorktreeRepos: repos.filter(({ trusted }) => trusted),
       /** Without the repositories, one that was chosen for a new worktree would count for nothing. */

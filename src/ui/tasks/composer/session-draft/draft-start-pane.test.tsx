@@ -106,6 +106,26 @@ test('a prompt that is sent before the repositories are read gets the new worktr
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'new' }]]))
 })
 
+test('a repository that is not trusted yet is asked about, and the session starts in no other place', async () => {
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+  const made = { worktreeId: 'new', worktreePath: '/trees/new' } as LaunchedPlace
+  const data = { locations: [{ kind: 'repo', id: 'shop' }] }
+  const refusal = Object.assign(new Error('Not trusted'), { code: 'REPO_UNTRUSTED', data })
+  const createTaskWorktree = vi.fn<BackendClient['app']['createTaskWorktree']>().mockResolvedValue(made)
+  createTaskWorktree.mockRejectedValueOnce(refusal)
+  const ref = { taskId: 'quick', draftId: 'untrusted' }
+  const branchTarget = { repoId: 'shop', value: defaultStrategyValue('worktree') }
+  taskDrafts.update(ref, (draft) => ({ ...draft, branchTarget }))
+  const shop = { id: 'shop', name: 'shop', path: '/shop', trusted: false } as RepoRecord
+  const trustLocations = vi.fn<BackendClient['app']['trustLocations']>().mockResolvedValue(undefined)
+  await openPane(ref.draftId, { startSession }, { getRepos: async () => [shop], createTaskWorktree, trustLocations })
+  await expect.element(page.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await userEvent.keyboard('Mend it{Enter}')
+  await page.getByRole('button', { name: 'Trust and start' }).click()
+  await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'new' }]]))
+  expect(trustLocations.mock.calls).toEqual([[data.locations]])
+})
+
 test('an action whose start has failed is what is tried again', async () => {
   const startSession = vi.fn<BackendClient['agent']['startSession']>().mockRejectedValue(new Error('The disk is full.'))
   await openPane('action', { startSession })

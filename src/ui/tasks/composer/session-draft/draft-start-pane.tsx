@@ -92,10 +92,11 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const settings = useDraftSettings(ref)
   const change = (next: (draft: ComposerDraft) => ComposerDraft) => taskDrafts.update(ref, next)
 
-  const { workdirs, newWorktreeRepos, ready } = useSessionPlaces(taskId)
+  const { workdirs, repositories, newWorktreeRepos, ready } = useSessionPlaces(taskId)
   const { branchTarget, source, taskContext } = settings
   const workdirKey = settings.workdirKey ?? initialWorkdirKey
-  const targetRepo = branchTarget && newWorktreeRepos.find(({ id }) => id === branchTarget.repoId)
+  // Also one that was just added: its start asks whether it can be trusted.
+  const targetRepo = branchTarget && repositories.find(({ id }) => id === branchTarget.repoId)
   const place = workdirKey === undefined ? defaultPlace(workdirs) : workdirs.find(({ key }) => key === workdirKey)
   const worktreePath = targetRepo?.path ?? place?.worktreePath
   const repoId = targetRepo?.id ?? place?.repoId ?? ''
