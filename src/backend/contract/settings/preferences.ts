@@ -27,6 +27,7 @@ const localSettings: readonly SettingId[] = [
   'terminal.line-height',
   'code.font-family',
   'code.font-size',
+  'composer.send-key',
   'diff.style',
   'ask-orvane.close-on-outside',
   'tasks.open-target',

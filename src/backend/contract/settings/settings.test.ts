@@ -115,6 +115,7 @@ test.each([
 
 test.each([
   { id: 'appearance.mode', scope: 'device-preferences' },
+  { id: 'composer.send-key', scope: 'device-preferences' },
   { id: 'agents.sync', scope: 'environment' },
 ] as const)('$id belongs to: $scope', ({ id, scope }) => {
   expect(settingScope(settings[id])).toBe(scope)
