@@ -9,6 +9,7 @@ import type { TranscriptSearchPage } from '#common/transcript-search/records.ts'
 import type { FileLocation } from '#contract/requests/directories.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
+import { readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
 import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
 import { waiting } from '#ui/shell/attention/waiting.ts'
@@ -37,12 +38,13 @@ interface PaletteWindow {
   app?: FakeRequests['app']
   agent?: FakeRequests['agent']
   provider?: FakeRequests['provider']
+  git?: FakeRequests['git']
   isRemote?: boolean
 }
 
 async function openPalette(
   typed: string,
-  { app = {}, agent = {}, provider = {}, isRemote = true }: PaletteWindow = {},
+  { app = {}, agent = {}, provider = {}, git = {}, isRemote = true }: PaletteWindow = {},
 ) {
   const disconnect = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   const close = vi.fn<() => void>()
@@ -62,6 +64,7 @@ async function openPalette(
       },
       app: { listTasks: async () => [], ...app },
       provider,
+      git,
     },
     ...(isRemote && {
       native: {
@@ -166,6 +169,30 @@ test('no second task is offered for a pasted issue, however its task spells the 
   await expect.element(page.getByRole('option', { name: 'Leaking hull' })).toBeVisible()
   await expect.element(page.getByRole('option', { name: 'Mend the boat' })).toBeVisible()
   await expect.element(page.getByRole('option', { name: 'Start a task' })).not.toBeInTheDocument()
+})
+
+test('a task that starts from a pasted issue begins in its repository', async () => {
+  const url = 'https://github.com/ada/shop/issues/5'
+  const repo = { repoOwner: 'ada', repoName: 'shop' }
+  const issue = { id: 'I5', identifier: '5', title: 'Leaking hull', assignees: [], url, ...repo }
+  const origin = { name: 'origin', url: 'https://github.com/ada/shop.git', host: 'github.com', owner: 'ada' }
+  const remotes = [{ ...origin, repoName: 'shop' }]
+  await openPalette(url, {
+    isRemote: false,
+    app: { getRepos: async () => [{ id: 'r', path: '/shop', name: 'shop', trusted: true }] as never },
+    git: {
+      listCatalogRemotes: async () => [{ repoId: 'r', repoPath: '/shop', remotes, failed: false }],
+    },
+    provider: {
+      getIssue: async () => issue,
+      getProviderVisibility: async () => ({ instanceId: 'a', generation: 1, revision: 1, status: 'ready', hidden: {} }),
+      listProviders: async () => [{ id: 'github', name: 'GitHub', connected: true, connections: [] }],
+    } as object,
+  })
+  await page.getByRole('option', { name: 'Start a task' }).click()
+  await expect
+    .poll(() => readLauncherState().launcherSeed)
+    .toMatchObject({ links: [{ url }], repos: [{ repoPath: '/shop', strategy: 'new-branch' }] })
 })
 
 test('a repository that is added is named so that it is told from its namesake', async () => {

@@ -6,10 +6,10 @@ import { openFilePreview } from '#ui/changes/files/preview/file-preview.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useItemStarts } from '#ui/dashboard/todo/use-item-starts.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { cachedRepos } from '#ui/foundation/helpers/place-context.ts'
-import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { followAppLinkHere } from '#ui/foundation/links/open-app-link.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PaletteGroup, PaletteRow } from '../view/row.tsx'
@@ -22,7 +22,8 @@ import type { PaletteLink } from './use-palette-link.ts'
 export function LinkRows({ link, onClose }: { link: PaletteLink; onClose: () => void }) {
   const t = useTranslation()
   const { mutate: addLocation } = useAddLocation()
-  const { rows, status, target } = link
+  const { compose } = useItemStarts()
+  const { rows, status } = link
   if (status === 'loading') return <LoadingStatus label={t('common.loading')} />
   if (status === 'failed') return <p className={styles.note}>{t('goToAll.link.failed')}</p>
   if (status) return <p className={styles.note}>{t('goToAll.link.notFound', { ref: status.ref })}</p>
@@ -54,10 +55,7 @@ export function LinkRows({ link, onClose }: { link: PaletteLink; onClose: () => 
             value="link:start"
             icon={<Plus aria-hidden className={iconClass()} />}
             title={t('goToAll.link.startTask', { ref: row.ref })}
-            onChoose={then(() => {
-              const staged = target?.kind === 'provider' ? [target.pasted.link] : []
-              openLauncher('scratch', { links: staged })
-            })}
+            onChoose={then(() => compose(row.entry.item))}
           />
         )
       case 'path': {

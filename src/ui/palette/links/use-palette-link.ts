@@ -15,7 +15,6 @@ import { paletteLinkRows, type PaletteLinkRows, type ResolvedLinkTarget } from '
 export interface PaletteLink extends PaletteLinkRows {
   /** Of an issue or pull request: tasks that hold it come first, and to-dos aren't searched for it. */
   linkedKey: string | undefined
-  target: PaletteLinkTarget | undefined
   /** Where it leads is still looked up. */
   pending: boolean
 }
@@ -50,7 +49,6 @@ export function usePaletteLink(
       linkedTask: linkedKey !== undefined && tasks.some(({ linkKeys }) => linkKeys.includes(linkedKey)),
     }),
     linkedKey,
-    target,
     pending: target?.kind === 'path' ? location === undefined && !locateError : lookup?.status === 'loading',
   }
 }
