@@ -136,7 +136,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       .filter(([, edit]) => isUnsaved(edit))
       .map(([itemId, { path, saves }]) => ({ itemId, path, isSaving: saves > 0 }))
     holdPage(listed.length > 0)
-    kept.follow(readUnsaved, listed.length > 0)
+    kept.follow(readUnsaved, listed)
     changes.call()
   }
 
@@ -372,7 +372,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         if (!isFolded) queueMicrotask(() => editor.setViewState({ ...editor.getViewState(), selections }))
       }
       noteEdited(edit)
-      if (edit.isEdited) kept.follow(readUnsaved, true)
+      if (edit.isEdited) kept.follow(readUnsaved, listed)
     },
 
     onEditorFinish(itemId, editor, accepted) {

@@ -16,6 +16,9 @@ export interface KeptEdit extends UnfinishedPart {
   caret?: { line: number; character: number }
 }
 
+/** An unsaved edit that a view shows. */
+type OpenEdit = Pick<KeptEdit, 'path'>
+
 /**
  * The edits of one worktree that wait to be taken up again, until they are saved or discarded. Whoever types into a file
  * anew has several of it: the one that was kept last comes first, and the others show up behind it.
@@ -31,8 +34,10 @@ export interface KeptEdits {
   /** The file has another path now. */
   rename: (path: string, now: string) => void
   subscribe: (listener: () => void) => () => void
-  /** For a view, after each change: whether it has edits itself, and how to read them. */
-  follow: (readOpen: () => readonly KeptEdit[], hasEdits: boolean) => void
+  /** For a view, after each change: which edits it has itself, and how to read them. */
+  follow: (readOpen: () => readonly KeptEdit[], open: readonly OpenEdit[]) => void
+  /** Those of all views. */
+  listOpen: () => readonly OpenEdit[]
   /** Those that wait, and those of the views. */
   listAll: () => readonly KeptEdit[]
 }
@@ -40,7 +45,7 @@ export interface KeptEdits {
 /** `save` is called after each change of what `listAll` answers. */
 export function createKeptEdits(save: () => void): KeptEdits {
   let edits: readonly KeptEdit[] = []
-  const views = new Set<() => readonly KeptEdit[]>()
+  const views = new Map<() => readonly KeptEdit[], readonly OpenEdit[]>()
   const holdPage = createPartsHold()
   const changes = new ListenerSet<void>()
   const find = (path: string) => edits.findLast((edit) => edit.path === path)
@@ -71,12 +76,14 @@ export function createKeptEdits(save: () => void): KeptEdits {
       if (find(path)) set(edits.map((edit) => (edit.path === path ? { ...edit, path: now } : edit)))
     },
     subscribe: changes.add,
-    follow(readOpen, hasEdits) {
-      if (hasEdits) views.add(readOpen)
+    follow(readOpen, open) {
+      if (open.length > 0) views.set(readOpen, open)
       else if (!views.delete(readOpen)) return
+      changes.call()
       save()
     },
-    listAll: () => [...edits, ...[...views].flatMap((readOpen) => readOpen())],
+    listOpen: () => [...views.values()].flat(),
+    listAll: () => [...edits, ...[...views.keys()].flatMap((readOpen) => readOpen())],
   }
 }
 

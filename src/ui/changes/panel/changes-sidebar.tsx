@@ -19,6 +19,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { BranchLine } from '../branch-line/branch-line.tsx'
 import { countWorkingFiles, useBranchLine } from '../branch-line/branch-line-data.ts'
 import { useWorktreeStatus } from '../data/worktree-git-state.ts'
+import { keptEditsOf } from '../edits/kept-edits.ts'
 import { useCommentCounts, useFileComments } from '../review/list/comment-counts.ts'
 import { CommentsMode } from '../review/list/comments-mode.tsx'
 import type { ChangedFilesTreeHandle } from '../tree/view/changed-files-tree.tsx'
@@ -41,8 +42,6 @@ interface PanelBodyProps extends ChangesSidebarProps {
 /** The list of a viewer that shows whatever is selected. */
 export const ChangesSidebar = (props: ChangesSidebarProps) => <PanelBody {...props} onOpen={() => {}} />
 
-const neverChanges = () => () => {}
-
 /** The files of a worktree: what has changed and is to be committed, and all that there is. */
 export function PanelBody(props: PanelBodyProps) {
   const { taskId, worktree, mode, onModeChange, state, dispatch, files, selection, select, edits, list, onOpen } = props
@@ -50,9 +49,8 @@ export function PanelBody(props: PanelBodyProps) {
   const status = useWorktreeStatus(worktreePath)
   const { actions, questions } = useWorkingTree(worktreePath, status, edits ?? null)
   const { isOpen: isCommitting } = usePageValue(commitDraftOf(resourceId))
-  const hasUnsavedEdits = useSyncExternalStore(edits?.onEditsChanged ?? neverChanges, () =>
-    edits ? edits.editedItems().length > 0 : false,
-  )
+  const kept = keptEditsOf(worktreePath)
+  const hasUnsavedEdits = useSyncExternalStore(kept.subscribe, () => kept.listOpen().length > 0)
   const tree = useRef<ChangedFilesTreeHandle>(null)
   const filterField = useRef<HTMLInputElement>(null)
   const shownMode = modeOf(mode, state)

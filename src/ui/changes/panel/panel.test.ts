@@ -183,6 +183,7 @@ function openService(changes: Changes, git: Record<string, unknown>, edited: str
       editedItems: () => edited.map((path) => ({ itemId: path, path, isSaving: false })),
       dropPaths: (paths) => void dropped.push(...paths),
     },
+    listUnsaved: () => edited.map((path) => ({ path })),
     t,
     say: (text) => said.push(text),
     warn: (text) => said.push(`warning: ${text}`),

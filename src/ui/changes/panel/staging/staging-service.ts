@@ -28,6 +28,8 @@ export interface StagingPorts {
   refreshStatus: () => Promise<void>
   /** Null where files aren't edited in place. */
   edits: Pick<EditController, 'editedItems' | 'dropPaths'> | null
+  /** The unsaved edits in all views of the worktree. */
+  listUnsaved: () => readonly { path: string }[]
   t: Translator
   say: (text: string) => void
   warn: (text: string) => void
@@ -44,7 +46,7 @@ function remainingOf(error: unknown): string[] | undefined {
 
 /** What a person does to the files of one worktree, up to the message that says how it went. */
 export function createStagingService(ports: StagingPorts) {
-  const { git, repoPath, owner, state, readStatus, refreshStatus, edits, t, say, warn, fail } = ports
+  const { git, repoPath, owner, state, readStatus, refreshStatus, edits, listUnsaved, t, say, warn, fail } = ports
   const readModel = (): StagingModel => buildStagingModel(readStatus())
   const hasBin = () => readStatus()?.canTrash ?? false
   const reportError = (error: unknown) => fail(gitErrorText(t, error), error)
@@ -56,7 +58,7 @@ export function createStagingService(ports: StagingPorts) {
 
   /** An edit that isn't saved is not on the disk, so git would take the file without it. */
   function mayStage(paths: readonly string[] | undefined): boolean {
-    const unsaved = new Set(edits?.editedItems().map(({ path }) => path))
+    const unsaved = new Set(listUnsaved().map(({ path }) => path))
     const isMeant = (path: string) =>
       !paths || paths.some((each) => each === path || (each.endsWith('/') && path.startsWith(each)))
     const [path, ...others] = [...unsaved].filter(isMeant)

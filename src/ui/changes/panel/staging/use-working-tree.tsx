@@ -8,6 +8,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
+import { keptEditsOf } from '#ui/changes/edits/kept-edits.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import { ConfirmationDialogs } from './confirmation-dialogs.tsx'
 import { buildStagingModel, createStageStates } from './staging-model.ts'
@@ -47,6 +48,7 @@ export function useWorkingTree(
         readStatus: () => queryClient.getQueryData<StatusAnswer>(queryKeys.gitStatus(worktreePath)),
         refreshStatus: () => queryClient.refetchQueries({ queryKey: queryKeys.gitStatus(worktreePath), exact: true }),
         edits,
+        listUnsaved: () => keptEditsOf(worktreePath).listOpen(),
         t,
         say: announceText,
         warn: (title) => toast.warning({ title }),
