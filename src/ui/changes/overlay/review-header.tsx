@@ -36,6 +36,7 @@ import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import type { WorktreeView } from './controller/use-worktree-view.ts'
 import type { IncomingView } from './incoming/use-incoming.ts'
 import styles from './overlay.module.css'
+import { WorktreePicker } from './worktree-picker.tsx'
 
 /** What the overlay, or the window, offers around its contents. */
 export interface FrameControls {
@@ -125,25 +126,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
           />
         )}
         {worktrees.length > 1 && (
-          <SimpleDropdownPicker
-            label={t('changesOverlay.worktreeLabel')}
-            items={worktrees.map(({ resourceId, branch, repoName }) => ({
-              value: resourceId,
-              name: branch ?? repoName,
-              description: repoName,
-            }))}
-            value={worktree.resourceId}
-            onValueChange={props.onWorktree}
-          >
-            <Button
-              variant="ghost"
-              size="xs"
-              aria-label={`${t('changesOverlay.worktreeLabel')}: ${worktree.branch ?? worktree.repoName}`}
-            >
-              {worktree.branch ?? worktree.repoName}
-              <ChevronDown aria-hidden />
-            </Button>
-          </SimpleDropdownPicker>
+          <WorktreePicker worktree={worktree} worktrees={worktrees} onWorktree={props.onWorktree} />
         )}
         {!incoming.view && (
           <>
