@@ -7,8 +7,6 @@ import type { CommitFailure } from './commit-failure.ts'
 
 export interface CommitDraft {
   isOpen: boolean
-  /** The commit that the person chose to amend. */
-  amend: LastCommit | null
   /** Of the last attempt. */
   failure: CommitFailure | null
   unanswered: UnansweredCommit | null
@@ -23,7 +21,7 @@ export interface UnansweredCommit {
   finish: () => void
 }
 
-const closed: CommitDraft = { isOpen: false, amend: null, failure: null, unanswered: null }
+const closed: CommitDraft = { isOpen: false, failure: null, unanswered: null }
 const drafts = new Map<string, PageValue<CommitDraft>>()
 
 /** The commit that is being written for a worktree, by its resource id. Its views share it. */

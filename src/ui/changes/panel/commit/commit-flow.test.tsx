@@ -1,10 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import type { LastCommit } from '#common/git/status.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { workingTreeStateOf } from '../staging/working-tree-state.ts'
-import { changeCommitDraft, commitDraftOf } from './commit-drafts.ts'
-import { commitMessages, writeCommitMessage } from './commit-messages.ts'
+import { amendedCommits, commitMessages, writeAmendedCommit, writeCommitMessage } from './commit-messages.ts'
 import { commitChanges, type CommitPorts } from './commit-flow.ts'
 
 const portsOf = (message: string, git: CommitPorts['git']): CommitPorts => {
@@ -36,20 +34,31 @@ test.each([
 })
 
 test('a commit is amended once, however often the button is pressed', async () => {
-  changeCommitDraft('worktree', { amend: { sha: 'a1' } as LastCommit })
+  writeAmendedCommit('worktree', { sha: 'a1', message: '' })
   const commit = vi.fn<CommitPorts['git']['commit']>().mockResolvedValue()
   const ports = portsOf('Mend the cart', { commit })
   await Promise.all([commitChanges(ports), commitChanges(ports)])
   expect(commit).toHaveBeenCalledOnce()
 })
 
+test('a commit that the person began to amend in another window, or before a reload, is amended', async () => {
+  const key = 'orvane.changes.amended-commits'
+  localStorage.setItem(key, JSON.stringify({ worktree: { sha: 'a1', message: 'Earlier' }, torn: 'a1' }))
+  window.dispatchEvent(new StorageEvent('storage', { key }))
+  const commit = vi.fn<CommitPorts['git']['commit']>().mockResolvedValue()
+  await commitChanges(portsOf('Earlier', { commit }))
+  const options = { amend: true, expected: { stagedPaths: [], headSha: 'a1' } }
+  expect(commit.mock.calls).toEqual([['/shop', 'Earlier', options]])
+  expect(amendedCommits.read()).toEqual({})
+})
+
 test.each([
   { name: 'the message of a commit that is no longer the last goes', message: 'Earlier', left: undefined },
   { name: 'what the person has made of it stays', message: 'Earlier, mended', left: 'Earlier, mended' },
 ])('$name', async ({ message, left }) => {
-  changeCommitDraft('worktree', { amend: { sha: 'a1', message: 'Earlier\n' } as LastCommit })
+  writeAmendedCommit('worktree', { sha: 'a1', message: 'Earlier\n' })
   writeCommitMessage('worktree', message)
   const commit = () => Promise.reject(new CodedError('HEAD_CHANGED', 'Another commit'))
   await commitChanges(portsOf(message, { commit }))
-  expect([commitMessages.read()['worktree'], commitDraftOf('worktree').read().amend]).toEqual([left, null])
+  expect([commitMessages.read()['worktree'], amendedCommits.read()['worktree']]).toEqual([left, undefined])
 })

@@ -5,8 +5,14 @@ import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import type { StagingModel } from '../staging/staging-model.ts'
 import { workingTreeStateOf } from '../staging/working-tree-state.ts'
 import { commitFailureText, isDismissedPrompt, readCommitFailure, type CommitFailure } from './commit-failure.ts'
-import { changeCommitDraft, commitDraftOf } from './commit-drafts.ts'
-import { commitMessages, dropAmendedMessage, writeCommitMessage } from './commit-messages.ts'
+import { changeCommitDraft } from './commit-drafts.ts'
+import {
+  amendedCommits,
+  commitMessages,
+  dropAmendedMessage,
+  writeAmendedCommit,
+  writeCommitMessage,
+} from './commit-messages.ts'
 
 export interface CommitPorts {
   git: Pick<BackendClient['git'], 'commit'>
@@ -31,7 +37,7 @@ export interface CommitPorts {
 export async function commitChanges(ports: CommitPorts): Promise<void> {
   const { git, t, worktree, message, staging, say, setCommitInFlight } = ports
   const { resourceId, path } = worktree
-  const { amend } = commitDraftOf(resourceId).read()
+  const amend = amendedCommits.read()[resourceId]
   const { stagedCount, byPath } = staging
   const options: CommitOptions = {
     expected: {
@@ -48,7 +54,8 @@ export async function commitChanges(ports: CommitPorts): Promise<void> {
     // Another window may have begun the next one meanwhile, or the person, if they were told that this one failed.
     const isNextBegun = commitMessages.read()[resourceId] !== message
     if (!isNextBegun) writeCommitMessage(resourceId, '')
-    changeCommitDraft(resourceId, { amend: null, failure: null, unanswered: null })
+    if (amend && amendedCommits.read()[resourceId]?.sha === amend.sha) writeAmendedCommit(resourceId, null)
+    changeCommitDraft(resourceId, { failure: null, unanswered: null })
     if (!isNextBegun) ports.onCommitted(stagedCount)
     say(amend ? t('changesOverlay.amended') : t('changesOverlay.committed', { count: stagedCount }))
   }
@@ -63,10 +70,12 @@ export async function commitChanges(ports: CommitPorts): Promise<void> {
     const failure = readCommitFailure(t, error)
     if (failure.kind === 'cancelled') return say(t('changesOverlay.commitCancelled'))
     // Chosen again, another commit would get the message of the one before.
-    if (failure.kind === 'head-changed' && amend) dropAmendedMessage(resourceId, amend)
+    if (failure.kind === 'head-changed' && amend) {
+      dropAmendedMessage(resourceId, amend)
+      writeAmendedCommit(resourceId, null)
+    }
     changeCommitDraft(resourceId, {
       failure,
-      ...(failure.kind === 'head-changed' && { amend: null }),
       ...(!isDefiniteRefusal(error) && { unanswered: { message, after: ports.lastSha, finish } }),
     })
     const reason = commitFailureText(t, failure)

@@ -20,7 +20,13 @@ import { useLastCommit } from '#ui/changes/data/git-reads.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import styles from './commit.module.css'
 import { changeCommitDraft, commitDraftOf, finishUnansweredCommit } from './commit-drafts.ts'
-import { commitMessages, dropAmendedMessage, writeCommitMessage } from './commit-messages.ts'
+import {
+  amendedCommits,
+  commitMessages,
+  dropAmendedMessage,
+  writeAmendedCommit,
+  writeCommitMessage,
+} from './commit-messages.ts'
 import { commitBlockText, commitFailureText, findCommitBlock } from './commit-failure.ts'
 import { commitChanges } from './commit-flow.ts'
 import { CommitProgress } from './commit-progress.tsx'
@@ -48,7 +54,8 @@ export function CommitForm(props: CommitFormProps) {
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
   const router = useRouter()
-  const { amend, failure, unanswered } = usePageValue(commitDraftOf(resourceId))
+  const { failure, unanswered } = usePageValue(commitDraftOf(resourceId))
+  const amend = usePageValue(amendedCommits)[resourceId] ?? null
   const message = usePageValue(commitMessages)[resourceId] ?? ''
   const { data: lastCommit } = useLastCommit(path)
   const { staging, stagingBusy, commitInFlight } = actions
@@ -84,7 +91,8 @@ export function CommitForm(props: CommitFormProps) {
 
   function chooseAmend(commit: LastCommit | null) {
     isAwaited.current = false
-    changeCommitDraft(resourceId, { amend: commit, failure: null })
+    changeCommitDraft(resourceId, { failure: null })
+    writeAmendedCommit(resourceId, commit)
     // The old message comes and goes with the choice, unless the person wrote one.
     if (commit && message.trim() === '') writeCommitMessage(resourceId, commit.message.trimEnd())
     else if (!commit && amend) dropAmendedMessage(resourceId, amend)
