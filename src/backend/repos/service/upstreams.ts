@@ -7,6 +7,7 @@ import { getRef } from '#backend/git/providers/refs/ref-list.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { commandFailed, hasGitErrorCode } from '../errors/git-command-error.ts'
+import { withHint } from '../errors/reason-mappings.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import { withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -124,7 +125,8 @@ export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'l
         throw commandFailed('Cannot rename because the checked-out branch changed; reopen the dialog and try again')
       const old = renameRemote ? await planRemoteRename(repo, branch, newBranch) : undefined
 
-      await repo.branches.renameBranch(expectedBranch, newBranch)
+      // It has the name already when the remote failed before.
+      if (newBranch !== expectedBranch) await repo.branches.renameBranch(expectedBranch, newBranch)
       if (branch.upstream?.missing) await dropGoneUpstream(repo, request)
       // Where the remote branch has the new name already, deleting the old one would delete it.
       if (!old || old.branch === newBranch) return ''
@@ -135,10 +137,20 @@ export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'l
       await remoteAccess
         .withRemote(repo, remote, 'user', (run) => repo.operations.push(target, run))
         .catch((err: unknown) => {
-          if (!hasGitErrorCode(toGitCommandError(err, repo.path), 'PUSH_LEASE_REJECTED')) throw err
-          throw commandFailed(`The branch was renamed only here, because ${remote}/${newBranch} already exists`)
+          const cause = toGitCommandError(err, repo.path)
+          throw commandFailed(
+            hasGitErrorCode(cause, 'PUSH_LEASE_REJECTED')
+              ? `The branch was renamed only here, because ${remote}/${newBranch} already exists`
+              : withHint('The branch was renamed only here', cause.message),
+          )
         })
-      if ((await deleteRemoteBranchAt(parts, repo, old, old.sha)) === 'moved')
+      const deletion = await deleteRemoteBranchAt(parts, repo, old, old.sha).catch((err: unknown) => {
+        const { message } = toGitCommandError(err, repo.path)
+        throw commandFailed(
+          withHint(`${newBranch} was pushed, but ${remote}/${old.branch} could not be deleted`, message),
+        )
+      })
+      if (deletion === 'moved')
         throw commandFailed(
           `${newBranch} was pushed, but ${remote}/${old.branch} was kept because it has changed on the remote; fetch to see how`,
         )

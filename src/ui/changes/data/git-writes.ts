@@ -18,7 +18,8 @@ export function useBranchRename(repoPath: string, worktreeListPath: string) {
   const queryClient = useQueryClient()
   return useMutation({
     ...gitWriteOptions(repoPath, (request: BranchRenameRequest) => git.branchRename(repoPath, request)),
-    onSuccess: () =>
+    // A rename that failed on the remote stands here.
+    onSettled: () =>
       Promise.all([
         queryClient.invalidateQueries({ queryKey: queryKeys.gitRoot(repoPath) }),
         queryClient.invalidateQueries({ queryKey: queryKeys.gitWorktrees(worktreeListPath) }),

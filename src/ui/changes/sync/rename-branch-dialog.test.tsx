@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { RenameBranchDialog } from './rename-branch-dialog.tsx'
 
@@ -14,4 +16,28 @@ test('renaming a branch on the remote, too, tells of the pull request that this 
   expect(warning.query()).toBeNull()
   await remoteToo.click()
   await expect.element(warning).toBeVisible()
+})
+
+test('a branch that was renamed only here can be renamed on the remote after that', async () => {
+  const branchRename = vi
+    .fn<BackendClient['git']['branchRename']>()
+    .mockRejectedValueOnce(new Error('Renamed only here'))
+    .mockResolvedValue('')
+  function Dialog() {
+    const [isOpen, setOpen] = useState(true)
+    const places = { path: '/shop', repoPath: '/shop', branch: 'sign-in', upstream: 'origin/login' }
+    return isOpen && <RenameBranchDialog {...places} openPullRequest={null} onClose={() => setOpen(false)} />
+  }
+  await openTestWindow({ pages: { dashboard: Dialog }, client: { git: { branchRename } } })
+  const confirm = page.getByRole('button', { name: 'Rename' })
+  await page.getByRole('checkbox', { name: 'Rename origin/login too' }).click()
+  await confirm.click()
+  await expect.element(page.getByText('Renamed only here')).toBeVisible()
+  await confirm.click()
+  await expect.element(confirm).not.toBeInTheDocument()
+  const request = { expectedBranch: 'sign-in', newBranch: 'sign-in', renameRemote: true }
+  expect(branchRename.mock.calls).toEqual([
+    ['/shop', request],
+    ['/shop', request],
+  ])
 })

@@ -49,15 +49,13 @@ export function RenameBranchDialog(props: RenameBranchDialogProps) {
     event.preventDefault()
     setSent(true)
     if (isPending || !isValidBranchName(newBranch)) return
-    if (newBranch === branch) return onClose()
+    if (newBranch === branch && !renameRemote) return onClose()
     mutate(
       { expectedBranch: branch, newBranch, ...(renameRemote && { renameRemote }) },
       {
-        onSuccess() {
-          // Tasks name their worktrees by the branch.
-          void queryClient.invalidateQueries({ queryKey: queryKeys.taskResourcesRoot() })
-          onClose()
-        },
+        onSuccess: onClose,
+        // Tasks name their worktrees by the branch.
+        onSettled: () => void queryClient.invalidateQueries({ queryKey: queryKeys.taskResourcesRoot() }),
       },
     )
   }

@@ -162,6 +162,23 @@ test.each([
   )
 })
 
+test('a rename that fails on the remote says how far it came, and can be tried again', async () => {
+  const { git, repository, path, remoteBranches } = await openSharedBranch()
+  const rename = (expectedBranch: string, newBranch: string) =>
+    git.branchRename(path, { expectedBranch, newBranch, renameRemote: true })
+  await repository.git('config', 'remote.origin.pushUrl', '/nowhere')
+  await expect(rename('topic', 'better')).rejects.toThrow('The branch was renamed only here — ')
+  await repository.git('config', '--unset', 'remote.origin.pushUrl')
+  await rename('better', 'better')
+  expect([await repository.git('branch', '--show-current'), await remoteBranches()]).toEqual([
+    'better',
+    ['better', 'main', 'release'],
+  ])
+  const remote = await repository.git('remote', 'get-url', 'origin')
+  await repository.git('-C', remote, 'config', 'receive.denyDeletes', 'true')
+  await expect(rename('better', 'best')).rejects.toThrow('best was pushed, but origin/better could not be deleted')
+})
+
 test('the plain operations of tasks create, switch and delete branches, and drop no commit unasked', async () => {
   const { root, repository, path, base, pushed } = await openSharedBranch()
   const { git } = root
