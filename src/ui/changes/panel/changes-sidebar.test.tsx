@@ -28,30 +28,32 @@ const nothingChanged: ScopeFiles = {
   retry: () => {},
 }
 
-test('nothing is committed beside a file with an unsaved edit', async () => {
-  const status = { staged: [], unstaged: [], untracked: [], untrackedFolders: [], conflicted: [], branch: 'login' }
-  const edits = createWorktreeEdits(fakeClient({}), worktree.path)
-  edits.resume('cart.ts', { path: 'cart.ts', text: 'half an edit', baseHash: '' })
+const status = { staged: [], unstaged: [], untracked: [], untrackedFolders: [], conflicted: [], branch: 'login' }
+
+/** As high as beside a file that is open below it. */
+async function openCommitPanel() {
   openCommitForm(worktree.resourceId)
   const state = createPanelState({ kind: 'working' })
   const Panel = () => (
-    <PanelBody
-      taskId={null}
-      worktree={worktree}
-      worktrees={[worktree]}
-      mode="changes"
-      onModeChange={() => {}}
-      state={state}
-      dispatch={() => {}}
-      files={nothingChanged}
-      selection={{ selection: [], anchor: null }}
-      select={() => {}}
-      edits={undefined}
-      onOpenComment={() => {}}
-      closeView={undefined}
-      list={{ current: null }}
-      onOpen={() => {}}
-    />
+    <div style={{ height: 248 }}>
+      <PanelBody
+        taskId={null}
+        worktree={worktree}
+        worktrees={[worktree]}
+        mode="changes"
+        onModeChange={() => {}}
+        state={state}
+        dispatch={() => {}}
+        files={nothingChanged}
+        selection={{ selection: [], anchor: null }}
+        select={() => {}}
+        edits={undefined}
+        onOpenComment={() => {}}
+        closeView={undefined}
+        list={{ current: null }}
+        onOpen={() => {}}
+      />
+    </div>
   )
   await openTestWindow({
     pages: { dashboard: Panel },
@@ -65,8 +67,19 @@ test('nothing is committed beside a file with an unsaved edit', async () => {
       },
     },
   })
+}
+
+test('nothing is committed beside a file with an unsaved edit', async () => {
+  const edits = createWorktreeEdits(fakeClient({}), worktree.path)
+  edits.resume('cart.ts', { path: 'cart.ts', text: 'half an edit', baseHash: '' })
+  await openCommitPanel()
   const block = page.getByText('Save or discard your edit first')
   await expect.element(block).toBeVisible()
   edits.dropPaths(['cart.ts'])
   await expect.element(block).not.toBeInTheDocument()
+})
+
+test('a commit can be made without scrolling to its button', async () => {
+  await openCommitPanel()
+  await expect.element(page.getByRole('button', { name: 'Commit', exact: true })).toBeInViewport({ ratio: 0.9 })
 })
