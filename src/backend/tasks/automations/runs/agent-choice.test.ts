@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { chooseAutomationAgent, type AgentGround } from './agent-choice.ts'
+import { readLastUsedAgents } from './last-used-agents.ts'
 
 const ground = {
   agents: [{ id: 'a', name: 'Agent', command: 'agent', args: [] }],
@@ -17,4 +19,42 @@ test.each([
   [null, null],
 ])('an automation that names the account %s runs under %s', (named, accountId) => {
   expect(chooseAutomationAgent({ adapterId: 'a', accountId: named }, ground)).toMatchObject({ accountId })
+})
+
+test('one that names no agent takes the model and account of the last session of the person, not its rights', () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('own', 'automated')
+  const overrides = { modelId: 'large', modeId: 'free', configOverrides: { effort: 'high', allow_all: 'on' } }
+  const sessions = [
+    { id: 'older', accountId: 'own' },
+    { id: 'chosen', accountId: 'work', taskId: 'own', overrides },
+    { id: 'chat', scope: 'panel' as const },
+    { id: 'helper', taskId: 'own' },
+    { id: 'run', taskId: 'automated' },
+    { id: 'outside', taskId: 'own', origin: 'external' },
+    { id: 'imported', origin: 'import' },
+  ]
+  for (const [minute, session] of sessions.entries()) {
+    const createdAt = `2026-01-01T00:0${minute}:00.000Z`
+    const adapterId = minute < 2 ? 'a' : 'b'
+    db.saveSessionMetadata({ adapterId, createdAt, lastActiveAt: createdAt, ...session })
+  }
+  const started = { fromId: 'chosen', toId: 'helper', creatorId: 'chosen', sessionId: 'chosen', addedBy: 'agent' }
+  db.sessionRelationships.insert({ ...started, kind: null, reason: null })
+  const run = { runId: 'r', provider: 'schedule', sourceKind: 'schedule', sourceRef: 'nightly', taskId: 'automated' }
+  db.recordAutomationRunLaunch(run, '2026-01-01T00:00:00.000Z')
+
+  const [agent] = ground.agents
+  const modeLevels = { modes: {}, launchAs: {}, permissionOptions: ['allow_all'] }
+  const agents = [
+    { ...agent!, id: 'b' },
+    { ...agent!, modeLevels },
+  ]
+  expect(chooseAutomationAgent({}, { ...ground, agents, defaults: readLastUsedAgents(db, agents) })).toEqual({
+    adapterId: 'a',
+    accountId: 'work',
+    overrides: { modelId: 'large', configOverrides: { effort: 'high' } },
+    presetFallback: null,
+  })
 })

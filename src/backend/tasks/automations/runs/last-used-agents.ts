@@ -1,0 +1,47 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { normalizePresetOptions, type LaunchOptions, type OptionValues } from '#common/agents/selection/launch-options.ts'
+import type { StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+
+type SessionFacts = Pick<AppDatabase, 'getAllSessionMetadata' | 'listAutomationRunTasks' | 'listSessionStarters'>
+
+/**
+ * The agents with which the person last started sessions of their own. Chats with the assistant, and what agents,
+ * automations and other programs started, say nothing of what new tasks begin with.
+ */
+export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapter[]): StartingAgentDefaults {
+  const startedByAgents = db.listSessionStarters()
+  const tasksOfAutomations = new Set<string | null>(db.listAutomationRunTasks().map(({ taskId }) => taskId))
+  const used = db
+    .getAllSessionMetadata()
+    .filter(({ scope, origin }) => scope !== 'panel' && origin !== 'external' && origin !== 'import')
+    .filter(({ id, taskId }) => !startedByAgents.has(id) && !tasksOfAutomations.has(taskId))
+    .toSorted((a, b) => a.createdAt.localeCompare(b.createdAt))
+    .flatMap(({ adapterId, accountId, overrides }) => {
+      const adapter = agents.find(({ id }) => id === adapterId)
+      return adapter ? [{ adapterId, accountId, options: optionsWithoutRights(adapter, overrides) }] : []
+    })
+  return {
+    adapterId: used.at(-1)?.adapterId ?? null,
+    defaultPresetId: null,
+    optionsByAgent: Object.fromEntries(used.map(({ adapterId, options }) => [adapterId, options])),
+    accountByAgent: Object.fromEntries(used.map(({ adapterId, accountId }) => [adapterId, accountId])),
+  }
+}
+
+/** What an agent was allowed to do in a conversation with the person must not hold where nobody looks on. */
+function optionsWithoutRights({ modeLevels }: AgentAdapter, overrides?: LaunchOverrides): LaunchOptions {
+  const { modelId, configOverrides, launchConfigOverrides } = normalizePresetOptions(overrides)
+  // Without levels, nobody knows which options of the agent are rights.
+  const isRight = (id: string) =>
+    !modeLevels || id === modeLevels.modeConfigOptionId || modeLevels.permissionOptions?.includes(id)
+  const withoutRights = (values: OptionValues): OptionValues =>
+    Object.fromEntries(Object.entries(values).filter(([id]) => !isRight(id)))
+  return {
+    modelId,
+    modeId: null,
+    configOverrides: withoutRights(configOverrides),
+    launchConfigOverrides: withoutRights(launchConfigOverrides),
+  }
+}
