@@ -1,6 +1,7 @@
 import { UnicodeGraphemesAddon } from './grapheme-widths.ts'
 import * as headless from '@xterm/headless'
 import type { ITerminalAddon, Terminal } from '@xterm/headless'
+import { keepNothingAboveAlternateScreen } from '#common/terminal/alternate-screen.ts'
 
 /**
  * What the emulator keeps inside and its public interface does not show: cells as they are stored, and the parts of a
@@ -69,6 +70,7 @@ export function createEmulator({ cols, rows, scrollback }: EmulatorSize & { scro
   // Widths have to agree with those of the pages, or the cursor drifts apart from the text.
   terminal.loadAddon(new UnicodeGraphemesAddon() as unknown as ITerminalAddon)
   terminal.unicode.activeVersion = '15-graphemes'
+  keepNothingAboveAlternateScreen(terminal)
   const { _core: core } = terminal as unknown as { _core: EmulatorCore }
   terminal.parser.registerCsiHandler({ final: 'J' }, ([what]) => what === 1 && eraseAbove(core))
   return { terminal, core }

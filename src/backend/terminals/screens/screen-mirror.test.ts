@@ -94,6 +94,14 @@ test('the alternate screen is read beside the lines behind it', async () => {
   })
 })
 
+test('the alternate screen ends with the screen, also in a terminal that was higher', async () => {
+  const mirror = await mirrorOf(['$ '])
+  mirror.resize(20, 3)
+  mirror.write(2, '\x1b[?1049h\x1b[Ha\r\nb\r\nc\r\nd')
+  await mirror.whenParsed()
+  expect(mirror.readMirrorLines(all).alternate).toEqual(['b', 'c', 'd'])
+})
+
 test('output that makes the emulator fail or overtakes it leaves a mirror that says so', async () => {
   // Erasing up to the last cell of a fresh screen breaks an unguarded emulator.
   const erased = await mirrorOf(['\x1b[5;20Hx\x1b[1Jok'])

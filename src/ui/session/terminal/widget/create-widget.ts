@@ -3,6 +3,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { UnicodeGraphemesAddon } from '@xterm/addon-unicode-graphemes'
 import { Terminal, type ILinkHandler } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { keepNothingAboveAlternateScreen } from '#common/terminal/alternate-screen.ts'
 import { terminalBounds } from '#common/terminal/records.ts'
 import type { TerminalFont } from '../settings/use-terminal-font.ts'
 import { onWidgetInput, showCursorAfterReset } from './core.ts'
@@ -103,6 +104,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
   }
   onWidgetInput(terminal, (text, typed) => widget.onInput?.(text, typed))
   showCursorAfterReset(terminal)
+  keepNothingAboveAlternateScreen(terminal)
   return widget
 }
 
