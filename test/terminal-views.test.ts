@@ -258,3 +258,37 @@ test('a hidden window is sent nothing, and has everything once it is shown', asy
   await tab.type('echo "and" on\n')
   await shows(tab, terminalId, 'and on')
 })
+
+test('fingers and the wheel scroll a terminal, and what a program shows in one that was higher before', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId], { width: 390, height: 600, hasTouch: true })
+  await tab.type('seq 1 300\n')
+  await shows(tab, terminalId, '300\n$')
+  const top = async () => Number(await tab.call('topLine', terminalId))
+  const touches = await tab.page.context().newCDPSession(tab.page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
+    touches.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 150, y }] })
+  const swipe = async (from: number, to: number) => {
+    await touch('touchStart', from)
+    await touch('touchMove', (from + to) / 2)
+    await touch('touchMove', to)
+    await touch('touchEnd')
+  }
+  const end = await top()
+  await swipe(100, 300)
+  await expect.poll(top).toBeLessThan(end - 5)
+  const above = await top()
+  await swipe(300, 200)
+  await expect.poll(top).toBeGreaterThan(above + 2)
+
+  const { rows } = await tab.call('size', terminalId)
+  await tab.page.setViewportSize({ width: 390, height: 450 })
+  await expect.poll(async () => (await tab.call('size', terminalId)).rows).toBeLessThan(rows)
+  await tab.type('seq 1 300 | less\n')
+  await shows(tab, terminalId, '\n:')
+  await swipe(300, 100)
+  await expect.poll(top).toBeGreaterThan(5)
+  await tab.page.mouse.move(150, 100)
+  await tab.page.mouse.wheel(0, -1000)
+  await expect.poll(top).toBe(1)
+})

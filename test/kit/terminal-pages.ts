@@ -22,7 +22,16 @@ export interface TerminalPages extends AsyncDisposable {
   /** A window that shows these terminals; it closes with the scope that holds it. */
   open(
     terminalIds: string[],
-    options?: { width?: number; height?: number; plain?: boolean; task?: string; repository?: string; bare?: number },
+    options?: {
+      width?: number
+      height?: number
+      plain?: boolean
+      task?: string
+      repository?: string
+      bare?: number
+      /** The window is that of a phone. */
+      hasTouch?: boolean
+    },
   ): Promise<TerminalPage>
 }
 
@@ -60,10 +69,15 @@ export async function openTerminalPages(
   return {
     root,
     requests: pageClient(`http://127.0.0.1:${server.port}`, token),
-    async open(terminalIds, { width = 900, height = 600, plain = false, task, repository, bare } = {}) {
+    async open(
+      terminalIds,
+      { width = 900, height = 600, plain = false, task, repository, bare, hasTouch = false } = {},
+    ) {
       const road = await openRoad(server.port)
       roads.push(road)
-      const page = await (await browser.newContext({ viewport: { width, height } })).newPage()
+      const page = await (
+        await browser.newContext({ viewport: { width, height }, hasTouch, isMobile: hasTouch })
+      ).newPage()
       page.setDefaultTimeout(pagePatienceMs)
       watchPages(page.context())
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])

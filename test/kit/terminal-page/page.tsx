@@ -97,6 +97,11 @@ export const terminalPage = {
     const { cols, rows } = terminalOf(terminalId)
     return { cols, rows }
   },
+  /** The first line in sight. */
+  topLine(terminalId: string): string | undefined {
+    const { active } = terminalOf(terminalId).buffer
+    return active.getLine(active.viewportY)?.translateToString(true)
+  },
   /**
    * All that the widget holds, if there is one yet, with lines that were wrapped in one piece; or only its last rows, which
    * costs a busy page next to nothing.

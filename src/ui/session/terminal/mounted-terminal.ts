@@ -22,6 +22,7 @@ import { handleTerminalPaste, pasteText, type TerminalPasteHandlers } from './wi
 import { guardTerminalQueries } from './widget/queries.ts'
 import { terminalTheme } from './widget/terminal-theme.ts'
 import { captureTouchPoint } from './widget/touch-point.ts'
+import { scrollByTouch } from './widget/touch-scroll.ts'
 import { createTypingOrder } from './widget/typing-order.ts'
 import { createWebglRenderer } from './widget/webgl-renderer.ts'
 import { translateWheelToLineSteps } from './widget/wheel.ts'
@@ -226,6 +227,7 @@ export class MountedTerminal {
     )
     own(guardTerminalQueries(terminal))
     own(translateWheelToLineSteps(terminal))
+    own(scrollByTouch(terminal))
     own({ dispose: captureTouchPoint(terminal) })
     own(installTerminalLinks(widget, () => this.#place.links))
     own(this.#listen())

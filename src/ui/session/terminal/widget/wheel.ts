@@ -1,20 +1,35 @@
 import type { Terminal } from '@xterm/xterm'
 
 /** A wheel's notch is 100 to 120 pixels: three lines, as many as where it is counted in lines. Vim moves three rows for each. */
-const pixelsPerLine = 40
+export const pixelsPerLine = 40
 /** Of one event: a flick of a touch pad would scroll a program for seconds. */
 const maxLines = 10
 const linesPerTick = 3
+
+/** The program scrolls what it shows itself. */
+export const isWheelForProgram = ({ buffer, modes }: Pick<Terminal, 'buffer' | 'modes'>): boolean =>
+  buffer.active.type === 'alternate' || modes.mouseTrackingMode !== 'none'
+
+/** One step for each line; up where `lines` is negative. */
+export function turnWheel(
+  screen: Element,
+  lines: number,
+  { clientX, clientY }: Pick<Touch, 'clientX' | 'clientY'>,
+): void {
+  const step = { deltaY: Math.sign(lines), deltaMode: WheelEvent.DOM_DELTA_LINE, clientX, clientY }
+  for (let line = 0; line < Math.abs(lines); line++) {
+    screen.dispatchEvent(new WheelEvent('wheel', { ...step, bubbles: true, cancelable: true }))
+  }
+}
 
 /** Gives full-screen programs one step for each line that a wheel was turned, however fine its steps are. */
 export function translateWheelToLineSteps(terminal: Terminal): { dispose(): void } {
   let rest = 0
 
   terminal.attachCustomWheelEventHandler((event) => {
-    const { deltaY, deltaMode, clientX, clientY } = event
-    const isForProgram = terminal.buffer.active.type === 'alternate' || terminal.modes.mouseTrackingMode !== 'none'
+    const { deltaY, deltaMode } = event
     const screen = terminal.element?.querySelector('.xterm-screen')
-    if (!event.isTrusted || !isForProgram || deltaY === 0 || !screen) return true
+    if (!event.isTrusted || !isWheelForProgram(terminal) || deltaY === 0 || !screen) return true
     const direction = Math.sign(deltaY)
     if (direction !== Math.sign(rest)) rest = 0
     rest += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY / pixelsPerLine : deltaY * linesPerTick
@@ -24,10 +39,7 @@ export function translateWheelToLineSteps(terminal: Terminal): { dispose(): void
       lines = maxLines
       rest = 0
     }
-    for (let line = 0; line < lines; line++) {
-      const step = { deltaY: direction, deltaMode: WheelEvent.DOM_DELTA_LINE, clientX, clientY }
-      screen.dispatchEvent(new WheelEvent('wheel', { ...step, bubbles: true, cancelable: true }))
-    }
+    turnWheel(screen, lines * direction, event)
     event.preventDefault()
     return false
   })
