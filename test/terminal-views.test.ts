@@ -274,6 +274,8 @@ test('fingers and the wheel scroll a terminal, and what a program shows in one t
     await touch('touchMove', to)
     await touch('touchEnd')
   }
+  const field = tab.page.getByRole('textbox', { name: 'Terminal input' })
+  expect(await field.evaluate((element) => parseFloat(getComputedStyle(element).fontSize))).toBeGreaterThanOrEqual(16)
   const end = await top()
   await swipe(100, 300)
   await expect.poll(top).toBeLessThan(end - 5)
