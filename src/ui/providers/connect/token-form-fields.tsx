@@ -52,7 +52,9 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
     enabled: isServed,
   })
   const { data: providers = [] } = useProvidersQuery()
-  const [address, setAddress] = useState((replaced && connectionBaseUrl(replaced)) ?? '')
+  const resource = replaced?.resourceName
+  const known = replaced && (connectionBaseUrl(replaced) ?? (resource && form?.addressOf?.(resource)))
+  const [address, setAddress] = useState(known ?? '')
   const [prefix, setPrefix] = useState('')
   const [token, setToken] = useState('')
   const [failure, setFailure] = useState<Failure | null>(null)
@@ -101,6 +103,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
   const messageFor = (field: 'address' | 'token'): FieldMessage | null =>
     text && shownIn === field ? { tone: 'error', text, focus: true } : null
   const tokenPage = domain && form.tokenPage(domain)
+  const startsBelowAddress = replaced !== null || (isFirst && form.domain !== undefined)
   return (
     <form
       className={styles.form}
@@ -120,7 +123,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
             spellCheck={false}
             placeholder={form.example}
             value={address}
-            readOnly={replaced !== null}
+            readOnly={Boolean(known)}
             onChange={(event) => setAddress(event.target.value)}
           />
         </Field>
@@ -129,7 +132,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
         <Field label={t(`providers.connect.${form.prefix}`)} htmlFor={`${id}-prefix`}>
           <Input
             id={`${id}-prefix`}
-            autoFocus={isFirst && form.domain !== undefined}
+            autoFocus={startsBelowAddress}
             autoComplete="off"
             spellCheck={false}
             value={prefix}
@@ -154,7 +157,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
         <Input
           id={`${id}-token`}
           type="password"
-          autoFocus={(isFirst && form.domain !== undefined && !form.prefix) || replaced !== null}
+          autoFocus={startsBelowAddress && !form.prefix}
           autoComplete="off"
           value={token}
           onChange={(event) => {

@@ -5,6 +5,8 @@ export interface TokenForm {
   domain?: string
   /** What a person's own address looks like. */
   example?: string
+  /** Of a connection that keeps only the name of its place on a public service. */
+  addressOf?: (resourceName: string) => string
   /** What goes before the token. */
   prefix?: 'email' | 'apiKey'
   /** Where tokens are made. `address` ends without a slash. */
@@ -42,7 +44,12 @@ export const tokenForms: Partial<Record<ProviderId, TokenForm>> = {
   githubEnterprise: { example: 'https://github.example.com', tokenPage: githubPage, scopes: githubScopes },
   gitlab: { domain: 'https://gitlab.com', tokenPage: gitlabPage, scopes: gitlabScopes },
   gitlabSelfHosted: { example: 'https://gitlab.example.com', tokenPage: gitlabPage, scopes: gitlabScopes },
-  azure: { example: 'https://dev.azure.com/my-organization', tokenPage: azurePage, scopes: azureScopes },
+  azure: {
+    example: 'https://dev.azure.com/my-organization',
+    addressOf: (organization) => `https://dev.azure.com/${organization}`,
+    tokenPage: azurePage,
+    scopes: azureScopes,
+  },
   azureDevopsServer: { example: 'https://tfs.example.com/tfs', tokenPage: azurePage, scopes: azureScopes },
   bitbucket: {
     domain: 'https://bitbucket.org',
@@ -55,7 +62,13 @@ export const tokenForms: Partial<Record<ProviderId, TokenForm>> = {
     tokenPage: (address) => `${address}/plugins/servlet/access-tokens/manage`,
     scopes: ['PROJECT_READ', 'REPO_WRITE'],
   },
-  jira: { example: 'https://my-site.atlassian.net', prefix: 'email', tokenPage: atlassianTokens, scopes: [] },
+  jira: {
+    example: 'https://my-site.atlassian.net',
+    addressOf: (site) => `https://${site}`,
+    prefix: 'email',
+    tokenPage: atlassianTokens,
+    scopes: [],
+  },
   jiraServer: {
     example: 'https://jira.example.com',
     tokenPage: (address) => `${address}/secure/ViewProfile.jspa`,

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { RegistrationRequest } from '#common/providers/registration.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { ConnectDialog } from './connect-dialog.tsx'
+
+test.each([
+  {
+    providerId: 'azure',
+    resourceName: 'acme',
+    typed: 'new',
+    sent: { domain: 'https://dev.azure.com/acme', pat: 'new' },
+  },
+  {
+    providerId: 'jira',
+    resourceName: 'acme.atlassian.net',
+    typed: 'ada@example.com{Tab}{Tab}new',
+    sent: { domain: 'https://acme.atlassian.net', pat: 'ada@example.com:new' },
+  },
+  { providerId: 'bitbucket', typed: 'ada@example.com{Tab}{Tab}new', sent: { pat: 'ada@example.com:new' } },
+] as const)(
+  'a refused token of $providerId is replaced by typing the new one',
+  async ({ providerId, typed, sent, ...place }) => {
+    const requests: RegistrationRequest[] = []
+    const connection = { tokenId: 'old', accountName: 'Ada', status: 'auth-failed', ...place }
+    await openTestWindow({
+      pages: { dashboard: () => <ConnectDialog request={{ providerId, opener: null }} onClose={() => {}} /> },
+      client: {
+        provider: {
+          listProviders: async () => [{ id: providerId, connected: true, connections: [connection] }],
+          registerSelfHosted: async (request: RegistrationRequest) => {
+            requests.push(request)
+            return { ok: false, reason: 'token-rejected' }
+          },
+        } as never,
+      },
+    })
+    await page.getByRole('button', { name: 'Replace the token' }).click()
+    await userEvent.keyboard(`${typed}{Enter}`)
+    await expect.poll(() => requests).toMatchObject([{ ...sent, reconnectTokenId: 'old' }])
+  },
+)
