@@ -25,8 +25,7 @@ export const sessionView = {
     'The folder was removed when the task was archived. Resuming makes a new one.',
   'session.card.sentence.archivedWorktreeRemoved':
     'The worktree was removed when the task was archived. Resuming makes a new one.',
-  'session.card.sentence.authFailed':
-    '{name} is not signed in. Run it in a terminal, sign in there, then restart this session.',
+  'session.card.sentence.authFailed': '{name} is not signed in. Sign in to go on.',
   'session.card.sentence.binaryMissing':
     "{name} can't be found on this computer. Install it, or correct its command, then restart this session.",
   'session.card.sentence.ended':

@@ -24,8 +24,7 @@ export const sessionView: TranslationOf<typeof english> = {
     'La carpeta se eliminó al archivar la tarea. Al reanudar se crea una nueva.',
   'session.card.sentence.archivedWorktreeRemoved':
     'El worktree se eliminó al archivar la tarea. Al reanudar se crea uno nuevo.',
-  'session.card.sentence.authFailed':
-    '{name} no ha iniciado sesión. Ejecútalo en un terminal, inicia sesión ahí y reinicia esta sesión.',
+  'session.card.sentence.authFailed': '{name} no ha iniciado sesión. Inicia sesión para continuar.',
   'session.card.sentence.binaryMissing':
     'No se encuentra {name} en este equipo. Instálalo o corrige su comando y reinicia esta sesión.',
   'session.card.sentence.ended':
