@@ -190,15 +190,17 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
         const { baseAdapterId, label, historyMode } = requireChangeable(id, "Cannot change the CLI slot's history mode")
         assertMayShare(baseAdapterId, mode)
         if (mode === historyMode) return
+        const named = label || logins.stateOf(id)?.login
+        const account = named ? `"${named}"` : 'this account'
         if (sessions.hasRunningSessions(id)) {
-          throw conflict('account_in_use', `Stop the running sessions on "${label}" before changing its history`)
+          throw conflict('account_in_use', `Stop the running sessions on ${account} before changing its history`)
         }
         if ((await accounts.accountHomesFor(baseAdapterId)?.setHistoryMode(id, mode)) === false) {
           throw conflict(
             'history_not_switched',
             mode === 'shared'
-              ? `Unable to share the conversation history of "${label}". Conversations already moved stay in the CLI history.`
-              : `Unable to stop sharing the conversation history of "${label}"`,
+              ? `Unable to share the conversation history of ${account}. Conversations already moved stay in the CLI history.`
+              : `Unable to stop sharing the conversation history of ${account}`,
           )
         }
         db.updateClaudeAccountHistoryMode(id, mode)

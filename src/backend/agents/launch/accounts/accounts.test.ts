@@ -87,6 +87,8 @@ test('sharing a history and taking it back loses no file', async () => {
 
   t.sessions.isRunning = true
   await expect(t.setClaudeAccountHistoryMode(id, 'shared')).rejects.toThrow('Stop the running sessions on "Work"')
+  const unnamed = await t.createClaudeAccount('a')
+  await expect(t.setClaudeAccountHistoryMode(unnamed.id, 'shared')).rejects.toThrow('sessions on this account before')
   t.sessions.isRunning = false
   await t.setClaudeAccountHistoryMode(id, 'shared')
   expect(read(own, 'projects/p/both')).toBe('normal')
