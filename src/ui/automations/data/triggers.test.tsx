@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
 import { aiTriggerRequests } from '#contract/requests/ai-triggers.ts'
 import { buildRequestCall } from '#contract/requests/http.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
-import { readAutomationRuns } from './triggers.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { readAutomationRuns, useAutomationRunBadges } from './triggers.ts'
 
 const runOf = (runId: string) => ({ runId }) as AutomationRunEntry
 
@@ -21,4 +23,21 @@ test('the runs of many waiting tasks are asked for in addresses that a server ta
   expect(await readAutomationRuns(client, taskIds)).toEqual(['newest', ...taskIds].map(runOf))
   expect(Math.max(...lengths)).toBeLessThan(8000)
   expect(await readAutomationRuns(client, [])).toEqual([runOf('newest')])
+})
+
+test('a run whose agent waits for an approval needs the person', async () => {
+  const run = { runId: 'r', taskId: 't', status: 'running', onThisMachine: true } as AutomationRunEntry
+  const session = { id: 's', taskId: 't', state: 'running', awaitingApproval: 'destructive' } as SessionRecord
+  const { screen } = await openTestWindow({
+    pages: { dashboard: () => `${useAutomationRunBadges().needsYou} in need` },
+    client: {
+      agent: { listSessions: async () => [session] },
+      aiTriggers: {
+        listTriggers: async () => [],
+        listLaunchedTasks: async () => [{ taskId: 't' }],
+        listAutomationRuns: async () => [run],
+      },
+    },
+  })
+  await expect.element(screen.getByText('1 in need')).toBeInTheDocument()
 })

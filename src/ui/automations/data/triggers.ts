@@ -1,5 +1,6 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
+import { sessionBucket } from '#common/attention/session-buckets.ts'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import type { SessionRecord } from '#common/session/record.ts'
@@ -7,7 +8,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { hasUnreadReply, needsUser } from '#ui/session/view/status/session-facts.ts'
+import { hasUnreadReply } from '#ui/session/view/status/session-facts.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useClearedRunIds } from '../runs/kept-runs.ts'
 import { bucketAutomationRuns } from '../runs/run-sections.ts'
@@ -35,7 +36,7 @@ const launchedTasksQuery = ({ aiTriggers }: Triggers) =>
 export const useLaunchedTasks = () => useQuery(launchedTasksQuery(useBackendClient()))
 
 const waitingTaskIds = (sessions: readonly SessionRecord[]) =>
-  sessions.flatMap((session) => (session.taskId && needsUser(session) ? [session.taskId] : []))
+  sessions.flatMap((session) => (session.taskId && sessionBucket(session) === 'blocked' ? [session.taskId] : []))
 const unreadTaskIds = (sessions: readonly SessionRecord[]) =>
   sessions.flatMap((session) => (session.taskId && hasUnreadReply(session) ? [session.taskId] : []))
 
