@@ -1,6 +1,7 @@
 import { recordOf } from '#common/json/read.ts'
 import type { SystemNotification } from '#contract/requests/host.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { currentRequestContext } from '../request-context.ts'
 import type { SystemNotifier } from './host-ports.ts'
 
 /** In characters. */
@@ -9,7 +10,9 @@ export const maxNotificationLengths = { id: 256, title: 256, body: 2048, subtitl
 /** Never fails: a page that hears "not shown" has its own way to tell. */
 export async function showSystemNotification(notifier: SystemNotifier, input: unknown, logger: ScopedLogger) {
   try {
-    const notification = notifier.isSupported() ? parseNotification(input) : undefined
+    // Whoever holds a paired device is elsewhere, and doesn't see this desktop.
+    const isHere = currentRequestContext().role === 'owner'
+    const notification = isHere && notifier.isSupported() ? parseNotification(input) : undefined
     return { shown: notification !== undefined && (await notifier.show(notification)) }
   } catch (err) {
     logger.warn('a notification could not be shown', { err })
