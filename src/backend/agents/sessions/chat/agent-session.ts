@@ -305,8 +305,8 @@ export class AcpAgentSession extends ChatSession {
     return probeableOutputPaths(this)
   }
 
-  reconcileDeferredWork(checker: OutputChecker, now = Date.now()): Promise<void> {
-    return reconcileDeferredWork(this, checker, now)
+  reconcileDeferredWork(checker: OutputChecker, now = Date.now(), awakeSince = 0): Promise<void> {
+    return reconcileDeferredWork(this, checker, { now, awakeSince })
   }
 
   noteSubagentHook(child: { adapterId: string; adapterName: string }, event: NativeHookRunEvent): NativeHookRunChange {

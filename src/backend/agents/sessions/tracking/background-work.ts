@@ -219,9 +219,11 @@ export class BackgroundWorkTracker {
   }
 
   /** Lets go of the child programs that went silent, and answers them. */
-  reapSilentChildRuns(now: number): NativeHookRun[] {
+  reapSilentChildRuns(now: number, awakeSince = 0): NativeHookRun[] {
     const silenceMs = this.#options.childSilenceMs ?? defaultChildSilenceMs
-    const silent = [...this.#childRuns.values()].filter(({ lastSeenAt }) => now - lastSeenAt >= silenceMs)
+    const silent = [...this.#childRuns.values()].filter(
+      ({ lastSeenAt }) => now - Math.max(lastSeenAt, awakeSince) >= silenceMs,
+    )
     for (const { adapterId, conversationId } of silent) {
       this.#childRuns.delete(nativeHookRunKey(adapterId, conversationId))
     }

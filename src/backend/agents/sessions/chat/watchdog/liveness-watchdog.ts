@@ -10,7 +10,8 @@ export interface WatchedSession {
   terminate(options: { asDisconnected: boolean; retainQueue: boolean }): Promise<void>
   hasBackgroundWork(): boolean
   probeableOutputPaths(): string[]
-  reconcileDeferredWork(checker: OutputChecker): Promise<void>
+  /** `awakeSince`: nothing can have given a sign of life right before, since the machine slept. */
+  reconcileDeferredWork(checker: OutputChecker, now: number, awakeSince: number): Promise<void>
 }
 
 /**
@@ -24,6 +25,8 @@ export interface SessionLivenessWatchdog {
 }
 
 const watchIntervalMs = 15_000
+/** Between two looks. After a longer pause the machine has slept. */
+const longestPauseMs = 60_000
 
 export function createSessionLivenessWatchdog({
   listSessions,
@@ -73,7 +76,9 @@ export function createSessionLivenessWatchdog({
   async function reconcileAll(sessions: readonly WatchedSession[]) {
     const shared = await checkTogether(sessions)
     const work = sessions.map((session) =>
-      attempt('watchdog deferred-work reconcile failed', session.id, () => session.reconcileDeferredWork(shared)),
+      attempt('watchdog deferred-work reconcile failed', session.id, () =>
+        session.reconcileDeferredWork(shared, Date.now(), awakeSince),
+      ),
     )
     await Promise.all(work)
   }
@@ -86,7 +91,12 @@ export function createSessionLivenessWatchdog({
     }
   }
 
+  let lookedAt = Date.now()
+  let awakeSince = lookedAt
   function tick() {
+    const now = Date.now()
+    if (now - lookedAt > longestPauseMs) awakeSince = now
+    lookedAt = now
     const sessions = [...listSessions()]
     const busy = sessions.filter((session) => isBusy(session.getLiveness().state))
     for (const session of busy) void attempt('watchdog probe failed', session.id, () => probe(session))

@@ -11,23 +11,32 @@ export function probeableOutputPaths({ backgroundWork }: ChatSession): string[] 
   return [...backgroundWork.values()].flatMap(({ outputPath }) => outputPath ?? [])
 }
 
+interface Watch {
+  now: number
+  /** While the machine sleeps, no work gives a sign of life. */
+  awakeSince: number
+}
+
+const silenceSince = (signAt: number, { now, awakeSince }: Watch) => now - Math.max(signAt, awakeSince)
+
 /** Lets go of work that has ended without a word, so that nothing keeps the session busy for ever. */
-export async function reconcileDeferredWork(session: ChatSession, checker: OutputChecker, now: number): Promise<void> {
+export async function reconcileDeferredWork(session: ChatSession, checker: OutputChecker, watch: Watch): Promise<void> {
+  const { now, awakeSince } = watch
   syncSubagentActivity(session, now)
-  reapSilentSubagentRuns(session, now)
-  releaseSilentHostTurn(session, now)
+  reapSilentSubagentRuns(session, now, awakeSince)
+  releaseSilentHostTurn(session, watch)
   landIfFree(session)
   if (!hasLiveDeferredWork(session) && session.backgroundWork.size === 0) return
   if (session.pendingPromptCount > 0) keepAlive(session, now)
-  else reapSilentSubagents(session, now)
-  await checkBackgroundWork(session, checker, now)
+  else reapSilentSubagents(session, watch)
+  await checkBackgroundWork(session, checker, watch)
 }
 
-function releaseSilentHostTurn(session: ChatSession, now: number): void {
+function releaseSilentHostTurn(session: ChatSession, watch: Watch): void {
   const { hostTurn, limits, logger, id: sessionId } = session
   const busySince = hostTurn.busySince()
   if (busySince === null) return
-  if (now - Math.max(busySince, session.lastReceivedAt ?? 0) < limits.hostTurnSilenceMs) return
+  if (silenceSince(Math.max(busySince, session.lastReceivedAt ?? 0), watch) < limits.hostTurnSilenceMs) return
   logger.info('releasing a host continuation that went silent', { sessionId })
   hostTurn.release()
 }
@@ -44,9 +53,9 @@ function keepAlive({ subagentLastSeenAt, backgroundWork }: ChatSession, now: num
   for (const work of backgroundWork.values()) work.backstopSince = now
 }
 
-function reapSilentSubagents(session: ChatSession, now: number): void {
+function reapSilentSubagents(session: ChatSession, watch: Watch): void {
   const { subagentLastSeenAt, heldSubagentTasks, limits, logger } = session
-  const silent = [...subagentLastSeenAt].filter(([, seenAt]) => now - seenAt >= limits.subagentSilenceMs)
+  const silent = [...subagentLastSeenAt].filter(([, seenAt]) => silenceSince(seenAt, watch) >= limits.subagentSilenceMs)
   if (silent.length === 0) return
   withWorkSettled(session, () => {
     for (const [toolCallId] of silent) {
@@ -58,14 +67,15 @@ function reapSilentSubagents(session: ChatSession, now: number): void {
   })
 }
 
-async function checkBackgroundWork(session: ChatSession, checker: OutputChecker, now: number): Promise<void> {
+async function checkBackgroundWork(session: ChatSession, checker: OutputChecker, watch: Watch): Promise<void> {
   const { backgroundWork, tracker, limits } = session
   for (const [toolCallId, work] of backgroundWork) {
     const status: OutputLiveness = work.outputPath ? await checker.check(work.outputPath) : 'unknown'
     // Meanwhile it may have ended, or the session with it.
     if (backgroundWork.get(toolCallId) !== work || status === 'live') continue
     const { backgroundTaskId, backstopSince } = work
-    const isKept = tracker.censusLists(backgroundTaskId) || now - backstopSince < limits.backgroundBackstopMs
+    const isKept =
+      tracker.censusLists(backgroundTaskId) || silenceSince(backstopSince, watch) < limits.backgroundBackstopMs
     if (status === 'unknown' && isKept) continue
     withWorkSettled(session, () => {
       backgroundWork.delete(toolCallId)

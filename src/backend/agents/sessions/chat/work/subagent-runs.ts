@@ -41,10 +41,10 @@ export function endSubagentRun(session: ChatSession, adapterId: string, conversa
   })
 }
 
-export function reapSilentSubagentRuns(session: ChatSession, now: number): void {
+export function reapSilentSubagentRuns(session: ChatSession, now: number, awakeSince: number): void {
   if (!session.tracker.hasChildRuns()) return
   withWorkSettled(session, () => {
-    for (const run of session.tracker.reapSilentChildRuns(now)) {
+    for (const run of session.tracker.reapSilentChildRuns(now, awakeSince)) {
       const { adapterId, conversationId } = run
       session.logger.info('reaping a child agent CLI that went silent', { adapterId, conversationId })
       reportEnd(session, run)

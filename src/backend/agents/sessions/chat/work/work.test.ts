@@ -244,6 +244,26 @@ test('work that went silent is let go, but not while a prompt is ahead', async (
   ])
 })
 
+test('a sub-agent is still at work after the machine has slept', async () => {
+  const { start } = openBackEnd({ adapter })
+  const session = await start()
+  session.sendPrompt(promptOf(beats(started), { do: 'say', text: 'Wait.' }))
+  await waitUntil(() => session.lastStopReason === 'end_turn', { what: 'the end of the turn' })
+  const { logger } = session
+  const watchdog = createSessionLivenessWatchdog({ listSessions: () => [session], logger, intervalMs: 20 })
+  onTestFinished(() => watchdog.dispose())
+  const reconcile = vi.spyOn(session, 'reconcileDeferredWork')
+  const looksTwice = () => {
+    reconcile.mockClear()
+    return vi.waitFor(() => expect(reconcile.mock.settledResults[1]?.type).toBe('fulfilled'))
+  }
+  await looksTwice()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000, shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  await looksTwice()
+  expect(session.state).toBe('running')
+})
+
 test('work in the background outlives the back end, and is still let go when it went silent', async () => {
   const { start } = openBackEnd({ road: 'Orbiter', adapter })
   const first = await start()
