@@ -1,3 +1,4 @@
+import { isRetryPending } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isSessionViewed } from '#ui/session/view/actions/seen.ts'
 import { displayPhase, isAsleep } from '#ui/session/view/status/session-facts.ts'
@@ -12,7 +13,10 @@ export function sessionStatusDot(session: SessionRecord): SessionStatusDot {
   const phase = displayPhase(session)
   if (phase === 'waiting') return { tone: 'attention', pulse: false }
   if (phase === 'errored') return { tone: 'danger', pulse: false }
-  if (phase === 'running' || phase === 'spawning' || phase === 'background') return { tone: 'working', pulse: true }
+  const isRetried = phase === 'idle' && isRetryPending(session)
+  if (isRetried || phase === 'running' || phase === 'spawning' || phase === 'background') {
+    return { tone: 'working', pulse: true }
+  }
   const isNews = phase === 'unread' && !isAsleep(session) && !isSessionViewed(session.id)
   return { tone: isNews ? 'unread' : null, pulse: false }
 }

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { ProgramStatusRecord } from '#common/terminal/program-status.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { sessionStatusDot, type SessionStatusDot } from '#ui/session/status/status-dot.ts'
 import {
   attentionHint,
   attentionNotice,
@@ -92,13 +93,14 @@ test('a retry says when it comes, and why', () => {
   expect(turnRetryWaitText(t, { ...session, state: 'running' }, now)).toBeNull()
 })
 
-test.each<{ name: string; session: Partial<SessionRecord>; phase: DisplayPhase }>([
-  { name: 'that nobody mends', session: {}, phase: 'errored' },
-  { name: 'that is tried again', session: { turnRetry: retry('soon') }, phase: 'idle' },
-  { name: 'that has ended the agent', session: { turnRetry: retry('soon'), process: null }, phase: 'errored' },
-  { name: 'that waits for a limit', session: { limitWaiting: { releaseAt: null }, unseen: true }, phase: 'unread' },
-])('a failure $name shows its session as $phase', ({ session, phase }) => {
-  expect(displayPhase(sessionOf({ state: 'errored', ...session }))).toBe(phase)
+test.each<[string, Partial<SessionRecord>, DisplayPhase, SessionStatusDot['tone']]>([
+  ['that nobody mends', {}, 'errored', 'danger'],
+  ['that is tried again', { turnRetry: retry('soon') }, 'idle', 'working'],
+  ['that has ended the agent', { turnRetry: retry('soon'), process: null }, 'errored', 'danger'],
+  ['that waits for a limit', { limitWaiting: { releaseAt: null } }, 'idle', null],
+])('a failure %s shows its session as it goes on', (_name, members, phase, tone) => {
+  const session = sessionOf({ state: 'errored', ...members })
+  expect([displayPhase(session), sessionStatusDot(session).tone]).toEqual([phase, tone])
 })
 
 test.each([
