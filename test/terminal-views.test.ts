@@ -294,3 +294,23 @@ test('fingers and the wheel scroll a terminal, and what a program shows in one t
   await tab.page.mouse.wheel(0, -1000)
   await expect.poll(top).toBe(1)
 })
+
+test('the keys above a phone’s keyboard come after the word that it still composes', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId], { width: 390, height: 600, hasTouch: true })
+  await tab.type('cat -v\n')
+  await shows(tab, terminalId, 'cat -v')
+  const keyboard = await tab.page.context().newCDPSession(tab.page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const press = (name: string) => tab.page.getByRole('button', { name, exact: true }).tap()
+  await compose('word')
+  await press('Escape')
+  await compose('next')
+  await press('Ctrl')
+  await compose('b')
+  await shows(tab, terminalId, 'word^[next^B')
+  await tab.type('\n')
+  const answered = async () => (await tab.call('lines', terminalId)).slice(1, 3)
+  await expect.poll(answered).toEqual(['word^[next^B', 'word^[next^B'])
+})

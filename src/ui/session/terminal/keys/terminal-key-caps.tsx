@@ -1,6 +1,14 @@
 import type { Terminal } from '@xterm/xterm'
 import { ChevronDown, Keyboard } from 'lucide-react'
-import { useEffect, useRef, useState, useSyncExternalStore, type PointerEvent, type ReactNode } from 'react'
+import {
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type PointerEvent,
+  type ReactNode,
+} from 'react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -73,9 +81,15 @@ function KeyRow({ terminal, setInputFilter }: TerminalKeyCapsProps) {
     return () => setInputFilter(null)
   }, [isControlOn, setInputFilter])
 
+  const sendWord = useComposedWord(terminal, isControlOn)
+  const type = (text: string) => {
+    sendWord()
+    terminal.input(text, true)
+  }
   const press = ({ text }: TerminalKey) => {
-    if (text) terminal.input(text(terminal), true)
-    else setControlOn((isOn) => !isOn)
+    if (text) return type(text(terminal))
+    sendWord()
+    setControlOn((isOn) => !isOn)
   }
   return (
     <div role="toolbar" aria-label={t('terminal.keys.region')} className={styles.row}>
@@ -85,7 +99,7 @@ function KeyRow({ terminal, setInputFilter }: TerminalKeyCapsProps) {
           keyCap={key}
           isOn={key.text === undefined && isControlOn}
           onPress={() => press(key)}
-          onAlternate={() => terminal.input(key.alternate.text, true)}
+          onAlternate={() => type(key.alternate.text)}
         />
       ))}
       <IconButton label={t('terminal.keys.hide')} onMouseDown={keepFocus} onClick={() => areKeysShown.set(false)}>
@@ -93,6 +107,35 @@ function KeyRow({ terminal, setInputFilter }: TerminalKeyCapsProps) {
       </IconButton>
     </div>
   )
+}
+
+/**
+ * Phones' keyboards hold a word back until it is over. The answer sends it at once: an Escape that overtook it would have an
+ * editor take it for commands. While `isLetterAwaited`, the first letter of a word is sent without being asked for.
+ */
+function useComposedWord(terminal: Terminal, isLetterAwaited: boolean): () => void {
+  const word = useRef('')
+  const sendWord = useCallback(() => {
+    const { current: text } = word
+    if (text === '') return
+    word.current = ''
+    terminal.input(text, true)
+    // The keyboard would go on with the same word, and hand it over once more.
+    terminal.blur()
+    terminal.focus()
+  }, [terminal])
+  useEffect(() => {
+    const listening = new AbortController()
+    const { signal } = listening
+    const compose = ({ isComposing, data }: InputEvent) => {
+      word.current = isComposing ? (data ?? '') : ''
+      if (isLetterAwaited) sendWord()
+    }
+    terminal.textarea?.addEventListener('input', (event) => compose(event as InputEvent), { signal })
+    terminal.textarea?.addEventListener('compositionend', () => (word.current = ''), { signal })
+    return () => listening.abort()
+  }, [terminal, isLetterAwaited, sendWord])
+  return sendWord
 }
 
 interface KeyCapProps {
