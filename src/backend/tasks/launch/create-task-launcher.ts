@@ -32,6 +32,7 @@ import {
   toAggregateError,
 } from './launch-places.ts'
 import { reportTaskLaunched } from './launch-report.ts'
+import { addPromptDraft } from './prompt-draft.ts'
 import { createSessionStarts, type TaskSessionRequest } from './session-starts.ts'
 import { adoptStagedUploads, withCopies } from './staged-uploads.ts'
 import type { Launch, LaunchOptions, TaskLauncher } from './task-launcher.ts'
@@ -220,8 +221,7 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
     const text = input.draftPrompt ?? ((!input.adapterId && !isTaskPrompt && input.prompt) || '')
     if (text === '' && attachments.length === 0) return
     const draftId = db.getTaskDraft(taskId, '') ? randomUUID() : ''
-    db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
-    events.emit('task-draft-changed', { taskId, draftId })
+    addPromptDraft(parts, { taskId, draftId }, { text, attachments })
   }
 
   function scheduleName({ taskId, input, links }: LaunchPlan): void {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { recordsOf } from '#common/json/read.ts'
 import { isCodedError } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { RetryLaunchAnswer, TaskLaunchPhaseEvent, TaskStartFailure } from '#common/tasks/launch.ts'
@@ -7,6 +8,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import type { LaunchParts } from './launch-parts.ts'
+import { addPromptDraft } from './prompt-draft.ts'
 import { waitForSignIn } from './sign-in-wait.ts'
 import type { SessionStartOutcome } from './task-launcher.ts'
 
@@ -59,21 +61,28 @@ export function createSessionStarts(parts: StartParts) {
     })
   }
 
-  /** Failures and waits end with this process. A prompt that is not the task's own outlives it as a draft. */
-  function keepPrompt({ taskId, sessionId: draftId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
+  /** Failures and waits end with this process. A prompt that the task itself does not hold outlives it as a draft. */
+  function keepPrompt({ taskId, sessionId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
     db.transaction(() => {
-      db.endBegunWork(draftId)
-      if (text.trim() === '' || text === db.getTaskSummary(taskId)?.prompt) return
-      db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
-      events.emit('task-draft-changed', { taskId, draftId })
+      db.endBegunWork(sessionId)
+      const isOfTask = text === db.getTaskSummary(taskId)?.prompt
+      if (attachments.length === 0 && (isOfTask || text.trim() === '')) return
+      // The task's own draft is where the person finds its prompt again.
+      addPromptDraft(parts, { taskId, draftId: isOfTask ? '' : sessionId }, { text, attachments })
     })
   }
 
-  function dropKeptPrompt({ taskId, sessionId: draftId, initialPrompt }: TaskSessionRequest) {
-    const draft = db.getTaskDraft(taskId, draftId)
-    if (!draft || draft.text !== initialPrompt) return
-    db.deleteTaskDraft(taskId, draftId, draft.rev)
-    events.emit('task-draft-changed', { taskId, draftId })
+  /** The agent has the prompt. A draft that holds more than that stays. */
+  function dropKeptPrompt({ taskId, sessionId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
+    const sent = new Set<unknown>(attachments.map(({ path }) => path))
+    for (const draftId of ['', sessionId]) {
+      const draft = db.getTaskDraft(taskId, draftId)
+      const files = recordsOf(draft?.attachments)
+      const isEmpty = text === '' && files.length === 0
+      if (draft?.text !== text || isEmpty || !files.every(({ path }) => sent.has(path))) continue
+      db.deleteTaskDraft(taskId, draftId, draft.rev)
+      events.emit('task-draft-changed', { taskId, draftId })
+    }
   }
 
   async function startSessionAwaitingSignIn(request: TaskSessionRequest): Promise<StartSessionResult> {

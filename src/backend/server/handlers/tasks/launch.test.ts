@@ -330,20 +330,28 @@ test("a pull request from the fork that was cloned is worked on in the person's 
   expect([await branchOf('fix'), await branchOf('main')]).toEqual(['fix', 'origin-main'])
 })
 
-test('a start that failed keeps its prompt, and is tried again in the same place', async () => {
-  const { root, app, newBranch, prepare, prompts, record } = await openTaskPage()
+test.each([
+  { whose: 'a prompt of its own', prompt: 'A second thought', draftId: expect.stringMatching(/./) },
+  { whose: "the task's prompt", prompt: 'First', draftId: '' },
+])('a start that failed keeps $whose with its files, and is tried again in the same place', async (road) => {
+  const { root, app, folder, newBranch, prepare, prompts, record } = await openTaskPage()
   const { taskId } = await prepare('Work', { prompt: 'First', repos: [] })
   const failed = record('task-session-spawn-failed')
   vi.spyOn(root.launching, 'prepareAgent').mockRejectedValueOnce(new Error('The account is being removed.'))
+  writeFiles(folder, { 'data/uploads/one/shot.txt': 'picture' })
+  const shot = { name: 'shot.txt', mimeType: 'text/plain', path: join(folder, 'data/uploads/one/shot.txt') }
 
-  const { worktrees } = await app.expandTask({ taskId, repoConfig: newBranch(), adapterId, prompt: 'A second thought' })
+  const { prompt, draftId } = road
+  const asked = { taskId, repoConfig: newBranch(), adapterId, prompt, attachments: [shot] }
+  const { worktrees } = await app.expandTask(asked)
   await until(() => failed.length > 0)
   const [failure] = await app.getTaskStartFailures(taskId)
   expect(failure).toMatchObject({ adapterId, worktreeId: worktrees[0]!.worktreeId, retrying: false })
-  expect(await app.listTaskDrafts(taskId)).toMatchObject([{ text: 'A second thought' }])
+  const attachments = [{ id: expect.any(String), name: 'shot.txt' }]
+  expect(await app.listTaskDrafts(taskId)).toMatchObject([{ draftId, text: prompt, attachments }])
 
   expect(await app.retryTaskLaunch(taskId, failure!.failureId, 'key')).toEqual({ outcome: 'started' })
-  expect((await prompts(1))[0]).toContain('A second thought')
+  expect((await prompts(1))[0]).toContain(prompt)
   await until(async () => (await app.getTaskStartFailures(taskId)).length === 0)
   expect(await app.listTaskDrafts(taskId)).toEqual([])
   expect(await app.retryTaskLaunch(taskId, failure!.failureId, 'key')).toEqual({ outcome: 'gone' })
@@ -442,12 +450,16 @@ test('a task for an issue gets its description as a note, and a conversation tha
   const { number } = github.addIssue('ada/shop', { title: 'It breaks', body: 'Add two gift cards.' })
   const url = `https://github.com/ada/shop/issues/${number}`
 
-  const { task } = await app.launchTask({ repos: [], issueLink: { url, title: 'It breaks' }, draftPrompt: 'Later' })
+  const issueLink = { url, title: 'It breaks' }
+  const draftAttachments = [{ name: 'shot.txt', mimeType: 'text/plain', path: import.meta.filename }]
+  const { task } = await app.launchTask({ repos: [], issueLink, draftPrompt: 'Later', draftAttachments })
   expect(task).toMatchObject({ name: 'It breaks', notStarted: true, issueLinks: [{ url, state: expect.any(String) }] })
   expect(root.db.listTaskFiles(task.id)).toMatchObject([
     { origin: 'launch', content: `URL: ${url}\n\nAdd two gift cards.` },
   ])
-  expect(await app.listTaskDrafts(task.id)).toMatchObject([{ draftId: '', text: 'Later' }])
+  // Composers show no file without an id.
+  const attachments = [{ id: expect.any(String), name: 'shot.txt' }]
+  expect(await app.listTaskDrafts(task.id)).toMatchObject([{ draftId: '', text: 'Later', attachments }])
   expect(await app.getLinkedTaskHistory('issue', [url])).toMatchObject({ [url]: [{ id: task.id }] })
 
   const conversation = { adapterId: 'nobody', sessionId: 'one', cwd: task.folderPath! }
