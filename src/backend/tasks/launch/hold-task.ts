@@ -8,3 +8,36 @@ export function holdForStart({ db, tasks }: Pick<LaunchParts, 'db' | 'tasks'>, t
   if (!held) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
   return held
 }
+
+type FollowParts = Pick<LaunchParts, 'background' | 'db' | 'tasks'> & {
+  agent: Pick<LaunchParts['agent'], 'deleteSession' | 'stopTaskAgents'>
+}
+
+/**
+ * For a session that is being started in a task which nobody holds: an agent may take minutes, and whoever archives or
+ * deletes the task must not wait for it.
+ */
+export function followStart<Started extends { sessionId: string }>(
+  parts: FollowParts,
+  taskId: string,
+  starting: Promise<Started>,
+): Promise<Started> {
+  const followed = starting.then(async (started) => {
+    await endLateStart(parts, taskId, started.sessionId)
+    return started
+  })
+  parts.tasks.followSessionStart(taskId, followed)
+  return followed
+}
+
+/** An agent that comes up after its task has left was not there yet to be ended with it. */
+export async function endLateStart(
+  { agent, background, db }: FollowParts,
+  taskId: string,
+  sessionId: string,
+): Promise<void> {
+  if (background.aborted || db.isClosed()) return
+  const task = db.getTaskSummary(taskId)
+  if (!task) await agent.deleteSession(sessionId)
+  else if (task.status === 'archived') await agent.stopTaskAgents([taskId])
+}

@@ -7,6 +7,7 @@ import { signInNoticeKind, signInNoticeOf, type AwaitedSignIn } from '#common/ta
 import { errorMessage } from '#common/text/error-message.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
+import { endLateStart } from './hold-task.ts'
 import type { LaunchParts } from './launch-parts.ts'
 import { addPromptDraft } from './prompt-draft.ts'
 import { waitForSignIn } from './sign-in-wait.ts'
@@ -126,8 +127,7 @@ export function createSessionStarts(parts: StartParts) {
     const error = record?.state === 'errored' ? record.lastError : undefined
     const isHandedOver = promptDelivered || promptRetained || (text === '' && attachments.length === 0)
     if (!isAlive(taskId)) {
-      // The archive came before the session, and could not stop it.
-      if (!background.aborted) await agent.stopTaskAgents([taskId])
+      await endLateStart(parts, taskId, sessionId)
       throw new LaunchCancelledError()
     }
     if (!isHandedOver && !error) await agent.sendPrompt(sessionId, { text, attachments, origin })

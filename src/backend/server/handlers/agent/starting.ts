@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { holdForStart } from '#backend/tasks/launch/hold-task.ts'
+import { followStart, holdForStart } from '#backend/tasks/launch/hold-task.ts'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
@@ -19,14 +19,16 @@ export const createStartHandlers = ({
     startSession: checked([startRequest], async ({ reviewItemIds: ids, ...request }) => {
       const { taskId } = request
       const home = taskId ? await materializePlannedPlaces(launchParts, taskId) : undefined
-      using _held = taskId ? holdForStart(launchParts, taskId) : undefined
-      const started = await agent.startSession({
+      // Refuses when the task has left, and holds it no longer than that.
+      if (taskId) holdForStart(launchParts, taskId)[Symbol.dispose]()
+      const starting = agent.startSession({
         ...request,
         ...(home && { repoId: home.repoId, worktreeId: home.worktreeId, worktreePath: home.worktreePath }),
         origin: request.sourceSessionId ? 'from-session' : 'manual-sibling',
         composerFirstTurn: true,
         ...(ids && { firstTurnReviewItemIds: ids }),
       })
+      const started = await (taskId ? followStart(launchParts, taskId, starting) : starting)
       if (ids && (started.promptDelivered || started.promptRetained)) {
         reportFailure('startSession', () =>
           reviewItems.markSent(started.sessionId, ids, request.initialPromptId ?? null),

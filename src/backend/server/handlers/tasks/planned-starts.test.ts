@@ -1,6 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
 import { createPlacesPort } from '#backend/tools/ports/places/places-port.ts'
 import { buildTaskCreationPort } from '#backend/server/tools/creation-port.ts'
@@ -59,6 +59,35 @@ test('a session whose worktree is made while its task is archived does not start
   expect((await archived).status).toBe('archived')
   expect(root.db.getTaskWorktreeEntries(taskId)).toHaveLength(1)
   expect(agent.received('session/prompt')).toEqual([])
+})
+
+test.each([
+  { by: 'a person', leave: 'archiveTask' },
+  { by: 'an agent', leave: 'deleteTask' },
+] as const)('$leave does not wait for the agent that $by is starting, which ends by itself', async ({ by, leave }) => {
+  const { root, app, connect, prepare, prompts } = await openTaskPage()
+  const { sessionId: caller } = await prepare('Lead', { adapterId, prompt: 'Lead', repos: [] })
+  const { taskId, place } = await prepare('Cart')
+  await prompts(1)
+  const { prepareAgent } = root.launching
+  const mayStart = Promise.withResolvers<void>()
+  const reached = vi.spyOn(root.launching, 'prepareAgent').mockImplementationOnce(async (...args) => {
+    await mayStart.promise
+    return prepareAgent(...args)
+  })
+  const { repoId, worktreeId, worktreePath } = place
+  const startByAgent = () =>
+    buildTaskCreationPort(root, () => ({})).sessionStart(caller!, { taskId, prompt: 'Work', taskApproved: true })
+  const startByPage = () =>
+    connect('owner', 'page').agent.startSession({ adapterId, taskId, repoId, worktreeId, worktreePath })
+  const started = outcomeOf(by === 'an agent' ? startByAgent() : startByPage())
+  await until(() => reached.mock.calls.length > 0)
+
+  await app[leave](taskId)
+  mayStart.resolve()
+  await started
+  expect(await root.agent.sessionsStillInWorktree(worktreeId, worktreePath)).toEqual([])
+  expect(root.db.getSessionsForTask(taskId)).toHaveLength(leave === 'archiveTask' ? 1 : 0)
 })
 
 test.each([

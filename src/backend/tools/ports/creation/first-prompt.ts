@@ -54,13 +54,12 @@ export async function startSessionWithPrompt(
   attachments: PromptAttachment[] | undefined,
   origin?: SessionOrigin,
 ) {
-  const started = await agent.startSession({
+  const { sessionId, promptDelivered, promptRetained } = await agent.startSession({
     ...request,
     initialPrompt: text,
     attachments,
     initialPromptOrigin: origin,
   })
-  const { sessionId, promptDelivered, promptRetained } = started
   const record = agent.findSessionRecord(sessionId)
   const hasFailed = record?.state === 'errored' && record.lastError?.code !== undefined
   if (!promptDelivered && !promptRetained && !hasFailed) {
@@ -70,5 +69,5 @@ export async function startSessionWithPrompt(
   }
   const held = record?.terminalPromptDelivery?.status === 'waiting_for_user' ? 'waiting_for_user' : 'queued'
   const promptDelivery: PromptDelivery = hasFailed ? 'failed' : promptRetained ? held : 'sent'
-  return { started, record, promptDelivery }
+  return { sessionId, promptDelivery }
 }

@@ -6,6 +6,7 @@ import { minuteMs } from '#common/schedules/time-zones.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
+import { followStart } from '#backend/tasks/launch/hold-task.ts'
 import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces } from '#backend/tasks/launch/launch-places.ts'
 import { checkPlaceBranchRequest } from '#backend/tasks/launch/task-request-checks.ts'
 import { findHome, homeOf, listTaskPlaces, type SessionHome } from '#backend/tasks/places/task-places.ts'
@@ -131,7 +132,8 @@ export async function sessionStart(
   }
   const { repoId, worktreeId, worktreePath } =
     'home' in place ? place.home : await makePlace(parts, taskId, place, hold, callerSessionId)
-  using _held = hold()
+  // Refuses when the task has left, and holds it no longer than that.
+  hold()[Symbol.dispose]()
   const { role, reason, taskContext } = request
   const files =
     taskContext === false || task.hasHadSession ? { leftOut: [] } : taskFilesForFirstPrompt(db, taskId, logger)
@@ -159,19 +161,14 @@ export async function sessionStart(
     via: 'session_start',
     role,
   } as const
-  const { started, promptDelivery } = await startSessionWithPrompt(
-    parts,
-    start,
-    prompt,
-    files.attachments,
-    origin,
-  ).catch((err: unknown) => {
+  const starting = startSessionWithPrompt(parts, start, prompt, files.attachments, origin)
+  const { sessionId, promptDelivery } = await followStart(parts, taskId, starting).catch((err: unknown) => {
     if (!(err instanceof AdapterAuthRequiredError)) throw err
     throw new ToolError(
       `${target.name} is not signed in. Ask the user to sign it in, or pick another agent from agent_list.`,
     )
   })
-  const { sessionId } = started
+  if ((db.getTaskSummary(taskId)?.status ?? 'archived') === 'archived') throw archived()
   // One in a terminal is renamed there alone. Told of a failure now, the agent would start another one.
   if (strategy === 'acp' && request.name?.trim()) await agent.renameSession(sessionId, request.name)
   const record = agent.findSessionRecord(sessionId)
