@@ -1,6 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
-import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -9,6 +8,7 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { createDraftSync } from '#ui/session/composer/drafts/draft-sync.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { startOnce } from '#ui/session/data/start-once.ts'
 import { reviewItemsQuery } from '#ui/session/transcript/requests/reviews/review-items.ts'
 import { useSessionAction } from '#ui/session/view/actions/session-action.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
@@ -48,17 +48,6 @@ const requestOf = (session: SessionRecord): StartSessionRequest => {
 
 /** By prompt, the session that is started for it: when an answer was lost, the next attempt asks for the same one. */
 const startIds = new Map<string, string>()
-
-async function startOnce(agent: BackendClient['agent'], request: StartSessionRequest): Promise<{ sessionId: string }> {
-  try {
-    return await agent.startSession(request)
-  } catch (err) {
-    const { sessionId } = request
-    // Ids are random, so whoever has it is the one that was asked for.
-    if (sessionId !== undefined && err instanceof CodedError && err.code === 'session_id_taken') return { sessionId }
-    throw err
-  }
-}
 
 /** Starts another session like this one, which goes on with a prompt that this one could not take. The caller tells of a failure. */
 export function useReplacementSession(session: SessionRecord, onStarted: (sessionId: string) => void) {

@@ -3,17 +3,17 @@ import { page } from 'vitest/browser'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { OpenAttemptContext, type OpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { NewSessionFromSourceRequest } from './new-session-from-source.ts'
 import { useQueuedNewSessionFromSource } from './use-new-session-from-source.ts'
 
 /** Asks for a session that is refused at first. */
-async function startRefused(refusal: CodedError) {
-  const startSession = vi
-    .fn<BackendClient['agent']['startSession']>()
-    .mockRejectedValueOnce(refusal)
-    .mockImplementation(async ({ sessionId }) => ({ sessionId }) as never)
+async function startRefused(...refusals: Error[]) {
+  const startSession = vi.fn<BackendClient['agent']['startSession']>(async ({ sessionId }) => ({ sessionId }) as never)
+  for (const refusal of refusals) startSession.mockRejectedValueOnce(refusal)
   const trustLocations = vi.fn<BackendClient['app']['trustLocations']>()
   const openSignIn = vi.fn<OpenAttemptDialog>()
   const onStarted = vi.fn<(sessionId: string) => void>()
@@ -50,6 +50,7 @@ async function startRefused(refusal: CodedError) {
       const [[first], [second]] = startSession.mock.calls as [[object], [object]]
       expect(second).toEqual(first)
       expect(onStarted).toHaveBeenCalledTimes(2)
+      return onStarted.mock.lastCall![0]
     },
   }
 }
@@ -71,4 +72,15 @@ test('a conversation goes on in an untrusted repository once the person trusts t
   await page.getByRole('button', { name: 'Trust and try again' }).click()
   expect(trustLocations).toHaveBeenCalledWith(locations)
   await expectSecondStart()
+})
+
+test('what was written follows a conversation whose new session had started without an answer', async () => {
+  const source = sessionDrafts.draftOf('source')
+  source.setText('And test it')
+  const taken = new CodedError('session_id_taken', 'There is a session already')
+  const { expectSecondStart } = await startRefused(new ConnectionLostError(), taken)
+  await page.getByRole('button', { name: 'Retry' }).click()
+  const sessionId = await expectSecondStart()
+  await expect.poll(() => sessionDrafts.draftOf(sessionId).read().text).toBe('And test it')
+  await expect.poll(() => source.read().text).toBe('')
 })

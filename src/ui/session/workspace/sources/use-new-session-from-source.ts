@@ -10,6 +10,7 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { overridesFromSelection, startOptionsOf, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
+import { startOnce } from '#ui/session/data/start-once.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { signInAttemptOfRefusal, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
@@ -27,7 +28,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
 
   async function start(sessionId: string, request: NewSessionFromSourceRequest): Promise<void> {
     try {
-      await agent.startSession(toStartRequest(taskId, sessionId, request, { choice, workdirs }))
+      await startOnce(agent, toStartRequest(taskId, sessionId, request, { choice, workdirs }))
       const written = sessionDrafts.draftOf(request.sourceSessionId)
       logFailure('moving what was written to another session', moveDraft(written, sessionDrafts.draftOf(sessionId)))
     } catch (err) {
@@ -39,7 +40,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
           onSignedIn: () => begin(sessionId, request),
         })
       }
-      // The same id: if the first call did arrive, this one changes nothing.
+      // The same id: if the first call did arrive, its session is the one that was asked for.
       const again = () => begin(sessionId, request)
       toast.error({
         title: translate('taskAction.failed.startSession'),
@@ -76,7 +77,7 @@ function toStartRequest(
   sessionId: string,
   request: NewSessionFromSourceRequest,
   { choice, workdirs }: { choice: StoredLaunchChoice | null; workdirs: readonly SessionPlaceRow[] },
-): StartSessionRequest {
+): StartSessionRequest & { sessionId: string } {
   const { adapterId, accountId, strategy, boundary, firstPrompt, sourceSessionId } = request
   const copied: CopiedOverrides = request.overrides ?? overridesFromSelection({ adapterId, accountId }, choice)
   const known = workdirs.find(({ worktreeId }) => worktreeId === request.worktreeId)

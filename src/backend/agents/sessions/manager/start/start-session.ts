@@ -52,7 +52,11 @@ export async function startSession(room: StartingRoom, request: StartSessionRequ
 
 function assertFree({ db, live, operations }: StartingRoom, id: string): void {
   if (!isSessionId(id)) throw invalidRequest('A session id is a UUID')
-  const isTaken = operations.has(id, 'start') || live.has(id) || operations.isDeleted(id) || db.getSessionMetadata(id)
+  // Not as taken: who asks again after a lost answer would move a draft there.
+  if (operations.isDeleted(id)) {
+    throw new CodedError('session_deleted', 'This session was deleted. Start a new one.', { kind: 'conflict' })
+  }
+  const isTaken = operations.has(id, 'start') || live.has(id) || db.getSessionMetadata(id)
   if (isTaken) throw new CodedError('session_id_taken', `There is a session ${id} already`, { kind: 'conflict' })
 }
 

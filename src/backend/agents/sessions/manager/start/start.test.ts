@@ -33,6 +33,8 @@ describe('a start', () => {
     await expect(manager.startSession({ ...refused, sessionId: '../up' })).rejects.toThrow('UUID')
     await expect(manager.startSession({ ...refused, worktreePath: '' })).rejects.toThrow('folder')
     await expect(manager.startSession({ ...refused, adapterId: 'none' })).rejects.toThrow('Unknown adapter: none')
+    await manager.deleteSession(request.sessionId)
+    await expect(manager.startSession(request)).rejects.toThrow('was deleted')
   })
 
   test('in a terminal is refused when the pick cannot be passed on', async () => {

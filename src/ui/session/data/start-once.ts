@@ -1,0 +1,17 @@
+import type { StartSessionRequest } from '#common/session/start-request.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+
+/** Starts the session that has this id, or finds it started by an earlier attempt whose answer was lost. */
+export async function startOnce(
+  agent: Pick<BackendClient['agent'], 'startSession'>,
+  request: StartSessionRequest & { sessionId: string },
+): Promise<{ sessionId: string }> {
+  try {
+    return await agent.startSession(request)
+  } catch (err) {
+    // Ids are random, so whoever has it is the one that was asked for.
+    if (errorCodeOf(err) === 'session_id_taken') return { sessionId: request.sessionId }
+    throw err
+  }
+}
