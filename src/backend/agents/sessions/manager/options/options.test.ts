@@ -93,6 +93,30 @@ test.each([
   expect(record()).toMatchObject({ process: { pid: expect.any(Number) }, ...picked })
 })
 
+test('a mode to which the agent went by itself holds when a prompt starts it again after a crash', async () => {
+  const { manager, id, record, settled } = await openSession()
+  const update = { sessionUpdate: 'current_mode_update', currentModeId: 'plan' }
+  await manager.sendPrompt(id, { text: promptOf({ do: 'update', update }, { do: 'die', code: 1 }) })
+  await settled(id, 'errored')
+  await manager.sendPrompt(id, { text: 'say hello' })
+  expect(record()).toMatchObject({ process: { pid: expect.any(Number) }, currentModeId: 'plan' })
+})
+
+test('a pick counts for an agent that is about to be started for a stored conversation', async () => {
+  const probeAbsence = vi.fn(async () => 'unknown')
+  const externalTranscripts = { probeAbsence } as unknown as AgentAdapter['externalTranscripts']
+  const start = { initialPrompt: 'say hello' }
+  const { manager, id, record, settled } = await openSession({ adapter: { externalTranscripts } }, start)
+  await settled(id, 'unread')
+  await manager.stopSession(id)
+  probeAbsence.mockImplementation(async () => {
+    await manager.setSessionMode(id, 'plan')
+    return 'unknown'
+  })
+  await manager.reconnectSession(id)
+  expect(record()).toMatchObject({ process: { pid: expect.any(Number) }, currentModeId: 'plan' })
+})
+
 test('an agent that has outlived its back end gets what is picked before the next one has found it', async () => {
   const { id, agent, restart } = await openSession({ road: 'Orbiter' })
   const { manager } = await restart()

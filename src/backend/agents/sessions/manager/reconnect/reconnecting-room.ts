@@ -40,7 +40,7 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
     | 'setAuthRecovered'
   >
   stream: Pick<Stream, 'bindTerminalConversation' | 'handleFreshConversation' | 'recordUpdates'>
-  stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'stop'>
+  stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'keepPicks' | 'stop'>
   prompts: Pick<Prompts, 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
   starting: Pick<Starting, 'launchChat' | 'launchTerminal' | 'readRestoredSession' | 'reattachChatToOrbiter'>
   limits: Pick<LimitsPort, 'noteAcceptedSend'>

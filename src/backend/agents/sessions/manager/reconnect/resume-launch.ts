@@ -36,8 +36,8 @@ export async function launchResumed(
     const accountId = await chooseResumeAccount(room, row)
     assertMayStart(room, id)
     requireAdapter(launching.getAdapterMap(), row.adapterId)
-    const launch = { ...row, accountId, overrides: overrides ?? row.overrides }
-    const result = await (runsInTerminal(room, row) ? resumeTerminal : resumeChat)(room, launch, options)
+    const resume = runsInTerminal(room, row) ? resumeTerminal : resumeChat
+    const result = await resume(room, { ...row, accountId }, overrides, options)
     records.forgetLaunchFailure(id)
     return result
   } catch (err) {
@@ -54,10 +54,11 @@ export async function launchResumed(
 async function resumeChat(
   room: ReconnectingRoom,
   row: SessionMetadata,
+  overrides: LaunchOverrides | undefined,
   options: ReconnectOptions,
 ): Promise<ReconnectResult> {
-  const { prompts, starting, stream, terminals } = room
-  const { id, forkPending, overrides, resumeSource } = row
+  const { db, prompts, starting, stream, terminals } = room
+  const { id, forkPending, resumeSource } = row
   const { firstPrompt } = options
   const running = options.startFresh ? undefined : await findRunning(room, id)
   if (running) {
@@ -74,7 +75,8 @@ async function resumeChat(
   await starting.launchChat(buildStoredDescriptor(room, row), {
     existingId: id,
     restored,
-    overrides,
+    // Somebody may have picked something since the row was read.
+    overrides: overrides ?? db.getSessionMetadata(id)?.overrides,
     ...(!startFresh && { resumeHandle: resumeHandleOf(row), resumeSource }),
     ...(forkPending && !startFresh && { resumeMode: 'fork' }),
     onSessionCreated(session) {
@@ -108,9 +110,10 @@ async function findRunning(
 }
 
 /** Ends what is left of the session's last object. Its queue stays stored for the next one. */
-async function letGoOfChat({ live }: ReconnectingRoom, id: string): Promise<void> {
+async function letGoOfChat({ live, stopping }: ReconnectingRoom, id: string): Promise<void> {
   const before = live.acp.get(id)
   if (!before) return
+  stopping.keepPicks(before)
   live.markReplaced(before)
   await before.terminate({ immediate: true, silent: true, retainQueue: true })
   if (live.acp.get(id) === before) live.acp.delete(id)
@@ -119,10 +122,11 @@ async function letGoOfChat({ live }: ReconnectingRoom, id: string): Promise<void
 async function resumeTerminal(
   room: ReconnectingRoom,
   row: SessionMetadata,
+  overrides: LaunchOverrides | undefined,
   options: ReconnectOptions,
 ): Promise<ReconnectResult> {
   const { prompts, starting, terminals } = room
-  const { id, forkPending, overrides } = row
+  const { id, forkPending } = row
   const { firstPrompt } = options
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
@@ -133,7 +137,7 @@ async function resumeTerminal(
     request: { ...row, preset: undefined },
     kind: forkPending && !startFresh ? 'fork' : resumeHandle ? 'resume' : 'new',
     resumeHandle,
-    overrides,
+    overrides: overrides ?? row.overrides,
     firstPrompt: start.firstPrompt,
   })
   start.leaveQueue()

@@ -31,7 +31,7 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
   if (!operations.owns(id, session)) return false
 
   if (session.state === 'spawning') operations.fence.hold(id, fence)
-  else if (session.ready) keepPicks(room, session)
+  else keepPicks(room, session)
   try {
     stream.persistSession(session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
   } catch (err) {
@@ -47,7 +47,8 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
 }
 
 /** What the user set while the agent ran holds for the next one. */
-function keepPicks({ db, launching }: StoppingRoom, session: AcpAgentSession): void {
+export function keepPicks({ db, launching }: StoppingRoom, session: AcpAgentSession): void {
+  if (!session.ready) return
   const stored = db.getSessionMetadata(session.id)?.overrides
   const active = launching.organisation.activePolicy()
   // A mode above the cap, once stored, would refuse the next start.

@@ -2,7 +2,7 @@ import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { startIdleSleepSweep } from './idle-sleep.ts'
 import { isKeptAwake } from './keep-awake.ts'
 import { hasRunningOrbiter, explainBusyOrbiter } from './left-over.ts'
-import { stopChat } from './stop-chat.ts'
+import { keepPicks, stopChat } from './stop-chat.ts'
 import { isStopping, stop } from './stop-session.ts'
 import { stopTerminal } from './stop-terminal.ts'
 import { createStoppingMemory, type StoppingNeighbours, type StoppingRoom } from './stopping-room.ts'
@@ -22,6 +22,7 @@ const operations = {
   hasRunningOrbiter,
   explainBusyOrbiter,
   stopChat,
+  keepPicks,
   stop,
   stopTerminal,
   recordProcessStillRunning,
