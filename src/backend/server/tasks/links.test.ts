@@ -319,6 +319,18 @@ test('what Orvane writes on the host shows on the links at once, and a late read
   await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
 })
 
+test('a pull request that is refreshed shows as it is now, also where the list of all was read a moment ago', async () => {
+  const { github, app, provider, addLinkedTask } = await start()
+  const pullRequest = github.addPullRequest('ada/app', { author: 'ada' })
+  const taskId = await addLinkedTask('https://github.com/ada/app/pull/1')
+  await provider.listAllPullRequests()
+  github.push(pullRequest)
+  await app.refreshTaskLinks(taskId, 'pr', true)
+  const [answer] = await provider.getTaskLinkCorrelations([{ taskId, kind: 'pr' }])
+  const entry = { pullRequest: { headSha: pullRequest.headSha } }
+  expect(answer).toMatchObject({ pullRequests: { pullRequests: [{ entry }] } })
+})
+
 test('a link follows its pull request when the repository is renamed, and so does a task that waits for that', async () => {
   const { github, app, root, taskOf, addWorktreeTask } = await start()
   const { taskId, commit } = await addWorktreeTask('acme/app', 'topic')

@@ -64,7 +64,11 @@ export function createLinkReads({ provider, logger }: CorrelationParts, cache: C
       if (pullRequestStatus(link) === 'merged') return resultOf(await readMerged(providerId, url))
       const peeked = provider.peekCompletePullRequests()
       const listed = peeked?.fresh && findListed(peeked.result, providerId, url)
-      if (listed) return resultOf(listed)
+      if (listed) {
+        // It may have been read by itself since, as by whoever refreshes it.
+        const own = await provider.getPullRequest({ providerId, url }, { cachedOnly: true })
+        return resultOf(own && own.pullRequest.capturedAt > listed.pullRequest.capturedAt ? own : listed)
+      }
       if (parseItemLink(url, providerId)?.kind === 'pr') {
         return resultOf(await provider.getPullRequest({ providerId, url, visibility: 'repository' }))
       }
