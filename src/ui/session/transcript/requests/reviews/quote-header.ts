@@ -8,17 +8,18 @@ const shortRevisionLength = 7
 
 type QuotedItem = Pick<
   ReviewItem,
-  'id' | 'kind' | 'path' | 'side' | 'startLine' | 'endLine' | 'baseRevision' | 'scope' | 'note'
+  'id' | 'kind' | 'root' | 'path' | 'side' | 'startLine' | 'endLine' | 'baseRevision' | 'scope' | 'note'
 >
 
-/** The line above quoted lines in a prompt. Agents read it, so it is English. */
-export function quoteHeaderLine(item: QuotedItem, root: string | undefined, isCut: boolean): string {
-  const { id, kind, path, side, baseRevision, scope, note } = item
+/** The line above quoted lines in a prompt. Agents read it, so it is English. `folder`: where the agent works. */
+export function quoteHeaderLine(item: QuotedItem, folder: string | undefined, isCut: boolean): string {
+  const { id, kind, root, path, side, baseRevision, scope, note } = item
   const isComment = kind !== 'context'
   let line = isComment ? 'Comment on ' : 'Context from '
   if (note) line += `note:${note.noteId} (version ${note.version}), lines ${lineRange(item)}`
   else {
-    line += `${shortenPath(path, root)}:${lineRange(item)}`
+    // A task's other worktrees may have a file of that name, too.
+    line += `${shortenPath(root ? `${root}/${path}` : path, folder)}:${lineRange(item)}`
     if (side === 'deletions') line += ', removed lines'
     if (side === 'deletions' && baseRevision) line += `, base ${baseRevision.slice(0, shortRevisionLength)}`
     if (scope !== 'working') line += `, at ${scope.commit.slice(0, shortRevisionLength)}`

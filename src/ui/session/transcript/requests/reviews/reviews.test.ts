@@ -117,7 +117,7 @@ const item = (more: Partial<ReviewItem> = {}): ReviewItem => ({
   homeKey: 'r1',
   worktreeId: 'w1',
   root: '/repo',
-  path: '/repo/src/a.ts',
+  path: 'src/a.ts',
   side: 'additions',
   startLine: 10,
   endLine: 12,
@@ -150,6 +150,8 @@ test.each([
     more: { kind: 'context', endLine: 10, scope: { commit: 'abcdef0123' } } as const,
     line: 'Context from src/a.ts:10, at abcdef0',
   },
+  { more: { root: '/docs' }, line: 'Comment on /docs/src/a.ts:10-12 [comment:c1]' },
+  { more: { root: null, path: '/repo/b.ts' }, line: 'Comment on b.ts:10-12 [comment:c1]' },
   {
     more: { kind: 'context', note: { noteId: 'n', version: 2 } } as const,
     line: 'Context from note:n (version 2), lines 10-12 [context:c1]',
