@@ -103,7 +103,7 @@ test('a mode to which the agent went by itself holds when a prompt starts it aga
 })
 
 test('a pick counts for an agent that is about to be started for a stored conversation', async () => {
-  const probeAbsence = vi.fn(async () => 'unknown')
+  const probeAbsence = vi.fn<() => Promise<string>>(async () => 'unknown')
   const externalTranscripts = { probeAbsence } as unknown as AgentAdapter['externalTranscripts']
   const start = { initialPrompt: 'say hello' }
   const { manager, id, record, settled } = await openSession({ adapter: { externalTranscripts } }, start)
