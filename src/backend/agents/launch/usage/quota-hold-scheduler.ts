@@ -3,7 +3,14 @@ import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { UsageObservationTracker } from './observation-tracker.ts'
 import { createSessionReleases, type QuotaHoldPort, type ReleaseAnswer } from './session-releases.ts'
-import { exhaustedWindows, isSnapshotCurrent, isWindowCurrent, releaseTimeIn, releaseTimeOf } from './snapshot-rules.ts'
+import {
+  exhaustedWindows,
+  isReadSince,
+  isSnapshotCurrent,
+  isWindowCurrent,
+  releaseTimeIn,
+  releaseTimeOf,
+} from './snapshot-rules.ts'
 import { slotKeyOf } from './usage-slots.ts'
 import type { UsageResetCapture } from './usage-state.ts'
 
@@ -32,6 +39,8 @@ export interface QuotaHoldSchedulerOptions {
 interface Hold {
   releaseAt: number | null
   fromUsage: boolean
+  /** Set when it was taken up from the last run. */
+  restoredAt?: number
   /** Absent until a redemption or another login; true while no reading may end the hold. */
   resetBlocked?: boolean
   timer?: NodeJS.Timeout
@@ -157,6 +166,8 @@ export function createQuotaHoldScheduler({
     if (releaseAt !== undefined) return holdUntil(account, hold, releaseAt)
     if (hold.resetBlocked === true || account.captures > 0) return
     if (hold.resetBlocked === false && !isSnapshotCurrent(snapshot, now)) return
+    // A restart reads transcripts again, and they tell of the usage before the limit.
+    if (hold.restoredAt !== undefined && !isReadSince(snapshot, hold.restoredAt)) return
     account.exhausted.clear()
     releaseAtReset(account)
   }
@@ -248,7 +259,7 @@ export function createQuotaHoldScheduler({
         return scope ? [{ row, account: accountOf(scope) }] : []
       })
       for (const [account, group] of Map.groupBy(rows, (one) => one.account)) {
-        const hold = account.hold ?? newHold(group[0]!.row.fromUsage === true)
+        const hold = account.hold ?? { ...newHold(group[0]!.row.fromUsage === true), restoredAt: Date.now() }
         for (const { row } of group) if (held.includes(row)) hold.durableSessionIds.add(row.sessionId)
         const times = group.flatMap(({ row }) => row.releaseAt ?? [])
         // No reading will ever come for an account without a plan.

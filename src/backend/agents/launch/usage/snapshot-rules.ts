@@ -19,6 +19,10 @@ export const exhaustedWindows = (snapshot: UsageSnapshot | null, now: number) =>
 export const isSnapshotCurrent = (snapshot: UsageSnapshot | null, now: number): snapshot is UsageSnapshot =>
   snapshot !== null && now - snapshot.fetchedAt < planWindowMs['5h']
 
+/** None of its plan's windows is an earlier report. */
+export const isReadSince = ({ fetchedAt, windows }: UsageSnapshot, at: number) =>
+  fetchedAt >= at && windows.filter(isPlanWindow).every(({ readAt = fetchedAt }) => readAt >= at)
+
 /** Something of it may still hold. */
 const isSnapshotUsable = (snapshot: UsageSnapshot | null, now: number): snapshot is UsageSnapshot =>
   snapshot !== null && now - snapshot.fetchedAt < planWindowMs['7d']

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { UsageError, UsageSnapshot } from '#common/agents/usage.ts'
+import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { openInsightsDatabase } from '#backend/storage/insights/database/insights-database.ts'
 import { accountSlotOf } from '../accounts.ts'
@@ -14,8 +15,8 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: 1_800_000_000_000 }))
 afterEach(() => void vi.useRealTimers())
 
-/** An account whose service answers `service`, with one chat that has a prompt waiting. */
-function openUsage(adapter: Partial<AgentAdapter> = {}) {
+/** An account whose service answers `service`, with one chat that has a prompt waiting; `held` since the last run. */
+function openUsage(adapter: Partial<AgentAdapter> = {}, held: QuotaHold[] = []) {
   const service = {
     usedPct: 10,
     resetAt: Date.now() + 60 * minute,
@@ -53,7 +54,7 @@ function openUsage(adapter: Partial<AgentAdapter> = {}) {
       isResumableDormant: () => false,
       reconnectSession: async () => {},
       sessionScope: () => own,
-      getQuotaHeldSessions: () => [],
+      getQuotaHeldSessions: () => held.map((hold) => ({ ...hold, sessionId: 's' })),
       listResetWaits: () => [],
       continueResetWaits: async () => 'ok',
     },
@@ -142,6 +143,18 @@ test('a hold lasts until the reset, and a release that failed is tried again', a
   t.chat.failure = undefined
   await pass(5 * minute)
   expect([t.hold(), t.chat.releases]).toEqual([null, ['reset', 'reset']])
+})
+
+test('a hold outlives a restart, which reads again what sessions reported before the limit', async () => {
+  const hold = { releaseAt: Date.now() + 60 * minute }
+  const t = openUsage({}, [hold])
+  t.service.usedPct = 100
+  for (const ago of [10, 1]) t.report(90, t.service.resetAt, Date.now() - ago * minute)
+  await pass(minute)
+  expect([t.hold(), t.chat.releases]).toEqual([hold, []])
+  t.service.usedPct = 0
+  await pass(40 * minute)
+  expect(t.chat.releases).toEqual(['reset'])
 })
 
 test('a turn that met a limit learns of the hold, which a later reading ends before its time', async () => {
