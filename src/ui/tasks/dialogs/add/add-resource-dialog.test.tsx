@@ -39,6 +39,35 @@ test('a new branch for a task is named as it was typed', async () => {
   await expect.poll(() => createTaskWorktree.mock.calls).toMatchObject([['t', { branchName: 'fix-the-cart' }]])
 })
 
+test('worktrees of several repositories are told apart before one is taken out of the task', async () => {
+  const repos = ['shop', 'till'].map((name) => ({ id: name, name, path: `/${name}`, aliases: [], trusted: true }))
+  const worktrees = repos.map((repo) => ({
+    id: `t:${repo.id}`,
+    kind: 'worktree',
+    bindingState: 'live',
+    repo,
+    branch: 'login',
+    isMain: false,
+    goneAt: null,
+  }))
+  const Dialog = () => <AddResourceDialog mode="task" taskId="t" initialCategory="location" onClose={() => {}} />
+  await openTestWindow({
+    pages: { dashboard: Dialog },
+    client: {
+      app: {
+        getRepos: async () => repos,
+        listFsResources: async () => [],
+        listTaskResources: async () => worktrees,
+        listTasks: async () => [],
+      } as never,
+      agent: { listSessions: async () => [] },
+      provider: { listProviders: async () => [] } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'Remove login (till · worktree)' }).click()
+  await expect.element(page.getByRole('button', { name: 'Remove login (shop · worktree)' })).toBeVisible()
+})
+
 test('a folder that is taken away from a new task is gone once the dialog is left in a hurry', async () => {
   const folders = [{ resourceId: 'f', path: '/plans', name: 'plans' }]
   const onRemoveStaged = vi.fn<CollectTarget['onRemoveStaged']>()

@@ -35,6 +35,8 @@ export function LocationSummary({ target, resources, picks, onChange }: Location
       ? [resource]
       : [],
   )
+  // A task's branches mostly have the same name in each repository.
+  const hasSeveralRepos = new Set(places.flatMap((place) => (place.kind === 'worktree' ? place.repo.id : []))).size > 1
   const isEmpty = places.length + picks.picked.length + picks.clones.length + pending.length === 0
   return (
     <section aria-labelledby="add-dialog-places" className={styles.summary}>
@@ -102,7 +104,7 @@ export function LocationSummary({ target, resources, picks, onChange }: Location
           <LocationRow
             key={place.id}
             label={placeLabel(t, place, target.mode, names)}
-            tag={target.mode === 'collect' ? undefined : placeTag(t, place)}
+            tag={target.mode === 'collect' ? undefined : placeTag(t, place, hasSeveralRepos ? names : undefined)}
             isFolder={place.kind === 'folder'}
             marked={marked}
             action={(name) => (
@@ -167,10 +169,17 @@ function placeLabel(
     : (names.get(place.repo.id) ?? place.repo.name)
 }
 
-function placeTag(t: Translator, place: PlaceResource): string | undefined {
+/** `repoNames`: where the tag has to tell the repository, too. */
+function placeTag(
+  t: Translator,
+  place: PlaceResource,
+  repoNames: ReadonlyMap<string, string> | undefined,
+): string | undefined {
   if (place.kind === 'folder') return undefined
-  if (place.goneAt !== null) return t('taskDetail.resources.locations.gone')
-  return t(place.isMain ? 'taskDetail.resources.locations.inPlace' : 'taskDetail.resources.locations.worktree')
+  const { repo, goneAt, isMain } = place
+  const kind = goneAt !== null ? 'gone' : isMain ? 'inPlace' : 'worktree'
+  const tag = t(`taskDetail.resources.locations.${kind}`)
+  return repoNames ? `${repoNames.get(repo.id) ?? repo.name} · ${tag}` : tag
 }
 
 const pendingLabel = (t: Translator, config: RepoConfig, names: ReadonlyMap<string, string>): string =>
