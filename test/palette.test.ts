@@ -89,7 +89,6 @@ test('one key leads to tasks, files, chats and commands, and answers what waits'
   await page.keyboard.press('Alt+s')
   await page.getByRole('menuitemradio', { name: 'Everywhere' }).click()
   await palette.getByRole('button', { name: 'Search in: Everywhere' }).waitFor()
-  await search.focus()
   await palette
     .getByRole('option', { name: /axle\.ts/ })
     .first()

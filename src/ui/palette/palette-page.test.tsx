@@ -97,6 +97,16 @@ test('a page of the settings is found by what stands on it', async () => {
   await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
 })
 
+test('whoever clicks for another list writes on in the search', async () => {
+  await openPalette('')
+  await userEvent.fill(page.getByRole('combobox'), 'axl')
+  await page.getByRole('option', { name: 'Search files' }).click()
+  await userEvent.keyboard('e')
+  await page.getByRole('radio', { name: 'Commands' }).click()
+  await userEvent.keyboard('s')
+  await expect.element(page.getByRole('combobox')).toHaveValue('axles')
+})
+
 test('an issue is found that stands on a later page of the person’s issues', async () => {
   const emptyPage = { warnings: [], page: { currentPage: 1, itemsPerPage: 1 }, hasMore: false }
   const listAllIssues = async ({ page: number = 1 } = {}) => {

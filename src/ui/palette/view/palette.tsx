@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { useCallback, useDeferredValue, useMemo, useState, type KeyboardEvent } from 'react'
+import { useCallback, useDeferredValue, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { textOf } from '#common/json/read.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
@@ -50,13 +50,19 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
   const [isChoosingScope, setChoosingScope] = useState(false)
   const scopeCombo = useEffectiveCombo(isMacPlatform() ? 'palette-scope-mac' : 'palette-scope')
   const answers = usePaletteAnswers()
+  const field = useRef<HTMLInputElement>(null)
   const [editedCommand, changeShortcut] = useState<string>()
   const [answerable, setAnswerable] = useState<readonly AnswerableRow[]>([])
   const isBehind = text !== query || view !== shownView
   const showsOldRows = isBehind || shownKey === 'stale'
 
+  /** Whoever has clicked for it writes on in the field. */
+  const changeView = (next: PaletteView) => {
+    setView(next)
+    field.current?.focus()
+  }
   const showTab = (tab: PaletteTab, next?: string) => {
-    setView(viewOfTab(tab, taskId))
+    changeView(viewOfTab(tab, taskId))
     if (next !== undefined) setText(next)
   }
   const hasQuery = query.trim() !== ''
@@ -139,6 +145,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
       className={styles.palette}
     >
       <CommandInput
+        ref={field}
         value={text}
         placeholder={t(`goToAll.placeholder.${view.kind}`)}
         aria-label={t('goToAll.title')}
@@ -157,7 +164,7 @@ export function Palette({ firstTab, firstText, onClose }: PaletteProps) {
             open={isChoosingScope}
             onOpenChange={setChoosingScope}
             onPick={(id, name) => {
-              setView({ kind: view.kind, scope: id === null ? { kind: 'all' } : { kind: 'task', taskId: id } })
+              changeView({ kind: view.kind, scope: id === null ? { kind: 'all' } : { kind: 'task', taskId: id } })
               const place = view.kind === 'files' ? 'Files' : 'Chats'
               announceText(
                 id === null ? t(`goToFile.scope.announce${place}All`) : t(`goToFile.scope.announce${place}`, { name }),
