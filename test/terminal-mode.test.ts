@@ -140,6 +140,7 @@ test('a session goes on with its conversation as another account', async () => {
   await using mode = await openTerminalMode(folder.path)
   const { client, page, prompts, sessionId, until } = mode
   const { agent } = client
+  await page.getByRole('button', { name: 'Sign in to Claude Code to see how much of your plan is used.' }).waitFor()
   const { id } = await agent.createClaudeAccount('claude-code', 'Ada', 'shared')
   await agent.authenticateAdapter('claude-code', 'claude-api-key', { ANTHROPIC_API_KEY: 'k' }, id)
   await page.getByRole('button', { name: /^Agent settings: / }).click()

@@ -7,7 +7,7 @@ import { IconToggleButton } from '#ui/components/primitives/button/icon-button.t
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
+import { accountPlainName, withLabel } from '#ui/session/view/accounts/use-account-data.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import { describeSessionAgent } from '#ui/dashboard/model/session-agent.ts'
@@ -74,7 +74,7 @@ export function SessionHeader({ session, isNamed, placeName, controls, graph, br
       <AccountUsageMeter
         adapterId={adapterId}
         accountId={accountId}
-        accountName={account ? accountPlainName(account) : adapterName}
+        accountName={account ? accountPlainName(withLabel(account, adapterName)) : adapterName}
         onSignIn={openAttempt && (() => openAttempt(signInAttemptOf(session), document.activeElement))}
       />
       {graph && (
