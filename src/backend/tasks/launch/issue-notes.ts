@@ -28,7 +28,10 @@ export interface IssueNote {
 
 /** Fresh where the host answers, else the copy that is known. Never fails. */
 export function readIssuesForLaunch(
-  { provider, linkSnapshots }: Pick<LaunchParts, 'provider' | 'linkSnapshots'>,
+  {
+    provider,
+    linkSnapshots,
+  }: Pick<LaunchParts, 'linkSnapshots'> & { provider: Pick<LaunchParts['provider'], 'readIssueForLaunch'> },
   links: readonly ResolvedLink[],
 ): Promise<IssueRead[]> {
   const issues = links.filter((link): link is IssueRead['link'] => link.kind === 'issue' && link.provider !== undefined)
