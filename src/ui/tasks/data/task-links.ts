@@ -1,4 +1,5 @@
 import type { LinkAttachment } from '#common/tasks/resource-changes.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import { taskAction } from './task-action.ts'
 
 interface BindingOfTask {
@@ -39,10 +40,13 @@ interface LinksToRefresh {
   bindingId?: string
 }
 
+/** Fails where no host answers. */
 export const useRefreshTaskLinks = taskAction(
   'taskAction.failed.refreshLinks',
-  ({ app }, { taskId, linkKind, force, bindingId }: LinksToRefresh) =>
-    app.refreshTaskLinks(taskId, linkKind, force, bindingId),
+  async ({ app }, { taskId, linkKind, force, bindingId }: LinksToRefresh) => {
+    const { status } = await app.refreshTaskLinks(taskId, linkKind, force, bindingId)
+    if (status === 'failed') throw new Error(translate('taskDetail.action.refreshLinkNoAnswer'))
+  },
 )
 
 /** Also looks for new pull requests of the task's branches. */

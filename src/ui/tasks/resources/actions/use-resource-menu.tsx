@@ -43,10 +43,7 @@ export function useResourceMenu(
 
   // The menu tells of a failure itself.
   const refreshing = useRefreshTaskLinks({ failed: null })
-  async function refreshLink({ id: bindingId }: LinkResource) {
-    const { status } = await refreshing.mutateAsync({ taskId, bindingId, force: true })
-    if (status === 'failed') throw new Error(t('taskDetail.action.refreshLinkNoAnswer'))
-  }
+  const refreshLink = ({ id: bindingId }: LinkResource) => refreshing.mutateAsync({ taskId, bindingId, force: true })
 
   const texts = resourceRemovalTexts(t, resource)
   const isDestructive = texts.confirmVariant === 'destructive'
