@@ -9,6 +9,7 @@ import type { DraftRef } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { showTask } from '#ui/foundation/routes/show-task.ts'
 import { toPlace } from '#ui/foundation/routes/to-place.ts'
+import { isPlaceholderId } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
 import { readDraft } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
@@ -61,8 +62,11 @@ function idleDraftOf(taskId: string): DraftRef {
 
 async function addToDraft(ref: DraftRef, items: readonly ReviewItem[]): Promise<void> {
   await taskDrafts.ensure(ref)
+  const home = items.find(({ root, homeKey }) => root && !isPlaceholderId(homeKey))?.homeKey
   taskDrafts.update(ref, (draft) => ({
     ...draft,
+    // Their files are named as that worktree has them.
+    ...(home !== undefined && draft.text === '' && !draft.branchTarget && { workdirKey: home }),
     text: items.reduce((text, item) => buildReviewPrompt(text, [item], item.root ?? undefined).prompt, draft.text),
     reviewItemIds: [...new Set([...(draft.reviewItemIds ?? []), ...items.map(({ id }) => id)])],
   }))

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { useCommentPlaces } from './comment-places.ts'
+
+test('a session that a comment starts works where the lines are', async () => {
+  const comment = {
+    id: 'c',
+    kind: 'comment',
+    homeKey: 't:till',
+    root: '/till',
+    path: 'README.md',
+    quoted: [],
+    scope: 'working',
+    body: 'Why?',
+  }
+  function Review() {
+    const { startSessionWith } = useCommentPlaces(undefined)
+    return (
+      <button type="button" onClick={() => void startSessionWith('t', [comment as unknown as ReviewItem])}>
+        Start session
+      </button>
+    )
+  }
+  await openTestWindow({ pages: { dashboard: Review } })
+  await page.getByRole('button', { name: 'Start session' }).click()
+  await expect
+    .poll(() => taskDrafts.local.read(keyOf({ taskId: 't', draftId: '' })))
+    .toMatchObject({
+      workdirKey: 't:till',
+      text: expect.stringContaining('Comment on README.md'),
+    })
+})
