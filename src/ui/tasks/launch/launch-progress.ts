@@ -30,7 +30,7 @@ export const tasksBeingNamed = createPageValue<ReadonlySet<string>>(new Set())
 export const useIsTaskBeingNamed = (taskId: string): boolean => usePageValue(tasksBeingNamed).has(taskId)
 
 /** A launch counts as a start from its beginning on, also one that will fail. */
-const hasHadSession = ({ notStarted, hasLaunchSession }: TaskSummary) => !notStarted && !hasLaunchSession
+export const hasHadSession = ({ notStarted, hasLaunchSession }: TaskSummary) => !notStarted && !hasLaunchSession
 
 /**
  * Whether a launch whose answer was lost is one for good. A task is there while its places are prepared, and goes again when

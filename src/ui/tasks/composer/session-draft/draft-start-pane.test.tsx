@@ -22,12 +22,13 @@ import { taskPromptDraft } from './task-prompt-draft.ts'
 const ada = { id: 'custom:ada', name: 'Ada', enabled: true, installed: true } as AgentListEntry
 const bob = { ...ada, id: 'custom:bob', name: 'Bob' }
 
+const task = { id: 'quick', name: 'Cart', prompt: '', folderPath: '/tasks/cart', issueLinks: [], prLinks: [] }
+
 function openPane(
   draftId: string,
   requests: Partial<BackendClient['agent']>,
   places: Partial<BackendClient['app']> = {},
 ) {
-  const task = { id: 'quick', name: 'Cart', prompt: '', folderPath: '/tasks/cart', issueLinks: [], prLinks: [] }
   return openTestWindow({
     pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId={draftId} active onLanded={() => {}} /> },
     client: {
@@ -75,6 +76,19 @@ test('a prompt that is sent before its agent is known goes as soon as it is, and
   // On another device.
   taskPromptDraft({ taskId: 'quick', draftId: 'draft' }).clear()
   await expect.element(first!).toBeVisible()
+})
+
+test.each([
+  { when: 'has had a session that is archived now', more: {}, text: '' },
+  { when: 'has had no session yet', more: { notStarted: true }, text: 'Mend the cart' },
+])('the prompt that a new session begins with when its task $when: "$text"', async ({ more, text }) => {
+  const ref = { taskId: task.id, draftId: '' }
+  const listTasks = async () => [{ ...task, prompt: 'Mend the cart', ...more } as unknown as TaskSummary]
+  const { queryClient } = await openPane(ref.draftId, { listTaskSessions: async () => [] }, { listTasks })
+  await expect.element(page.getByRole('textbox', { name: 'First message' })).toBeVisible()
+  await expect.poll(() => queryClient.isFetching()).toBe(0)
+  await taskDrafts.ensure(ref)
+  await expect.poll(() => taskPromptDraft(ref).read().text).toBe(text)
 })
 
 test('what is added elsewhere to a prompt that waits for its agent stays in the draft', async () => {

@@ -35,7 +35,7 @@ import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
 import { useCreateTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import { useFolderChoice } from '#ui/tasks/dialogs/add/locations/use-open-folder-pick.ts'
-import { useTaskLaunchPhase, useTaskSpawnFailure } from '#ui/tasks/launch/launch-progress.ts'
+import { hasHadSession, useTaskLaunchPhase, useTaskSpawnFailure } from '#ui/tasks/launch/launch-progress.ts'
 import { useComposerAgent } from '../agent/use-composer-agent.ts'
 import { useRepoCommands } from '../commands/repo-commands.ts'
 import { ComposerCardTopRow, ComposerChipRow } from '../composer-card.tsx'
@@ -330,7 +330,9 @@ function useFirstPrompt(taskId: string, draftId: string, draft: PromptDraft): vo
   const phase = useTaskLaunchPhase(taskId)
   // One that still waits for a sign-in can be started with another agent.
   const isUnderWay = phase !== undefined && phase !== 'awaiting-sign-in'
-  const text = draftId === '' && sessions?.length === 0 && !isUnderWay ? (task?.prompt ?? '') : ''
+  // An archived one is not among the sessions.
+  const isFirst = task && !hasHadSession(task) && sessions?.length === 0
+  const text = draftId === '' && isFirst && !isUnderWay ? (task.prompt ?? '') : ''
   useEffect(() => {
     if (text === '') return
     void draft.loaded.then(() => {
