@@ -80,9 +80,9 @@ export async function callWithStderr<T>(
       },
     )
     if (refusesHistory) throw new LaunchConversationMissingError(message)
-    const shownTail = stripVTControlCharacters(tail).trim()
-    if (shownTail === '') throw err
-    throw new AgentCallError(`${message}\n\n${shownTail}`, err)
+    const said = [textOf(recordOf(data)?.details), stripVTControlCharacters(tail).trim()].filter(Boolean)
+    if (said.length === 0) throw err
+    throw new AgentCallError([message, ...said].join('\n\n'), err)
   }
 }
 

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { AdapterAuthRequiredError, LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
 import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
+import type { AgentScript } from '#test/kit/agent/script.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
@@ -118,15 +119,20 @@ test('notices of the error output are shown once, and not without end', async ()
   expect(new Set(shown).size).toBe(32)
 })
 
-test('a failed start tells what the agent wrote about itself', async () => {
-  const script = {
-    start: [
-      { do: 'complain' as const, text: 'no such option\n' },
-      { do: 'die' as const, code: 2 },
-    ],
-  }
-  const { start } = openBackEnd({ script })
-  await expect(start()).rejects.toThrow('no such option')
+const refusal = { code: -32603, message: 'Internal error', data: { details: 'no such option' } }
+test.each<{ name: string; script: AgentScript }>([
+  {
+    name: 'wrote about itself',
+    script: {
+      start: [
+        { do: 'complain', text: 'no such option\n' },
+        { do: 'die', code: 2 },
+      ],
+    },
+  },
+  { name: 'gave as the reason', script: { answers: { 'session/new': { error: refusal } } } },
+])('a failed start tells what the agent $name', async ({ script }) => {
+  await expect(openBackEnd({ script }).start()).rejects.toThrow('no such option')
 })
 
 test.each([
