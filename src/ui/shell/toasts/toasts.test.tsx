@@ -153,6 +153,16 @@ test("on a phone's width a toast leaves the top bar free", async () => {
   await page.viewport(1000, 700)
 })
 
+test('a long branch widens no toast, whose words would leave it', async () => {
+  await showHost()
+  const branch = 'let-people-pay-with-gift-cards-at-the-checkout-of-the-shop'
+  toast.warning({ title: 'Gift cards: Needs your permission', context: { repo: 'design-system', branch } })
+  const dismiss = button('Dismiss')
+  await expect.element(dismiss).toBeVisible()
+  const { right } = page.getByText('Needs your permission').element().getBoundingClientRect()
+  expect(right).toBeLessThanOrEqual(dismiss.element().getBoundingClientRect().left)
+})
+
 test('a list of items says how many it leaves out', async () => {
   const items = Array.from({ length: 7 }, (_, index) => ({ primary: `file-${index}` }))
   await render(<ToastItemList items={items} maxItems={5} />)
