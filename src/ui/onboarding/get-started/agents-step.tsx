@@ -33,6 +33,7 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
   const returning = useGuidedOnboarding()?.isReturningUser === true
   const isEmpty = !scanning && found.length === 0
   const missing = agents.filter((agent) => !isStartable(agent))
+  const listed = agents.filter(isStartable)
   return (
     <Stage
       title={t('onboarding.guided.step.agents')}
@@ -79,9 +80,9 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
       }
     >
       {scanning && <AgentsScanningCard />}
-      {found.length > 0 && (
+      {listed.length > 0 && (
         <ul aria-label={t('onboarding.guided.step.agents')} className={styles.rows}>
-          {found.map((agent) => (
+          {listed.map((agent) => (
             <FoundAgent key={agent.id} agent={agent} />
           ))}
         </ul>
@@ -119,7 +120,7 @@ function AgentsScanningCard() {
   )
 }
 
-function FoundAgent({ agent: { id, name } }: { agent: AgentListEntry }) {
+function FoundAgent({ agent: { id, name, installed } }: { agent: AgentListEntry }) {
   const t = useTranslation()
   const { data: status, refetch } = useQuery(adapterAuthStatusQuery(useBackendClient(), id, null))
   const [isSigningIn, setSigningIn] = useState(false)
@@ -130,7 +131,9 @@ function FoundAgent({ agent: { id, name } }: { agent: AgentListEntry }) {
     <li className={styles.row} {...hint}>
       <AgentMark adapterId={id} />
       <span className={styles.name}>{name}</span>
-      {isSignedOut ? (
+      {!installed ? (
+        <small>{t('settings.agents.binaryPicker.notFound')}</small>
+      ) : isSignedOut ? (
         <>
           <small>{t('onboarding.guided.agents.signedOut')}</small>
           <Button

@@ -1,13 +1,13 @@
 import { useEffect, useEffectEvent } from 'react'
 import { useLookForAgents } from '#ui/agents/install/use-agent-install.ts'
-import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
+import { useEnabledAgents } from '#ui/agents/startable-agents.ts'
 
 /** Looks which agents are here, and again whenever the person comes back from installing one. */
 export function useAgentScan() {
   const { data: agents, isPending } = useEnabledAgents()
   const first = useLookForAgents()
   const again = useLookForAgents()
-  const found = agents?.filter(isStartable) ?? []
+  const found = agents?.filter(({ installed }) => installed) ?? []
   const scanSettled = first.isSuccess || first.isError
 
   const look = useEffectEvent(first.mutate)

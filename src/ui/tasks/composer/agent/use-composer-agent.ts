@@ -100,7 +100,7 @@ export function useComposerAgent({
     !id.startsWith('custom:') &&
     queryClient.getQueryData(adapterAuthStatusQuery(client, id, null).queryKey)?.authenticated === false
   const startable = (agents.data ?? []).filter(isStartable)
-  const first = startable.find(({ id }) => !isSignedOut(id)) ?? startable[0]
+  const first = startable.find(({ id, installed }) => installed && !isSignedOut(id)) ?? startable[0]
 
   function usable(choice: SessionLaunchOverrides | null): SessionLaunchOverrides | null {
     const restored = restoreLaunchOverrides(choice, agents.data ?? [], accounts.data ?? [])
