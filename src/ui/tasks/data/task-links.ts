@@ -40,17 +40,23 @@ interface LinksToRefresh {
   bindingId?: string
 }
 
+const hostIsSilent = () => new Error(translate('taskDetail.action.refreshLinkNoAnswer'))
+
 /** Fails where no host answers. */
 export const useRefreshTaskLinks = taskAction(
   'taskAction.failed.refreshLinks',
   async ({ app }, { taskId, linkKind, force, bindingId }: LinksToRefresh) => {
     const { status } = await app.refreshTaskLinks(taskId, linkKind, force, bindingId)
-    if (status === 'failed') throw new Error(translate('taskDetail.action.refreshLinkNoAnswer'))
+    if (status === 'failed') throw hostIsSilent()
   },
 )
 
-/** Also looks for new pull requests of the task's branches. */
+/** Also looks for new pull requests of the task's branches. Hosts that limit requests are part of the answer. */
 export const useRefreshTaskProviderData = taskAction(
   'taskAction.failed.refreshLinks',
-  ({ app }, { taskId }: { taskId: string }) => app.refreshTaskProviderData(taskId),
+  async ({ app }, { taskId }: { taskId: string }) => {
+    const answer = await app.refreshTaskProviderData(taskId)
+    if (answer.status === 'failed' && answer.rateLimited.length === 0) throw hostIsSilent()
+    return answer
+  },
 )
