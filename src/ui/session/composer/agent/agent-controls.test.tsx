@@ -156,6 +156,11 @@ test('the agent gets what is chosen; what it refuses goes back, and says so', as
   expect(setSessionMcpServer).toHaveBeenCalledWith(expect.any(String), 'issues', false)
 })
 
+test('the mode in which an agent runs is named, also where the agent has no options of its own', async () => {
+  await drawSession({ configOptions: undefined, currentModeId: 'plan' })
+  await expect.element(page.getByRole('button', { name: 'Mode: ' })).toHaveTextContent('Plan only')
+})
+
 test('another account takes the conversation, another agent begins a new one', async () => {
   const continueSessionAs = vi.fn<(...move: unknown[]) => Promise<unknown>>()
   continueSessionAs.mockResolvedValue({ sessionId: '', releasedHeldPrompts: 0, resumedWork: false })

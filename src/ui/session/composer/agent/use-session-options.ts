@@ -63,7 +63,8 @@ export function useSessionOptions(
     },
     shown,
     cache,
-    pendingMode,
+    // A running agent's record tells its mode, and not what it was started with.
+    pendingMode ?? session.currentModeId ?? null,
     pendingConfig,
   )
 
