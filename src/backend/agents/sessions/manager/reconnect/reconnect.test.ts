@@ -44,6 +44,19 @@ test('a restart gives a session another agent, which goes on with its conversati
   expect(transcript(opened, id).join('\n')).toMatch(/say next[^]*say last/)
 })
 
+test('a session that is restarted is shown as starting before its new agent runs', async () => {
+  const prepareLaunch = vi.fn<NonNullable<AgentAdapter['prepareLaunch']>>(({ env }) => ({ env }))
+  const { manager, id, context } = await openSession({ adapter: { prepareLaunch } })
+  const shown: string[] = []
+  context.events.on('state-changed', ({ state }) => shown.push(state))
+  prepareLaunch.mockImplementationOnce(({ env }) => {
+    expect(shown.at(-1)).toBe('spawning')
+    return { env }
+  })
+  await manager.restartSession(id)
+  expect(shown).toContain('terminated')
+})
+
 test('an agent that began a new conversation by itself goes on with that one', async () => {
   const readBeat = () => [{ type: 'host-conversation', conversationId: 'new' } as const]
   const adapter = { acpExtensions: { requests: {}, notifications: { '_host/conversation': readBeat } } }

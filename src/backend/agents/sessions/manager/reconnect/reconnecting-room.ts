@@ -39,7 +39,7 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
     | 'rememberLaunchFailure'
     | 'setAuthRecovered'
   >
-  stream: Pick<Stream, 'bindTerminalConversation' | 'handleFreshConversation' | 'recordUpdates'>
+  stream: Pick<Stream, 'bindTerminalConversation' | 'handleFreshConversation' | 'publishSession' | 'recordUpdates'>
   stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'keepPicks' | 'stop'>
   prompts: Pick<Prompts, 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
   starting: Pick<Starting, 'launchChat' | 'launchTerminal' | 'readRestoredSession' | 'reattachChatToOrbiter'>

@@ -80,6 +80,8 @@ async function resumeChat(
     ...(!startFresh && { resumeHandle: resumeHandleOf(row), resumeSource }),
     ...(forkPending && !startFresh && { resumeMode: 'fork' }),
     onSessionCreated(session) {
+      // Until its agent runs, pages would show the session as stopped, and without a place to write.
+      stream.publishSession(id)
       terminals.handOverStagedPrompt(id, (staged) => void prompts.handToChat(session, staged))
       if (firstPrompt) promptFate = prompts.handFirstPrompt(session, firstPrompt)
     },
