@@ -46,8 +46,9 @@ const hostIsSilent = () => new Error(translate('taskDetail.action.refreshLinkNoA
 export const useRefreshTaskLinks = taskAction(
   'taskAction.failed.refreshLinks',
   async ({ app }, { taskId, linkKind, force, bindingId }: LinksToRefresh) => {
-    const { status } = await app.refreshTaskLinks(taskId, linkKind, force, bindingId)
-    if (status === 'failed') throw hostIsSilent()
+    const { status, rateLimited } = await app.refreshTaskLinks(taskId, linkKind, force, bindingId)
+    // A host that has limited requests is not asked again for a while.
+    if (status === 'failed' || rateLimited.length > 0) throw hostIsSilent()
   },
 )
 

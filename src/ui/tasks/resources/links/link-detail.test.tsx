@@ -7,19 +7,23 @@ import { LinkDetail } from './link-detail.tsx'
 
 const url = 'https://github.com/ada/shop/pull/1'
 const link = { kind: 'link', id: 'l', linkKind: 'pr', url, title: 'Cart', provider: 'github', status: 'open' }
-const unanswered = async () => ({ status: 'failed', rateLimited: [] }) as never
+const unanswered = { status: 'failed', rateLimited: [] }
+const notAsked = { status: 'refreshed', rateLimited: [{ providerId: 'github', retryAfterMs: 60_000 }] }
+const OneLink = () => <LinkDetail taskId="t" url={url} />
+const AllLinks = () => <RefreshLinksButton taskId="t" scope={{ worktrees: false }} />
 
 test.each([
-  { what: 'a link', Page: () => <LinkDetail taskId="t" url={url} /> },
-  { what: 'all links', Page: () => <RefreshLinksButton taskId="t" scope={{ worktrees: false }} /> },
-])('a refresh of $what that no host answers is told as a failure', async ({ Page }) => {
+  { name: 'one link, whose host does not answer,', Page: OneLink, answer: unanswered },
+  { name: 'one link, whose host limits requests,', Page: OneLink, answer: notAsked },
+  { name: 'all links, whose hosts do not answer,', Page: AllLinks, answer: unanswered },
+])('the refresh of $name is told as a failure', async ({ Page, answer }) => {
   await openTestWindow({
     pages: { dashboard: Page },
     client: {
       app: {
         listTaskResources: async () => [link as LinkResource],
-        refreshTaskLinks: unanswered,
-        refreshTaskProviderData: unanswered,
+        refreshTaskLinks: async () => answer as never,
+        refreshTaskProviderData: async () => answer as never,
       },
     },
   })
