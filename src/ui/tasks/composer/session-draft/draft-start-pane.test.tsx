@@ -5,6 +5,7 @@ import { defaultAgentKeys } from '#common/agents/selection/starting-agent.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { LaunchedPlace } from '#common/tasks/launch.ts'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -138,6 +139,24 @@ test('a repository that is not trusted yet is asked about, and the session start
   await page.getByRole('button', { name: 'Trust and start' }).click()
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'new' }]]))
   expect(trustLocations.mock.calls).toEqual([[data.locations]])
+})
+
+test('a task whose worktree was removed goes on there, and not in the folder of the task', async () => {
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+  const shop = { id: 'shop', name: 'shop', path: '/shop', trusted: true } as RepoRecord
+  const removed = {
+    kind: 'worktree',
+    id: 'quick:cart',
+    worktreeId: 'cart',
+    path: '/trees/cart',
+    repo: shop,
+    goneAt: 'now',
+  }
+  const listTaskResources = async () => [removed as unknown as TaskResourceRecord]
+  await openPane('removed', { startSession }, { getRepos: async () => [shop], listTaskResources })
+  await expect.element(page.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await userEvent.keyboard('Mend it{Enter}')
+  await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'cart' }]]))
 })
 
 test('an action whose start has failed is what is tried again', async () => {

@@ -76,8 +76,11 @@ type SentPrompt = Pick<StartRequest, 'text' | 'startedText' | 'action'>
 const fromTaskPage: StartedFrom = { surface: 'session-picker', startedIn: 'task-page' }
 const noCommands: readonly never[] = []
 
+/** A removed worktree can be made again. In the task's own folder, an agent would find none of the code. */
 const defaultPlace = (places: readonly SessionPlaceRow[]): SessionPlaceRow | undefined =>
-  places.find(({ gone, worktreeId }) => !gone && worktreeId !== '') ?? places.find(({ gone }) => !gone)
+  places.find(({ gone, worktreeId }) => !gone && worktreeId !== '') ??
+  places.find(({ isFolder }) => !isFolder) ??
+  places.find(({ gone }) => !gone)
 
 /** The composer with which a task gets another session. */
 export function DraftStartPane(props: DraftStartPaneProps) {
