@@ -98,6 +98,18 @@ const states: State[] = [
     writes: false,
   },
   {
+    name: 'removed-agent',
+    session: {
+      state: 'errored',
+      adapterId: 'custom:one',
+      adapterName: 'custom:one',
+      lastError: { code: 'spawn_failed', message: 'Unknown adapter: custom:one' },
+    },
+    says: 'choose “New session from this”',
+    offers: 'Restart',
+    writes: false,
+  },
+  {
     name: 'orbiter',
     session: {
       state: 'errored',

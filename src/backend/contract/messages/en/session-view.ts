@@ -18,6 +18,8 @@ export const sessionView = {
   'session.card.badge.folderRemoved': 'Folder removed',
   'session.card.badge.signInFailed': 'Sign-in failed',
   'session.card.badge.unableToResume': 'Unable to resume',
+  'session.card.hint.agentRemoved':
+    'This agent was removed from the settings. To go on with another one, choose “{action}” in the menu of the session.',
   'session.card.hint.checkCommand':
     'Check that its command and arguments start a program that speaks the Agent Client Protocol.',
   'session.card.hint.output': 'This is what it said:',

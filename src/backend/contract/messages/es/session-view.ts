@@ -17,6 +17,8 @@ export const sessionView: TranslationOf<typeof english> = {
   'session.card.badge.folderRemoved': 'Carpeta eliminada',
   'session.card.badge.signInFailed': 'Error al iniciar sesión',
   'session.card.badge.unableToResume': 'No se puede reanudar',
+  'session.card.hint.agentRemoved':
+    'Este agente se quitó de los ajustes. Para continuar con otro, elige «{action}» en el menú de la sesión.',
   'session.card.hint.checkCommand':
     'Comprueba que su comando y sus argumentos inicien un programa que hable el Agent Client Protocol.',
   'session.card.hint.output': 'Esto es lo que dijo:',

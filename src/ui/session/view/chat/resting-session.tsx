@@ -132,13 +132,18 @@ function PrimaryRow({ active, ...props }: Parameters<typeof DormantPrimaryRow>[0
 /** Codes whose message holds what the agent's program has said. */
 const withProgramOutput = new Set(['spawn_failed', 'incompatible_runtime'])
 
-function FailureDetails({ session: { adapterId, lastError } }: { session: SessionRecord }) {
+function FailureDetails({ session: { adapterId, adapterName, lastError } }: { session: SessionRecord }) {
   const t = useTranslation()
   if (!lastError || !withProgramOutput.has(lastError.code)) return null
   const [reason, ...said] = lastError.message.split('\n\n')
   const output = said.join('\n\n').trim()
+  // An agent that is gone keeps its id for a name.
+  const advice =
+    adapterName === adapterId
+      ? t('session.card.hint.agentRemoved', { action: t('taskDetail.action.newSessionFrom') })
+      : t('session.card.hint.checkCommand')
   // Only an agent of the person's own has a command that they wrote.
-  const hint = adapterId.startsWith('custom:') ? t('session.card.hint.checkCommand') : reason
+  const hint = adapterId.startsWith('custom:') ? advice : reason
   return (
     <>
       <p className={styles.hint}>
