@@ -13,7 +13,14 @@ export const contentOf = (record: JsonRecord) => recordOf(record.message)?.conte
 export const blocksOf = (record: JsonRecord, type: string) =>
   recordsOf(contentOf(record)).filter((block) => block.type === type)
 
-export const promptTextOf = (record: JsonRecord) => textsOf(contentOf(record)).join('\n')
+/** The program's own terminal puts these around a longer text that was pasted, as Orvane's prompts are. */
+const pasteMarks = /<pasted_content( [^>]*)>\n([^]*?)\n<\/pasted_content\1>/g
+
+export function promptTextOf(record: JsonRecord): string {
+  const text = textsOf(contentOf(record)).join('\n')
+  const unmarked = text.replace(pasteMarks, '$2')
+  return unmarked === text ? text : unmarked.trim()
+}
 
 /** The name, with its slash, of the command that a prompt called. */
 export const slashCommandOf = (text: string) =>

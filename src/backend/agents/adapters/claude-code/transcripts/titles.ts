@@ -62,7 +62,7 @@ export function chooseClaudeTitle(records: readonly unknown[], slugRecords = rec
 /** The program makes it of the first prompt's words, which may be what Orvane tells beside the prompt. */
 function slugOf({ slug }: JsonRecord): string | null {
   const text = textOf(slug)
-  return text === undefined || text.startsWith('orvane-context') ? null : text
+  return text === undefined || /^(orvane-context|pasted-content)/.test(text) ? null : text
 }
 
 /** Reads only both ends of a large transcript, and nothing of one that is unchanged. */

@@ -92,12 +92,23 @@ test('tasks and errors are read from their texts', () => {
   expect(texts.map(classifyToolError)).toEqual(['command_failed', 'timeout', 'other'])
 })
 
+test('a prompt that was pasted into the program is shown as it was written', async () => {
+  const pasted = (text: string) => `\n\n<pasted_content id="9f29">\n${text}\n</pasted_content id="9f29">\n`
+  const { text } = injectContextBlock('<orvane-inbox>News</orvane-inbox>', 'Mend\nthe cart')
+  using folder = temporaryFolder({ t: lines(user(pasted(text)), user(`See${pasted('a\nb')}\n and go on`)) })
+  const updates: SessionUpdate[] = []
+  await replayTranscript(join(folder.path, 't'), 'c', createRecordingLogger().logger, (one) => updates.push(one))
+  expect(updates).toMatchObject([{ text: 'Mend\nthe cart' }, { text: 'See\n\na\nb\n\n and go on' }])
+})
+
 test('a title falls through what is empty, outlives a restart, and is found at both ends of a large file', async () => {
   const custom = (customTitle: string) => ({ type: 'custom-title', customTitle })
   expect(chooseClaudeTitle([custom('Mine'), { type: 'ai-title', aiTitle: 'Made' }, custom('')])).toBe('Made')
   const prompted = (lastPrompt: string) => ({ type: 'last-prompt', lastPrompt })
   const told = prompted('<orvane-context> The <orvane-task-resources> block below lists the work…')
-  expect(chooseClaudeTitle([{ slug: 'orvane-context-the-swift-cat' }, prompted('Go'), told])).toBe('Go')
+  for (const slug of ['orvane-context-the-swift-cat', 'pasted-content-id-9f29-the-swift-cat']) {
+    expect(chooseClaudeTitle([{ slug }, prompted('Go'), told])).toBe('Go')
+  }
   const fold = new ClaudeTitleFold()
   fold.accept({ type: 'last-prompt', lastPrompt: 'x'.repeat(99) })
   expect(ClaudeTitleFold.fromState(fold.toState())?.value()).toHaveLength(80)
