@@ -40,3 +40,16 @@ test.each([
     await expect.poll(() => requests).toMatchObject([{ ...sent, reconnectTokenId: 'old' }])
   },
 )
+
+test('whoever leaves out the address that goes with a token is asked for it, and not for the token again', async () => {
+  await openTestWindow({
+    pages: {
+      dashboard: () => <ConnectDialog request={{ providerId: 'bitbucket', opener: null }} onClose={() => {}} />,
+    },
+    client: { provider: { listProviders: async () => [] } as never },
+  })
+  await page.getByRole('textbox', { name: 'Token' }).fill('new')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('textbox', { name: /^Email/ })).toHaveFocus()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Enter this, too.')
+})

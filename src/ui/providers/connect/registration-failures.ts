@@ -1,10 +1,13 @@
 import type { RegistrationRefusal } from '#common/providers/registration.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 
+export type ConnectFailure = RegistrationRefusal['reason'] | 'missing-prefix' | 'request-failed'
+
 /** What to do about a token that was not taken. */
 export const registrationFailures = {
   'invalid-provider': 'settings.providers.native.failed',
   'invalid-url': 'providers.connect.failure.invalidUrl',
+  'missing-prefix': 'providers.connect.failure.missingPrefix',
   'missing-pat': 'providers.connect.failure.missingToken',
   'invalid-pat': 'providers.connect.failure.invalidToken',
   'token-rejected': 'providers.connect.failure.tokenRejected',
@@ -19,10 +22,12 @@ export const registrationFailures = {
   'cloud-conflict': 'providers.connect.failure.cloudConflict',
   'cloud-copy-replaced': 'providers.connect.failure.cloudConflict',
   'cloud-removal-unconfirmed': 'providers.connect.failure.cloudConflict',
-} as const satisfies Record<RegistrationRefusal['reason'], MessageKey>
+  'request-failed': 'settings.providers.native.failed',
+} as const satisfies Record<ConnectFailure, MessageKey>
 
 /** The field in which the trouble lies. */
-export const fieldOfFailure = (reason: RegistrationRefusal['reason']): 'address' | 'token' | undefined => {
+export const fieldOfFailure = (reason: ConnectFailure): 'address' | 'prefix' | 'token' | undefined => {
+  if (reason === 'missing-prefix') return 'prefix'
   if (reason === 'invalid-url' || reason === 'unreachable' || reason === 'unexpected-response') return 'address'
   return reason === 'missing-pat' || reason === 'invalid-pat' || reason === 'token-rejected' ? 'token' : undefined
 }

@@ -9,7 +9,6 @@ import {
 } from '#common/providers/addresses/base-urls.ts'
 import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection } from '#common/providers/provider-summary.ts'
-import type { RegistrationRefusal } from '#common/providers/registration.ts'
 import { Field, type FieldMessage } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -22,10 +21,8 @@ import { useAuthState } from '#ui/shell/gate/auth-state.ts'
 import { useRegisterConnection } from '../data/connections/connection-changes.ts'
 import { useProvidersQuery } from '../data/providers-query.ts'
 import styles from './connect.module.css'
-import { fieldOfFailure, registrationFailures } from './registration-failures.ts'
+import { fieldOfFailure, registrationFailures, type ConnectFailure } from './registration-failures.ts'
 import { tokenForms } from './token-forms.ts'
-
-type Failure = RegistrationRefusal['reason'] | 'request-failed'
 
 interface TokenFormFieldsProps {
   providerId: ProviderId
@@ -57,7 +54,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
   const [address, setAddress] = useState(known ?? '')
   const [prefix, setPrefix] = useState('')
   const [token, setToken] = useState('')
-  const [failure, setFailure] = useState<Failure | null>(null)
+  const [failure, setFailure] = useState<ConnectFailure | null>(null)
   const { mutateAsync: register, isPending } = useRegisterConnection()
   if (!form) return null
 
@@ -67,7 +64,8 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
   async function submit(): Promise<void> {
     if (isPending || accountId === undefined) return
     if (domain === undefined || (!form?.domain && address.trim() === '')) return setFailure('invalid-url')
-    if (token.trim() === '' || (form?.prefix && prefix.trim() === '')) return setFailure('missing-pat')
+    if (form?.prefix && prefix.trim() === '') return setFailure('missing-prefix')
+    if (token.trim() === '') return setFailure('missing-pat')
     const pat = form?.prefix ? `${prefix.trim()}:${token.trim()}` : token.trim()
     // The secret stays nowhere longer than it takes to send it.
     setToken('')
@@ -95,12 +93,10 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
   }
 
   const provider = providerNames[providerId]
-  const text =
-    failure &&
-    t(failure === 'request-failed' ? 'settings.providers.native.failed' : registrationFailures[failure], { provider })
-  const place = failure && failure !== 'request-failed' ? fieldOfFailure(failure) : undefined
+  const text = failure && t(registrationFailures[failure], { provider })
+  const place = failure ? fieldOfFailure(failure) : undefined
   const shownIn = place === 'address' && form.domain ? 'token' : (place ?? 'token')
-  const messageFor = (field: 'address' | 'token'): FieldMessage | null =>
+  const messageFor = (field: 'address' | 'prefix' | 'token'): FieldMessage | null =>
     text && shownIn === field ? { tone: 'error', text, focus: true } : null
   const tokenPage = domain && form.tokenPage(domain)
   const startsBelowAddress = replaced !== null || (isFirst && form.domain !== undefined)
@@ -129,7 +125,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
         </Field>
       )}
       {form.prefix && (
-        <Field label={t(`providers.connect.${form.prefix}`)} htmlFor={`${id}-prefix`}>
+        <Field label={t(`providers.connect.${form.prefix}`)} htmlFor={`${id}-prefix`} message={messageFor('prefix')}>
           <Input
             id={`${id}-prefix`}
             autoFocus={startsBelowAddress}

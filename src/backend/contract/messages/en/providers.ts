@@ -26,6 +26,7 @@ export const providers = {
     'Another device has changed this connection meanwhile. Disconnect it, then connect it again.',
   'providers.connect.failure.invalidToken': 'This is no token: it holds a space or a character that no token has.',
   'providers.connect.failure.invalidUrl': 'Enter the address of your {provider}, as it stands in the browser.',
+  'providers.connect.failure.missingPrefix': 'Enter this, too.',
   'providers.connect.failure.missingToken': 'Enter your token.',
   'providers.connect.failure.storageUnavailable':
     'The token could not be stored. See that the disk has room and your keyring is unlocked, and try again.',

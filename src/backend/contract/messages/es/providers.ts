@@ -27,6 +27,7 @@ export const providers: TranslationOf<typeof english> = {
     'Otro dispositivo ha cambiado esta conexión mientras tanto. Desconéctala y vuelve a conectarla.',
   'providers.connect.failure.invalidToken': 'No es un token: contiene un espacio o un carácter que ningún token tiene.',
   'providers.connect.failure.invalidUrl': 'Escribe la dirección de tu {provider}, tal como aparece en el navegador.',
+  'providers.connect.failure.missingPrefix': 'Escribe también esto.',
   'providers.connect.failure.missingToken': 'Escribe tu token.',
   'providers.connect.failure.storageUnavailable':
     'No se pudo guardar el token. Mira si el disco tiene espacio y el llavero está desbloqueado, e inténtalo de nuevo.',
