@@ -1,9 +1,17 @@
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 
-/** What the agent gets when the user answers in the thread of a comment. */
-export function replyPrompt({ id, path, startLine, endLine, side, body }: ReviewItem, reply: string): string {
+/** What the agent gets when the user answers in the thread of a comment. `folder`: where it works. */
+export function replyPrompt(
+  { id, root, path, startLine, endLine, side, body }: ReviewItem,
+  reply: string,
+  folder: string | undefined,
+): string {
   const lines = startLine === endLine ? String(startLine) : `${startLine}-${endLine}`
-  const place = `${path}:${lines}${side === 'deletions' ? ', removed lines' : ''}`
+  // A task's other worktrees may have a file of that name, too.
+  const whole = root ? normalizePath(`${root}/${path}`) : path
+  const file = (folder && pathBelow(normalizePath(folder), whole)) || whole
+  const place = `${file}:${lines}${side === 'deletions' ? ', removed lines' : ''}`
   const comment = body
     .trim()
     .split('\n')

@@ -3,6 +3,7 @@ import type { NewReviewItem } from '#common/reviews/review-item.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
+import { replyPrompt } from './reply-prompt.ts'
 import { createReviewItems } from './review-items.ts'
 
 const comment: NewReviewItem = {
@@ -175,4 +176,12 @@ test('a prompt adds one reply, which is news until it is read', () => {
   const reasons = ['empty reply', 'body too long', 'only a comment has replies', 'No review item: c']
   refused.forEach((more, index) => expect(() => items.addReply({ ...reply, ...more })).toThrow(reasons[index]))
   expect(() => items.markRead('t', ['c'], Number.NaN)).toThrow('malformed read mark')
+})
+
+test.each([
+  { name: 'its own', folder: '/repo', place: 'src/a.ts:3' },
+  { name: 'another', folder: '/docs', place: '/repo/src/a.ts:3' },
+])('an agent that gets a reply is told where the lines are when they are in $name worktree', ({ folder, place }) => {
+  const { add } = open()
+  expect(replyPrompt(add(), 'So.', folder)).toBe(`Reply to the comment on ${place} [comment:c]\n> Why?\n\nSo.`)
 })

@@ -34,8 +34,8 @@ async function openReview(script?: Parameters<typeof openAgentPage>[0]) {
 }
 
 test('comments go with prompts, and replies in their threads reach the agent', async () => {
-  const { taskId, add, item, start, settled, ask, request, agent } = await openReview()
-  await add('first')
+  const { taskId, add, item, start, settled, ask, request, agent, folder } = await openReview()
+  await add('first', { root: folder })
   const hanging = promptOf({ do: 'hang' })
   const sessionId = await start({ taskId, initialPrompt: hanging, initialPromptId: 'p0', reviewItemIds: ['first'] })
   expect((await item('first')).sends).toMatchObject([{ sessionId, promptId: 'p0' }])
@@ -70,7 +70,9 @@ test('comments go with prompts, and replies in their threads reach the agent', a
   await settled(sessionId, 'idle', 'unread')
   expect((await reply()).status).toBe(200)
   await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the reply' })
-  expect(JSON.stringify(agent.received('session/prompt')[1]!.params)).toMatch(/\[comment:first\].*> Why\?.*Because\./)
+  expect(JSON.stringify(agent.received('session/prompt')[1]!.params)).toMatch(
+    / on a\.ts:1-2 \[comment:first\].*> Why\?.*Because\./,
+  )
   expect((await item('first')).replies).toMatchObject([{ author: 'user', sessionId, promptId: 'r', body: 'Because.' }])
 }, 60_000)
 

@@ -28,7 +28,7 @@ export const createReviewReplyHandlers = ({ agent, reviewItems }: Pick<BackendSe
         }
       }
       await agent.sendPrompt(sessionId, {
-        text: replyPrompt(item, body),
+        text: replyPrompt(item, body, agent.findSessionRecord(sessionId)?.worktreePath),
         promptId,
         composer: true,
         onAccepted: () => reportFailure('sendReviewReply', addReply),
