@@ -73,6 +73,13 @@ test('a word in history that is not loaded is shown where it was said, and the l
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
 })
 
+test('a hit in a reply leads to the reply, though the prompt before it has the same words', async () => {
+  await openConversation([prompt('Where is the zebra?'), say('The zebra '), say('is by the tree.'), end()])
+  await expect.element(page.getByText('by the tree')).toBeVisible()
+  jumpRequests.request('session', { anchor: { logId: 'log', rowId: 2, seq: 2 }, query: 'the zebra' })
+  await expect.element(page.getByText('2 of 2')).toBeVisible()
+})
+
 test('a conversation whose file is gone says so', async () => {
   const getSessionHistory = async () => ({ epoch: null, lastSeq: 0, updates: [], transcriptStatus: 'not-found' })
   await openConversation([], { session: { lastReceivedAt: '2026-01-01T00:00:00Z' }, agent: { getSessionHistory } })

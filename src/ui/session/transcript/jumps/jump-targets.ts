@@ -65,14 +65,18 @@ export function useChatJumpTargets(
   const jumpInFile = useFileWindowJump(sessionId)
   const begin = useNewest()
   const [pending, setPending] = useState<TranscriptStart | null>(null)
+  /** The view may come to a place before the one who has asked for it hears that it is there. */
+  const lastShown = useRef<number | null>(null)
 
   const openAt = useCallback(
     async (anchor: HistoryTarget, query: string) => {
       const isCurrent = begin()
+      lastShown.current = null
       if (usesFileWindows) leaveTranscriptFile(queryClient, sessionId)
       const opening = openSessionHistoryAround(reader, anchor, isCurrent)
       const answer = await withoutFailure('opening earlier history', opening)
-      if (isCurrent()) setPending({ query, anchorSeq: answer === 'stale' ? null : sessionViewAnchor.get(sessionId) })
+      const seq = sessionViewAnchor.get(sessionId) ?? lastShown.current
+      if (isCurrent()) setPending({ query, anchorSeq: answer === 'stale' ? null : seq })
     },
     [begin, usesFileWindows, queryClient, sessionId, reader],
   )
@@ -97,6 +101,7 @@ export function useChatJumpTargets(
   const onStartApplied = useCallback(() => {
     setPending(null)
     setShownAnchor(anchorSeq)
+    lastShown.current = anchorSeq
     sessionViewAnchor.set(sessionId, null)
   }, [anchorSeq, sessionId])
   return { start, onStartApplied, openAt }

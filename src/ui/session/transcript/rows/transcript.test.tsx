@@ -273,7 +273,7 @@ test('who scrolled a busy page comes back to where they were, and leaves that pl
 
 test.each([
   { name: 'a prompt', anchorSeq: 1400, rowId: 'row-140' },
-  { name: 'a later part of a reply', anchorSeq: 2015, rowId: 'row-201' },
+  { name: 'a reply that went on after it', anchorSeq: 2005, rowId: 'row-201' },
 ])('a row that was searched for stands in sight: $name', async ({ anchorSeq, rowId }) => {
   const rows = numberedRows(0, 400).map((row, index) => ({ ...row, sourceSeq: index * 10 }))
   const transcript = await openTranscript({ transcript: viewOf(rows) })

@@ -160,11 +160,15 @@ function QuotableRow({ entry }: { entry: ListEntry }) {
 /** The row that an update went into: the last one that had begun by then. */
 export function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
   if (seq === null) return undefined
-  return entries.findLast((entry) => (beginOf(entry) ?? Infinity) <= seq)?.id
+  return entries.findLast((entry, index) => {
+    // A reply knows only the update that it ends with. It begins after the row before.
+    const before = entry.type === 'assistant' ? seqOf(entries[index - 1]) : undefined
+    return (before === undefined ? (seqOf(entry) ?? Infinity) : before + 1) <= seq
+  })?.id
 }
 
-function beginOf(entry: ListEntry): number | undefined {
-  if (entry.type === 'loading') return undefined
+function seqOf(entry: ListEntry | undefined): number | undefined {
+  if (!entry || entry.type === 'loading') return undefined
   return entry.type === 'tool_cluster' ? entry.calls[0]?.sourceSeq : entry.sourceSeq
 }
 
