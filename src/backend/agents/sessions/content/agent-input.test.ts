@@ -222,6 +222,14 @@ test.each([
       ['warn', 'acp-sanitize-plan-content', 0],
     ],
   ],
+  [
+    {
+      sessionUpdate: 'user_message_chunk',
+      content: { type: 'text', text: '\n\n<pasted_content id="1f">\na\nb\n</pasted_content id="1f">\n' },
+    },
+    { content: { text: 'a\nb' } },
+    [],
+  ],
   [{ sessionUpdate: 'own_kind', locations: [7] }, { locations: [7] }, []],
 ])('%o is cleaned where it stands', (update, expected, logged) => {
   const result = clean(update)

@@ -1,6 +1,7 @@
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { isContentBlock, isToolCallContent, messageChunks } from '#common/session/content-forms.ts'
 import { isRecord, recordOf, recordsOf, type JsonRecord } from '#common/json/read.ts'
+import { withoutPasteMarks } from '#common/prompts/paste-marks.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** Kinds of updates that an agent sends as such, but that are served as notifications of their own: kind to method. */
@@ -24,6 +25,7 @@ export function sanitizeSessionUpdate<Message extends { method?: string; params?
   const { sessionUpdate: kind } = update
   if (kind === 'tool_call' || kind === 'tool_call_update') sanitizeToolCall(update, logger)
   if (messageChunks.has(kind)) cleanChunk(update, logger)
+  if (kind === 'user_message_chunk') cleanPrompt(update)
   if (kind === 'tool_call') cleanTitle(update, logger)
   if (kind === 'plan') cleanPlan(update, logger)
   if (kind === 'plan_update') cleanPlan(recordOf(update.plan) ?? {}, logger)
@@ -50,6 +52,11 @@ function cleanChunk(update: JsonRecord, logger: ScopedLogger) {
   if (isContentBlock(update.content)) return
   logger.warn('acp-sanitize-chunk-content', { kind: update.sessionUpdate })
   update.content = { type: 'text', text: typeof update.content === 'string' ? update.content : '' }
+}
+
+/** A conversation that is told anew may have been held in a terminal. */
+function cleanPrompt({ content }: JsonRecord) {
+  if (isRecord(content) && typeof content.text === 'string') content.text = withoutPasteMarks(content.text)
 }
 
 function cleanLocations(update: JsonRecord, logger: ScopedLogger) {

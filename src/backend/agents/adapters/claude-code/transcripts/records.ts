@@ -1,4 +1,5 @@
 import { isRecord, parseJson, recordOf, recordsOf, type JsonRecord } from '#common/json/read.ts'
+import { withoutPasteMarks } from '#common/prompts/paste-marks.ts'
 import { textsOf } from '#backend/agents/adapters/shared/transcript-updates.ts'
 
 export const interruptionMarker = '[Request interrupted by user'
@@ -13,14 +14,7 @@ export const contentOf = (record: JsonRecord) => recordOf(record.message)?.conte
 export const blocksOf = (record: JsonRecord, type: string) =>
   recordsOf(contentOf(record)).filter((block) => block.type === type)
 
-/** The program's own terminal puts these around a longer text that was pasted, as Orvane's prompts are. */
-const pasteMarks = /<pasted_content( [^>]*)>\n([^]*?)\n<\/pasted_content\1>/g
-
-export function promptTextOf(record: JsonRecord): string {
-  const text = textsOf(contentOf(record)).join('\n')
-  const unmarked = text.replace(pasteMarks, '$2')
-  return unmarked === text ? text : unmarked.trim()
-}
+export const promptTextOf = (record: JsonRecord) => withoutPasteMarks(textsOf(contentOf(record)).join('\n'))
 
 /** The name, with its slash, of the command that a prompt called. */
 export const slashCommandOf = (text: string) =>
