@@ -42,7 +42,9 @@ export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }:
       {item.kind === 'pr' && <ReviewLines pullRequest={item.pr.pullRequest} status={item.statusToken} />}
       <PreviewPeople item={item} />
       {reviewers && reviewers.length > 0 && <ReviewerAvatars reviewers={reviewers} />}
-      {item.kind === 'issue' && item.issue.issue.descriptionField && <h3>{item.issue.issue.descriptionField}</h3>}
+      {item.kind === 'issue' && item.issue.issue.descriptionField && (
+        <h3>{fieldTitle(item.issue.issue.descriptionField)}</h3>
+      )}
       {description && <ProviderMarkup providerId={item.provider} itemUrl={url} source={description} />}
       {item.kind === 'issue' && isTold && !notice && (
         <ItemComments key={url} item={item} refreshSignal={refreshSignal} />
@@ -50,6 +52,13 @@ export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }:
     </div>
   )
 }
+
+/** Azure DevOps knows "Repro Steps" as `Microsoft.VSTS.TCM.ReproSteps`. */
+const fieldTitle = (reference: string) =>
+  reference
+    .split('.')
+    .at(-1)
+    ?.replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
 
 /** The title leads to the item on its host, and never leaves the page. */
 function TitleLine({ url, identifier, title }: { url: string; identifier: string; title: string }) {
