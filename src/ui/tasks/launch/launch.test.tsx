@@ -251,7 +251,7 @@ test('a view of the launch shows its steps, tells of its failure, and starts it 
   await page.getByRole('button', { name: 'Trust and try again' }).click()
   expect(trustLocations.mock.calls).toEqual([[[{ kind: 'repo', id: 'r' }]]])
   await expect
-    .element(page.getByRole('listitem').filter({ hasText: 'Make a worktree' }))
+    .element(page.getByRole('listitem').filter({ hasText: 'Prepare the files' }))
     .toHaveAttribute('aria-current', 'step')
   answer.resolve({ task: taskOf('shown'), worktrees: [], errors: [], timings: {} })
   await expect.poll(() => pendingLaunchStore.get('shown')).toBeUndefined()
@@ -274,5 +274,5 @@ test('a worktree is missed only once the agent starts without it', async () => {
   const steps = page.getByRole('listitem')
   await expect
     .poll(() => steps.elements().flatMap(({ textContent }) => (textContent === 'Start the agent' ? [] : textContent)))
-    .toEqual(['Make a worktree', 'Make a worktree', 'No worktree could be made'])
+    .toEqual(['Prepare the files', 'Prepare the files', 'No worktree could be made'])
 })
