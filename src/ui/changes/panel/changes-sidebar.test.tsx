@@ -31,7 +31,7 @@ const nothingChanged: ScopeFiles = {
 const status = { staged: [], unstaged: [], untracked: [], untrackedFolders: [], conflicted: [], branch: 'login' }
 
 /** As high as beside a file that is open below it. */
-async function openCommitPanel() {
+async function openCommitPanel(files = nothingChanged, answer: object = status) {
   openCommitForm(worktree.resourceId)
   const state = createPanelState({ kind: 'working' })
   const Panel = () => (
@@ -44,7 +44,7 @@ async function openCommitPanel() {
         onModeChange={() => {}}
         state={state}
         dispatch={() => {}}
-        files={nothingChanged}
+        files={files}
         selection={{ selection: [], anchor: null }}
         select={() => {}}
         edits={undefined}
@@ -59,7 +59,7 @@ async function openCommitPanel() {
     pages: { dashboard: Panel },
     client: {
       git: {
-        status: async () => status as unknown as StatusAnswer,
+        status: async () => answer as StatusAnswer,
         declareInterest: async () => {},
         mergeBase: async () => ({ sha: null, reason: 'none' }),
         log: async () => [],
@@ -79,7 +79,16 @@ test('nothing is committed beside a file with an unsaved edit', async () => {
   await expect.element(block).not.toBeInTheDocument()
 })
 
-test('a commit can be made without scrolling to its button', async () => {
-  await openCommitPanel()
+test('a file can be staged and committed without scrolling', async () => {
+  const file = { path: 'cart.ts', status: 'modified' as const, hunks: [], additions: 1, deletions: 0 }
+  await openCommitPanel(
+    {
+      ...nothingChanged,
+      summary: { files: [file], untrackedFolders: [] },
+      keys: [{ path: file.path, section: 'working' }],
+    },
+    { ...status, unstaged: [{ path: file.path, status: file.status }] },
+  )
+  await expect.element(page.getByRole('treeitem', { name: /^cart\.ts/ })).toBeInViewport({ ratio: 0.9 })
   await expect.element(page.getByRole('button', { name: 'Commit', exact: true })).toBeInViewport({ ratio: 0.9 })
 })
