@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { parsePermissionSuggestions } from '#common/agents/permission-suggestions.ts'
 import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
+import { withoutPasteMarks } from '#common/prompts/paste-marks.ts'
 import { readBackgroundCensus } from './background-census.ts'
 import type {
   HookEventFacts,
@@ -62,7 +63,7 @@ function signalOf(event: NativeHookEvent): HookSignal {
     case 'UserPromptSubmit':
       // Claude Code tells itself what has ended in the background, and goes on. A person has sent nothing.
       if (event.prompt?.startsWith('<task-notification>')) return { type: 'activity' }
-      return { type: 'prompt_submitted', prompt: (event.prompt ?? '').slice(0, maxHookPromptLength) }
+      return { type: 'prompt_submitted', prompt: withoutPasteMarks(event.prompt ?? '').slice(0, maxHookPromptLength) }
     case 'PreToolUse':
       return { type: 'activity', toolName, toolUse: toolUse('began') }
     case 'PostToolUse':

@@ -36,6 +36,10 @@ test.each([
   [eventOf('PostToolUseFailure', { is_interrupt: true }), { type: 'turn_interrupted' }],
   [eventOf('PermissionRequest', {}, { delivery: { id: 'd' } }), { type: 'permission_request', requestId: 'd' }],
   [eventOf('UserPromptSubmit', {}, { prompt: '<task-notification>\nIt ended' }), { type: 'activity' }],
+  [
+    eventOf('UserPromptSubmit', {}, { prompt: '\n\n<pasted_content id="1f">\na\nb\n</pasted_content id="1f">\n' }),
+    { type: 'prompt_submitted', prompt: 'a\nb' },
+  ],
   [eventOf('SomethingNew'), { type: 'heartbeat' }],
 ])('$event becomes a signal', (event, signal) => {
   expect(convertHookEvent(event)).toMatchObject(signal)
