@@ -22,6 +22,7 @@ export interface UndoSafetyIssue {
     | 'branch_already_gone'
     | 'branch_has_new_commits'
     | 'branch_already_at_original'
+    | 'branch_checked_out'
     | 'deleted_branch_sha_unreachable'
     | 'workdir_has_changes'
   branch: string
@@ -74,10 +75,12 @@ export async function applyUndoManifest({
 
   onProgress('Validating safety')
   const tips = await readTips(git, manifest, { signal })
-  const { blocking, warnings: harmless } = await checkUndoSafety(git, manifest, tips, { signal })
-  const remaining = blocking.filter(({ type }) =>
-    type === 'workdir_has_changes' ? options.force !== true : !allowsNewCommits(options),
-  )
+  const checkouts = await findOtherCheckouts(git, { signal })
+  const { blocking, warnings: harmless } = await checkUndoSafety(git, manifest, tips, checkouts, { signal })
+  const remaining = blocking.filter(({ type }) => {
+    if (type === 'workdir_has_changes') return options.force !== true
+    return type === 'branch_checked_out' || !allowsNewCommits(options)
+  })
   if (remaining.length > 0) throw syncRefusal(`Undo blocked: ${remaining.map(({ message }) => message).join('; ')}`)
 
   const warnings = harmless.map(({ message }) => message)
@@ -125,6 +128,11 @@ export async function applyUndoManifest({
     onProgress(`Deleting ${describe(ref)}`)
     const { kind, name } = ref
     const current = tips.get(fullRefOf(ref)) ?? undefined
+    const usedAt = kind === 'branch' && checkouts.get(name)
+    if (usedAt) {
+      warnings.push(`Kept ${describe(ref)}, which is checked out in ${usedAt}.`)
+      continue
+    }
     const remove = () => updateRefGuarded(git, fullRefOf(ref), '', { remove: true, previousSha: current })
     if (current && (await attempt(remove, `Could not delete ${describe(ref)} — may have already been removed.`)))
       result.deletedRefs.push({ kind, name })
@@ -194,10 +202,21 @@ async function readTips(git: SyncGitPort, { createdRefs, movedRefs }: UndoManife
   return tips
 }
 
+/** The branches of the repository's other worktrees, with their paths. They would be at odds with a branch that moves. */
+async function findOtherCheckouts(git: SyncGitPort, options: OpOptions): Promise<ReadonlyMap<string, string>> {
+  const [own, worktrees] = await Promise.all([currentBranchOf(git, options), git.listWorktrees(options)])
+  return new Map(
+    worktrees.flatMap(({ branchName, path, prunable }) =>
+      branchName === undefined || branchName === own || prunable ? [] : [[branchName, path]],
+    ),
+  )
+}
+
 async function checkUndoSafety(
   git: SyncGitPort,
   manifest: UndoManifest,
   tips: Tips,
+  checkouts: ReadonlyMap<string, string>,
   options: OpOptions,
 ): Promise<Record<'blocking' | 'warnings', UndoSafetyIssue[]>> {
   const { createdRefs, movedRefs, deletedRefs, previousHead } = manifest
@@ -239,6 +258,15 @@ async function checkUndoSafety(
         'branch_has_new_commits',
         ref.name,
         `${capitalized(describe(ref))} has been modified since the operation (was ${shortSha(ref.newSha)}, now ${shortSha(current)}). Moving it back would destroy work done after the operation.`,
+      )
+    const usedAt = current && ref.kind === 'branch' && checkouts.get(ref.name)
+    // Commits that were only regrouped have the same files.
+    if (usedAt && (await git.exec(['diff-tree', '--name-only', ref.previousSha, current], options)) !== '')
+      note(
+        blocking,
+        'branch_checked_out',
+        ref.name,
+        `${capitalized(describe(ref))} is checked out in ${usedAt}. Switch that worktree to another branch, or remove it, first.`,
       )
   }
   for (const ref of deletedRefs) {

@@ -308,6 +308,21 @@ test('later work blocks an undo, and a forced one keeps it under refs that it na
   expect(await repository.git('show', `${backup}:b`, `${backup}:extra`)).toBe('editednew')
 })
 
+test('an undo leaves the branches of other worktrees alone, and refuses where it has to move one', async () => {
+  const { repository, sha, previous, undo } = await openComposed()
+  const composed = await sha('main')
+  await repository.git('switch', '--quiet', 'stacked')
+  const ofMain = await repository.addWorktree('main')
+  await expect(undo(true)).rejects.toThrow(`Undo blocked: Branch 'main' is checked out in ${ofMain}.`)
+  expect([await sha('main'), await sha('stacked')]).toEqual([composed, composed])
+
+  await repository.git('worktree', 'remove', ofMain)
+  await repository.git('switch', '--quiet', 'main')
+  const ofStacked = await repository.addWorktree('stacked')
+  expect((await undo()).warnings).toEqual([`Kept branch 'stacked', which is checked out in ${ofStacked}.`])
+  expect([await sha('main'), await sha('stacked')]).toEqual([previous, composed])
+})
+
 test('only what may differ between a branch and its target is compared', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository({ a: '1\n' })
