@@ -54,6 +54,14 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     return worktrees
   }
 
+  /** A rebase detaches the head until it ends. Whoever looks for the worktree's branch meanwhile means the rebased one. */
+  async function withRebasedBranch(entry: WorktreeEntry): Promise<WorktreeEntry> {
+    if (entry.branch !== null || entry.bare || !isOnDisk(entry)) return entry
+    const { branches } = lib.forRepo(entry.path)
+    const head = await branches.getCurrentHead().catch(degradeTo(undefined, 'reading a paused rebase'))
+    return { ...entry, branch: head?.branch ?? null }
+  }
+
   const notifyTasks = (worktreeId: string) =>
     db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
 
@@ -126,6 +134,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
     const worktrees = await list(repo, unthrottled)
     const gitDirIds = await readGitDirIds(worktrees)
+    const named = await Promise.all(worktrees.map(withRebasedBranch))
     const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))
     for (const [at, { path, branch }] of before.entries()) {
       const branchNow = stillListed[at]?.branch
@@ -137,7 +146,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     if (aborted.aborted || !db.getRepos().some(({ id }) => id === repo.id)) return
 
     const deleting = new Set(db.listPendingWorktreeDeletions().map(({ worktreeId }) => worktreeId))
-    const present = worktrees.filter((entry) => !deleting.has(entry.id) && isOnDisk(entry))
+    const present = named.filter((entry) => !deleting.has(entry.id) && isOnDisk(entry))
     // When git can't list them, only the disk tells which are gone.
     const isThere = (path: string, listed: WorktreeEntry | undefined) =>
       worktrees.length === 0 ? existsSync(path) : listed !== undefined && isOnDisk(listed)

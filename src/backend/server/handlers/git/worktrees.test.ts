@@ -157,6 +157,21 @@ test('making a worktree again keeps the commits that only its detached head held
   ])
 })
 
+test('a worktree still has its branch while a rebase waits, also when it is made again', async () => {
+  const { git, root, path, repoId, repository, at, id, row, inWorktree } = await openWithWorktree()
+  await inWorktree('branch', '-m', 'ada/login')
+  writeFiles(at, { clashing: 'theirs' })
+  await inWorktree('add', '.')
+  await inWorktree('commit', '-m', 'Work')
+  const head = await repository.commit({ clashing: 'ours' })
+  await expect(inWorktree('rebase', 'main')).rejects.toThrow('clashing')
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() => expect(row()).toMatchObject({ head, branch: 'ada/login' }))
+
+  rmSync(at, { recursive: true })
+  expect(await git.recreateWorktree(path, repoId, id)).toMatchObject({ worktrees: [{}, { id, branch: 'ada/login' }] })
+})
+
 test('deleting asks before it loses work or passes a lock', async () => {
   const { git, root, path, repoId, at, id, row, inWorktree, record } = await openWithWorktree()
   const task = root.db.createTask({ name: 'Task', prompt: '' })

@@ -30,7 +30,8 @@ export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
   const isGone = worktree.goneAt !== null
   const isRead = useReadAnew(listed, !isGone && listed.isSuccess && !entry ? worktree.worktreeId : undefined)
   const path = isGone ? undefined : entry?.path
-  const branch = entry ? entry.branch : worktree.branch
+  // During a rebase git lists no branch, and the task still knows it.
+  const branch = entry?.branch ?? worktree.branch
   return {
     repo,
     disk: isGone ? 'gone' : entry ? 'present' : 'unknown',
