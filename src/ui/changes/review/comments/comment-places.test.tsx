@@ -6,7 +6,7 @@ import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useCommentPlaces } from './comment-places.ts'
 
-test('a session that a comment starts works where the lines are', async () => {
+test('a session that comments start works where the lines of the first are, and is told where the others are', async () => {
   const comment = {
     id: 'c',
     kind: 'comment',
@@ -17,10 +17,11 @@ test('a session that a comment starts works where the lines are', async () => {
     scope: 'working',
     body: 'Why?',
   }
+  const other = { ...comment, id: 'd', homeKey: 't:shop', root: '/shop' }
   function Review() {
     const { startSessionWith } = useCommentPlaces(undefined)
     return (
-      <button type="button" onClick={() => void startSessionWith('t', [comment as unknown as ReviewItem])}>
+      <button type="button" onClick={() => void startSessionWith('t', [comment, other] as unknown as ReviewItem[])}>
         Start session
       </button>
     )
@@ -31,6 +32,6 @@ test('a session that a comment starts works where the lines are', async () => {
     .poll(() => taskDrafts.local.read(keyOf({ taskId: 't', draftId: '' })))
     .toMatchObject({
       workdirKey: 't:till',
-      text: expect.stringContaining('Comment on README.md'),
+      text: expect.stringMatching(/^Comment on README\.md[^]*Comment on \/shop\/README\.md/),
     })
 })

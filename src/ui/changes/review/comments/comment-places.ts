@@ -63,13 +63,18 @@ function idleDraftOf(taskId: string): DraftRef {
 async function addToDraft(ref: DraftRef, items: readonly ReviewItem[]): Promise<void> {
   await taskDrafts.ensure(ref)
   const home = items.find(({ root, homeKey }) => root && !isPlaceholderId(homeKey))?.homeKey
-  taskDrafts.update(ref, (draft) => ({
-    ...draft,
+  taskDrafts.update(ref, ({ workdirKey: chosen, ...draft }) => {
     // Their files are named as that worktree has them.
-    ...(home !== undefined && draft.text === '' && !draft.branchTarget && { workdirKey: home }),
-    text: items.reduce((text, item) => buildReviewPrompt(text, [item], item.root ?? undefined).prompt, draft.text),
-    reviewItemIds: [...new Set([...(draft.reviewItemIds ?? []), ...items.map(({ id }) => id)])],
-  }))
+    const workdirKey = home !== undefined && draft.text === '' && !draft.branchTarget ? home : chosen
+    const rootFor = ({ homeKey, root }: ReviewItem) =>
+      workdirKey === undefined || draft.branchTarget || homeKey === workdirKey ? (root ?? undefined) : undefined
+    return {
+      ...draft,
+      ...(workdirKey !== undefined && { workdirKey }),
+      text: items.reduce((text, item) => buildReviewPrompt(text, [item], rootFor(item)).prompt, draft.text),
+      reviewItemIds: [...new Set([...(draft.reviewItemIds ?? []), ...items.map(({ id }) => id)])],
+    }
+  })
   // Another window may show the task.
   await taskDrafts.local.save()
 }

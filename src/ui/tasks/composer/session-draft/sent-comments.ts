@@ -7,7 +7,11 @@ export function withoutSentComments(text: string, ids: readonly string[], items:
   const sent = attached.filter(({ delivery }) => delivery.state === 'sent')
   const sentIds = new Set(sent.map(({ id }) => id))
   return {
-    text: sent.reduce((left, item) => withoutComments(left, [item], item.root ?? undefined), text),
+    // Those of another worktree than the prompt's are named by their whole path.
+    text: sent.reduce(
+      (left, item) => withoutComments(withoutComments(left, [item], item.root ?? undefined), [item], undefined),
+      text,
+    ),
     reviewItemIds: ids.filter((id) => !sentIds.has(id)),
   }
 }
