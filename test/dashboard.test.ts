@@ -265,7 +265,11 @@ test('a search hides no task that is asked for, and the next start finds the das
   await tasks.getByRole('button', { name: /^Done\s*2$/ }).hover()
   await tasks.getByRole('button', { name: 'Clean up Done' }).click()
   const cleanup = page.getByRole('region', { name: '2 of 2 in “Done” selected' })
-  // The list of another tab is as ever meanwhile.
+  // Other tasks open as ever meanwhile, and so does the list of another tab.
+  await cleanup.waitFor()
+  await tasks.getByRole('link', { name: /^Finish/ }).click()
+  await page.waitForURL(/task-detail/)
+  await page.goBack()
   await cleanup.waitFor()
   await tabs.getByRole('tab', { name: /^Tasks/ }).click()
   await cleanup.waitFor({ state: 'detached' })

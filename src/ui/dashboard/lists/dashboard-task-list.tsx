@@ -170,7 +170,7 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
   function onPress(row: DashboardTaskRow, event: MouseEvent): void {
     if (event.defaultPrevented) return
     event.preventDefault()
-    const isOwnPick = event.shiftKey || event.metaKey || event.ctrlKey || picks.sectionKey !== null
+    const isOwnPick = event.shiftKey || event.metaKey || event.ctrlKey || picks.candidates?.has(row.id)
     if (!isOwnPick || row.pendingLaunch) open(row)
     else if (event.shiftKey) picks.setRange(row.id)
     else picks.set(row.id, !picks.ids.has(row.id))
