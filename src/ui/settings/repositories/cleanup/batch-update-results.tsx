@@ -137,12 +137,14 @@ export function batchItemText(
     const isOnRemote = push === 'pushed' || push === 'published'
     return t(isOnRemote ? 'settings.worktrees.update.rolledBackHere' : 'settings.worktrees.update.rolledBack')
   }
-  if (status === 'skipped' && reason !== null)
+  // One that had nothing to get may have been published all the same.
+  const hasAll = status === 'updated' || (reason === 'up-to-date' && push !== 'not-requested')
+  if (status === 'skipped' && reason !== null && !hasAll)
     return reason === 'up-to-date'
       ? t('settings.worktrees.update.upToDate')
       : t(`settings.worktrees.update.reason.${reason}`)
   if (message && (status === 'failed' || status === 'conflict')) return message
-  const what = t(`settings.worktrees.update.status.${status}`, { base: base ?? '' })
-  const then = push === 'not-requested' ? '' : t(`settings.worktrees.update.pushed.${push}`)
-  return [what, status === 'updated' && then].filter(Boolean).join(' ')
+  const what = t(`settings.worktrees.update.status.${hasAll ? 'updated' : status}`, { base: base ?? '' })
+  if (!hasAll || push === 'not-requested') return what
+  return `${what} ${(push === 'push-rejected' && message) || t(`settings.worktrees.update.pushed.${push}`)}`
 }

@@ -152,6 +152,17 @@ test('an update that was pushed and then undone is still on its remote', () => {
   expect([text('not-requested'), text('pushed')]).toEqual(['Undone', expect.stringContaining('remote still has')])
 })
 
+test.each<[reason: BatchUpdateItem['reason'], push: BatchUpdateItem['push'], text: string]>([
+  ['up-to-date', 'not-requested', 'Up to date'],
+  ['up-to-date', 'published', 'Has everything from main. It was published.'],
+  ['up-to-date', 'push-rejected', 'Has everything from main. The hook failed.'],
+  [null, 'push-rejected', 'Has everything from main. The hook failed.'],
+])('an update tells what became of its push (%s, %s)', (reason, push, text) => {
+  const status = reason ? 'skipped' : 'updated'
+  const message = push === 'push-rejected' ? 'The hook failed.' : null
+  expect(batchItemText(t, { status, reason, push, message, base: 'main' } as BatchUpdateItem)).toBe(text)
+})
+
 test('only what the person chose and what loses work or agents can be forced, and once', () => {
   const skips: ReclaimSkip[] = [
     { worktreePath: '/w/a', kind: 'at-risk', loss: [{ kind: 'uncommitted', count: 2 }], liveSessions: 1 },
