@@ -1,6 +1,10 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { normalizePresetOptions, type LaunchOptions, type OptionValues } from '#common/agents/selection/launch-options.ts'
+import {
+  normalizePresetOptions,
+  type LaunchOptions,
+  type OptionValues,
+} from '#common/agents/selection/launch-options.ts'
 import type { StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 
