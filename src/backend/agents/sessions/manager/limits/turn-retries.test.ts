@@ -178,14 +178,14 @@ test.each([
   expect(record()).not.toHaveProperty('turnRetry')
 })
 
-test('a retry that waited when its back end ended shows how it ended', async () => {
+test('a retry that waited when its back end ended shows how it ended, and its failure is news', async () => {
   const first = await openSession({ waits: [1, 60_000] })
   const { manager, id, record } = first
   await manager.sendPrompt(id, { text: promptOf(overloaded) })
   await waitUntil(() => record().turnRetry?.attempt === 2, { what: 'the second retry' })
   const second = await first.restart()
   const ended = { reason: 'restart', tries: 1, failure: 'overloaded' }
-  expect(second.manager.findSessionRecord(id)).toMatchObject({ turnRetryEnded: ended })
+  expect(second.manager.findSessionRecord(id)).toMatchObject({ turnRetryEnded: ended, unseen: true })
   expect(noticesOf(second, id).at(-1)).toMatchObject({ kind: 'turn_retry_ended', ...ended })
 
   const third = await second.restart()

@@ -180,10 +180,13 @@ export async function stopTurnRetry(room: LimitsRoom, id: string): Promise<void>
 }
 
 /** What waited when the last back end ended isn't tried again by itself. */
-export function endRetriesOfLastRun({ db, logger, stream, turnRetryStore }: LimitsRoom): void {
+export function endRetriesOfLastRun({ db, logger, stream, turnRetryStore, unseen }: LimitsRoom): void {
   for (const { sessionId, ended } of turnRetryStore.endWaitingAfterRestart(new Date().toISOString())) {
-    if (!db.hasSessionUpdates(sessionId)) continue
     try {
+      // Nobody was told of the failure as long as there was hope.
+      unseen.add(sessionId)
+      db.setSessionUnseen(sessionId, true)
+      if (!db.hasSessionUpdates(sessionId)) continue
       const notice = { kind: 'turn_retry_ended', ...ended } as const
       stream.recordUpdates(sessionId, [{ type: 'status', state: 'errored', notice }])
     } catch (err) {
