@@ -66,7 +66,7 @@ export function createLinkServices(
   const getAutoAttachablePrsBatch = createAutoAttachableLookup(parts)
   const refresher = createTaskLinkRefresher({ db, reader, snapshots, getAutoAttachablePrsBatch, isSignedIn, logger })
 
-  const holds = createHoldService({ db, reader, logger })
+  const holds = createHoldService({ db, provider, reader, logger })
   const wakeScheduler = createHeldTaskWakeScheduler<NodeJS.Timeout>({
     db,
     holds,

@@ -55,6 +55,11 @@ test('an agent creates, finds, groups and sets aside tasks', async () => {
   )
   await expect(update({ hold: true, later: true })).rejects.toThrow('not both')
   await expect(update({ stage: 'review', until: { on: 'ci' } })).rejects.toThrow('no open pull request')
+  // No host would ever tell of the merge.
+  await app.addTaskLink(rawOf(taskId), { url: 'https://github.com/acme/app/pull/1' })
+  await expect(update({ stage: 'review', until: { on: 'pr-closed' } })).rejects.toThrow('GitHub is not connected.')
+  const merge = { wake: { on: 'pr-closed', anyPr: true } } as const
+  await expect(app.setTaskStage(rawOf(taskId), 'on-hold', merge)).rejects.toThrow('GitHub is not connected.')
   expect(await update({ stage: 'review', until: { on: 'task-done', task: me.task } })).toMatchObject({
     changed: { hold: { to: true }, until: { to: { on: 'task-done', task: me.task } } },
   })

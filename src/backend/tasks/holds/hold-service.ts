@@ -7,8 +7,11 @@ import {
   type WakeCondition,
   type WakeReason,
 } from '#common/tasks/wake.ts'
+import { resolveLinkProvider } from '#common/providers/addresses/classify-link.ts'
 import { isOpenPullRequest } from '#common/tasks/link-status.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { ProviderNotConnectedError } from '#backend/providers/data/connections/access.ts'
+import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { TaskLinkBinding } from '#backend/storage/tables/task-links.ts'
 import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
@@ -26,6 +29,8 @@ export interface HoldService {
   takeBack(taskId: string): boolean
   /** Fails with the sentence that says why the condition cannot fire, going by what is stored. */
   checkWake(taskId: string, wake: WakeCondition): void
+  /** Fails when no connection reads any of the condition's pull requests: the task would never come back. */
+  checkConnected(taskId: string, wake: WakeCondition): Promise<void>
   /** Reads the condition's pull requests again. Who has just pushed needs that before `checkWake`. It never fails. */
   refreshEvidence(taskId: string, wake: WakeCondition): Promise<void>
   wake(taskId: string, reason: WakeReason, url: string): void
@@ -43,16 +48,29 @@ export const listWakeBindings = (db: AppDatabase, taskId: string, wake: PullRequ
 
 export function createHoldService({
   db,
+  provider,
   reader,
   logger,
 }: {
   db: AppDatabase
+  provider: Pick<ProviderReads, 'listProviders'>
   reader: Pick<LinkReader, 'refreshLinks'>
   logger: ScopedLogger
 }): HoldService {
   function checkWake(taskId: string, wake: WakeCondition): void {
     const refusal = validateWakeCondition(wake, buildWakeContext(db, taskId, wake, Date.now()))
     if (refusal) throw new CodedError(refusal.code, refusal.message, { kind: 'invalid' })
+  }
+
+  async function checkConnected(taskId: string, wake: WakeCondition): Promise<void> {
+    if (!waitsForPullRequest(wake)) return
+    const providers = await provider.listProviders().catch((err: unknown) => {
+      logger.warn('failed to read which hosts are connected', { taskId, err })
+    })
+    if (!providers) return
+    const awaited = listWakeBindings(db, taskId, wake).flatMap(({ link }) => resolveLinkProvider(link, providers) ?? [])
+    const isRead = providers.some(({ id, connected }) => connected && awaited.includes(id))
+    if (awaited[0] && !isRead) throw new ProviderNotConnectedError(awaited[0])
   }
 
   /** Whether the host answered for at least one of the condition's pull requests, and failed for none. */
@@ -89,6 +107,7 @@ export function createHoldService({
 
   return {
     checkWake,
+    checkConnected,
     takeBack,
     readReviewBaseline,
     awaitsReviewBaseline: (taskId) => findUnreadReviewHold(taskId) !== undefined,

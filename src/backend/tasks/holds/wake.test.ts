@@ -79,7 +79,8 @@ test('the scheduler waits for a far time in steps, and wakes a task whose target
   const { database: db } = stored
   stored.addTasks('timed', 'waiting', 'target')
   const { logger } = createRecordingLogger()
-  const holds = createHoldService({ db, logger, reader: { refreshLinks: () => Promise.reject(new Error('unused')) } })
+  const unused = () => Promise.reject(new Error('unused'))
+  const holds = createHoldService({ db, logger, provider: { listProviders: unused }, reader: { refreshLinks: unused } })
   let now = Date.now()
   const timers = new Map<() => void, number>()
   const scheduler = createHeldTaskWakeScheduler<() => void>({

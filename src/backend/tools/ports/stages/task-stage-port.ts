@@ -13,7 +13,7 @@ import { ToolError } from '#backend/tools/tool-error.ts'
 
 interface StageServices {
   db: AppDatabase
-  holds: Pick<HoldService, 'checkWake' | 'refreshEvidence' | 'setAside' | 'takeBack'>
+  holds: Pick<HoldService, 'checkConnected' | 'checkWake' | 'refreshEvidence' | 'setAside' | 'takeBack'>
   taskStages: Pick<StageTracker, 'setExplicitStage'>
   tasks: Pick<TaskService, 'updateTask'>
 }
@@ -56,6 +56,7 @@ export function createTaskStagePort({ db, holds, taskStages, tasks }: StageServi
     async checkHoldWake(taskId: string, wake: WakeCondition): Promise<void> {
       await holds.refreshEvidence(taskId, wake)
       try {
+        await holds.checkConnected(taskId, wake)
         holds.checkWake(taskId, wake)
       } catch (err) {
         throw err instanceof CodedError ? new ToolError(err.message, err.code) : err
