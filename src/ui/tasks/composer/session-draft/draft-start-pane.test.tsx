@@ -2,8 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { defaultAgentKeys } from '#common/agents/selection/starting-agent.ts'
+import type { WorktreeRecreateAnswer } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { StartSessionResult } from '#common/session/start-request.ts'
 import type { LaunchedPlace } from '#common/tasks/launch.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -29,6 +31,7 @@ function openPane(
   draftId: string,
   requests: Partial<BackendClient['agent']>,
   places: Partial<BackendClient['app']> = {},
+  git: Partial<BackendClient['git']> = {},
 ) {
   return openTestWindow({
     pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId={draftId} active onLanded={() => {}} /> },
@@ -46,6 +49,7 @@ function openPane(
         listSessions: async () => [],
         ...requests,
       },
+      git,
     },
   })
 }
@@ -141,22 +145,37 @@ test('a repository that is not trusted yet is asked about, and the session start
   expect(trustLocations.mock.calls).toEqual([[data.locations]])
 })
 
-test('a task whose worktree was removed goes on there, and not in the folder of the task', async () => {
-  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+test.each([
+  { by: 'Orvane', reclaimedAt: 'now', calls: ['recreate', 'start'] },
+  { by: 'the person', reclaimedAt: null, calls: ['start'] },
+])('a task whose worktree was removed by $by goes on there: $calls', async ({ reclaimedAt, calls }) => {
+  const made: string[] = []
+  const startSession = vi.fn<BackendClient['agent']['startSession']>(async () => {
+    made.push('start')
+    return { sessionId: 'any' } as StartSessionResult
+  })
+  const recreateWorktree = async () => {
+    made.push('recreate')
+    return { worktrees: [] } as unknown as WorktreeRecreateAnswer
+  }
   const shop = { id: 'shop', name: 'shop', path: '/shop', trusted: true } as RepoRecord
   const removed = {
     kind: 'worktree',
     id: 'quick:cart',
     worktreeId: 'cart',
     path: '/trees/cart',
+    branch: 'cart',
     repo: shop,
     goneAt: 'now',
+    reclaimedAt,
   }
   const listTaskResources = async () => [removed as unknown as TaskResourceRecord]
-  await openPane('removed', { startSession }, { getRepos: async () => [shop], listTaskResources })
+  const draftId = `removed by ${reclaimedAt}`
+  await openPane(draftId, { startSession }, { getRepos: async () => [shop], listTaskResources }, { recreateWorktree })
   await expect.element(page.getByRole('button', { name: /Ada/ })).toBeVisible()
   await userEvent.keyboard('Mend it{Enter}')
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'cart' }]]))
+  expect(made).toEqual(calls)
 })
 
 test('an action whose start has failed is what is tried again', async () => {

@@ -29,6 +29,7 @@ import { useSessionComposerActions } from '#ui/session/composer/send-menu/compos
 import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
 import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
+import { useMissingSessionPlace } from '#ui/session/data/missing-place.ts'
 import { useTaskSessions } from '#ui/session/data/roster.ts'
 import { useSessionPlaces, type SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
 import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
@@ -103,6 +104,10 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   const place = workdirKey === undefined ? defaultPlace(workdirs) : workdirs.find(({ key }) => key === workdirKey)
   const worktreePath = targetRepo?.path ?? place?.worktreePath
   const repoId = targetRepo?.id ?? place?.repoId ?? ''
+  const home = useMissingSessionPlace(
+    { taskId, repoId, worktreeId: place?.worktreeId ?? '' },
+    { enabled: !targetRepo && place?.gone === true },
+  )
 
   const composerAgent = useComposerAgent({
     draft: agentOfDraft({ ...settings, text: '', attachments: [] }),
@@ -157,6 +162,8 @@ export function DraftStartPane(props: DraftStartPaneProps) {
       strategy: starting.id === agent?.id ? picker.strategy : undefined,
       place: targetRepo ? undefined : place,
       repo: targetRepo,
+      // As with a session that resumes: what the person has removed themselves comes back only when they say so.
+      restorePlace: home.autoRestore ? () => home.recreate({ restore: true }) : undefined,
     })
   }
   function submit(text: string, action?: PromptPreset): void {

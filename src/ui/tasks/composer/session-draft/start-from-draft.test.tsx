@@ -20,7 +20,7 @@ function StartButton({ draft: ref, prompt, text }: { draft: DraftStart['ref']; p
   const start = useStartDraft({ ref, prompt, startedFrom: { surface: 'task' }, awaitsSignIn: false, onLanded() {} })
   const agent = { adapterIdOverride: 'codex' } as DraftStart['agent']
   const place = { worktreeId: 'tree', worktreePath: '/trees/cart', repoId: 'repo' }
-  const request = { text, agent, isPinned: false, strategy: undefined, place, repo: undefined }
+  const request = { text, agent, isPinned: false, strategy: undefined, place, repo: undefined, restorePlace: undefined }
   return <button onClick={() => start.mutate({ ...request, startedText: prompt.read().text })}>Start</button>
 }
 

@@ -51,6 +51,8 @@ export interface StartRequest {
   strategy: SessionStrategy | undefined
   place: DraftPlace | undefined
   repo: Pick<RepoRecord, 'id' | 'path'> | undefined
+  /** For a place that Orvane has cleaned up. */
+  restorePlace: (() => Promise<void>) | undefined
 }
 
 /** The next draft of the task begins with the choices of this one, but for the name of its branch. */
@@ -78,7 +80,7 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
 
   /** Nothing when no session came of it: the person has given up, or was told what is missing. */
   async function run(request: StartRequest, attempt: AbortSignal) {
-    const { text: given, startedText, agent, isPinned, strategy, place, repo } = request
+    const { text: given, startedText, agent, isPinned, strategy, place, repo, restorePlace } = request
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
     const { attachments: written } = prompt.read()
@@ -99,6 +101,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
       toast.error({ title: translate('changesOverlay.commentsAlreadySentStart') })
       return undefined
     }
+    await restorePlace?.()
+    if (attempt.aborted) return undefined
     // An earlier attempt may be under way, or have had no answer: what was changed since needs a session of its own.
     const { startIds: earlier } = readDraft(ref)
     const isTaken = cachedSessions(queryClient).some(({ id }) => id === earlier?.sessionId)
