@@ -92,13 +92,18 @@ export function createWorktreeDeletion(
   }
 
   /** Takes the worktree from its tasks at once. The pending deletion lets the next start undo that after a crash. */
-  function beginDeletion(repoId: string, worktreeId: string, reclaim: boolean | undefined) {
+  function beginDeletion({ repoId, path, worktree }: GuardedPlace, reclaim: boolean | undefined) {
+    const worktreeId = worktreeIdOf(repoId, path)
+    const row = db.getWorktree(worktreeId)
     const bindings = db.getWorktreeBindings(worktreeId)
     const notifyTasks = () =>
       new Set(bindings.map(({ taskId }) => taskId)).forEach((taskId) =>
         events.emit('task-resources-changed', { taskId }),
       )
     const weTombstoned = db.transaction(() => {
+      // Its branch may go next, and discovery may not have seen the last commits: made again, it goes on from there.
+      if (row && !row.goneAt && worktree?.sha)
+        db.upsertWorktree({ ...row, branch: worktree.branchName ?? row.branch, head: worktree.sha })
       const marked = db.markWorktreeGone(worktreeId)
       db.recordPendingWorktreeDeletion({ worktreeId, repoId, bindings, weTombstoned: marked })
       if (!reclaim) for (const { taskId } of bindings) db.removeTaskWorktree(taskId, worktreeId)
@@ -151,7 +156,7 @@ export function createWorktreeDeletion(
     let deletion: ReturnType<typeof beginDeletion> | undefined
     try {
       await assertDeletable(repo, place, options)
-      deletion = beginDeletion(repoId, worktreeIdOf(repoId, path), options.reclaim)
+      deletion = beginDeletion(place, options.reclaim)
       await remove(repo, place, options.force)
       deletion.complete()
       lib.close(path)

@@ -141,6 +141,14 @@ test('a worktree that was deleted by hand is made again from what is left of it'
   await loseBranch({ head: 'f'.repeat(40), base: 'vanished' })
   expect(await recreate()).toMatchObject({ branchRecreated: true, branchBase: 'main' })
   expect(row()).toMatchObject({ goneAt: null, recreatedAt: expect.any(String) })
+
+  const beforeCommit = row()!
+  await inWorktree('commit', '--allow-empty', '-m', 'Unseen')
+  const unseen = await inWorktree('rev-parse', 'HEAD')
+  root.db.upsertWorktree(beforeCommit)
+  await git.deleteWorktree(path, repoId, at)
+  await repository.git('branch', '-D', 'topic')
+  expect(await recreate()).toMatchObject({ branchRecreated: false, worktrees: [{}, { head: unseen, branch: 'topic' }] })
   await expect(git.recreateWorktree(path, repoId, 'x')).rejects.toThrow('Unknown worktree: x')
 })
 
