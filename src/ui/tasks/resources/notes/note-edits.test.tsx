@@ -1,8 +1,10 @@
 import { QueryClient } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
-import { dropNoteEdit, noteEdits, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
+import { dropNoteEdit, noteEdits, saveNoteEdit, saveProblems, writeNoteText, type Note } from './note-edits.ts'
 
 test('what is taken back while it is being saved is taken back in the note too', async () => {
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
@@ -24,6 +26,29 @@ test('what is taken back while it is being saved is taken back in the note too',
   await saveNoteEdit(parts, 'n')
   expect(stored.content).toBe('A wheel')
   expect(noteEdits.read()).toEqual({})
+})
+
+test('what could not be saved without a connection is saved once that is back', async () => {
+  const reconnected = new ListenerSet<void>()
+  let stored = { id: 'n', type: 'markdown', content: 'A wheel', version: 1 } as Note
+  let isOffline = true
+  const updateTaskContextItem = async (_taskId: string, _noteId: string, { content }: { content: string }) => {
+    if (isOffline) throw new ConnectionLostError(new Error('offline'))
+    return (stored = { ...stored, content, version: stored.version + 1 })
+  }
+  const client = fakeClient({
+    app: { updateTaskContextItem } as never,
+    events: { onReconnect: reconnected.add },
+  })
+  const parts = { client, queryClient: new QueryClient() }
+  writeNoteText('t', stored, 'A wheel and an axle')
+  for (const _attempt of [1, 2]) expect(await saveNoteEdit(parts, 'n')).toMatchObject({ kind: 'failed' })
+
+  isOffline = false
+  reconnected.call()
+  await expect.poll(() => noteEdits.read()).toEqual({})
+  expect(stored).toMatchObject({ content: 'A wheel and an axle', version: 2 })
+  expect([saveProblems.read().size, reconnected.size]).toEqual([0, 0])
 })
 
 test.each([

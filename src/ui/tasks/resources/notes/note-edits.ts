@@ -94,7 +94,7 @@ export function discardNoteEdit(t: Translator, noteId: string): void {
 }
 
 interface SaveParts {
-  client: Pick<BackendClient, 'app'>
+  client: Pick<BackendClient, 'app' | 'events'>
   queryClient: QueryClient
 }
 
@@ -136,8 +136,23 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
     }
     const problem = problemOf(err)
     setProblem(noteId, problem)
+    if (problem.kind === 'failed') saveOnReconnect({ client, queryClient }, noteId)
     return problem
   }
+}
+
+/** Notes that are saved again as soon as the back end is back. */
+const waiting = new Set<string>()
+
+/** Whoever wrote in a tunnel has put the phone away by the time the line is back, and reads the note elsewhere. */
+function saveOnReconnect(parts: SaveParts, noteId: string): void {
+  if (waiting.has(noteId)) return
+  waiting.add(noteId)
+  const stop = parts.client.events.onReconnect?.(() => {
+    stop?.()
+    waiting.delete(noteId)
+    void saveNoteEdit(parts, noteId)
+  })
 }
 
 function problemOf(err: unknown): SaveProblem {
