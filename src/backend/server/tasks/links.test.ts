@@ -264,6 +264,16 @@ test('with nobody looking a check ends: the task wakes, and the watching session
   expect(await root.prWatch.watch('s', taskId, request)).toMatchObject({ kind: 'ended', status: 'merged' })
 })
 
+test('right after a push, a task can wait for checks that began when its pull request was read already', async () => {
+  const { github, app, taskOf, addLinkedTask } = await start()
+  const pullRequest = github.addPullRequest('acme/app')
+  const taskId = await addLinkedTask('https://github.com/acme/app/pull/1')
+  await expect.poll(async () => (await taskOf(taskId)).prLinks[0]?.checks, soon).toBe('none')
+  github.addCheck(pullRequest, { conclusion: null })
+  await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'ci', anyPr: true } })
+  expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [{ checks: 'pending' }] })
+})
+
 test('many links travel in one request, and a failing or limiting host is named', async () => {
   const { github, app, provider, hosts, root } = await start()
   const { id: taskId } = await app.createTask('Many', '')

@@ -31,6 +31,8 @@ export interface HoldService {
   checkWake(taskId: string, wake: WakeCondition): void
   /** Fails when no connection reads any of the condition's pull requests: the task would never come back. */
   checkConnected(taskId: string, wake: WakeCondition): Promise<void>
+  /** For a person who is about to set the task aside: what is stored may speak against the condition and be out of date. */
+  prepareWake(taskId: string, wake: WakeCondition): Promise<void>
   /** Reads the condition's pull requests again. Who has just pushed needs that before `checkWake`. It never fails. */
   refreshEvidence(taskId: string, wake: WakeCondition): Promise<void>
   wake(taskId: string, reason: WakeReason, url: string): void
@@ -57,8 +59,11 @@ export function createHoldService({
   reader: Pick<LinkReader, 'refreshLinks'>
   logger: ScopedLogger
 }): HoldService {
+  const findRefusal = (taskId: string, wake: WakeCondition) =>
+    validateWakeCondition(wake, buildWakeContext(db, taskId, wake, Date.now()))
+
   function checkWake(taskId: string, wake: WakeCondition): void {
-    const refusal = validateWakeCondition(wake, buildWakeContext(db, taskId, wake, Date.now()))
+    const refusal = findRefusal(taskId, wake)
     if (refusal) throw new CodedError(refusal.code, refusal.message, { kind: 'invalid' })
   }
 
@@ -111,6 +116,10 @@ export function createHoldService({
     takeBack,
     readReviewBaseline,
     awaitsReviewBaseline: (taskId) => findUnreadReviewHold(taskId) !== undefined,
+    async prepareWake(taskId, wake) {
+      await checkConnected(taskId, wake)
+      if (findRefusal(taskId, wake)) await readEvidence(taskId, wake)
+    },
     async refreshEvidence(taskId, wake) {
       await readEvidence(taskId, wake)
     },

@@ -8,7 +8,7 @@ import { requireTask } from '../service/task-errors.ts'
 
 /** What the tracker needs of the hold service. */
 export interface TaskHolds {
-  checkConnected(taskId: string, wake: WakeCondition): Promise<void>
+  prepareWake(taskId: string, wake: WakeCondition): Promise<void>
   setAside(taskId: string, hold: { disposition: 'on-hold' | 'later'; wake?: WakeCondition }, by: Provenance): unknown
   takeBack(taskId: string): unknown
 }
@@ -53,7 +53,7 @@ export function createStageTracker({
     async setExplicitStage(taskId, stage, { source, sessionId = null, evidenceStage, wake }) {
       const { status } = requireTask(db, taskId)
       if (stage === 'on-hold' || stage === 'later') {
-        if (wake) await holds.checkConnected(taskId, wake)
+        if (wake) await holds.prepareWake(taskId, wake)
         const addedBy = source === 'automation' ? 'system' : source
         await holds.setAside(taskId, { disposition: stage, ...(wake && { wake }) }, { addedBy, sessionId })
         return getStage(taskId)
