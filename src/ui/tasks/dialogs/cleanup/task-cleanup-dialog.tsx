@@ -64,8 +64,8 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
 
   function update(next: Partial<CleanupChoices>) {
     if (!choices) return
-    // What is lost depends on the branches, so it was decided for another question.
-    if (next.deleteBranches !== undefined) decide(noDecisions)
+    // What is lost depends on the branches, so only what was to stay still counts.
+    if (next.deleteBranches !== undefined) decide(new Map([...decisions].filter(([, chosen]) => !chosen)))
     change({ ...choices, ...next })
   }
 
