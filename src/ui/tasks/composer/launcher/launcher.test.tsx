@@ -2,6 +2,7 @@ import { useParams } from '@tanstack/react-router'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { settings } from '#contract/settings/values.ts'
 import programOutput from '#ui/agents/install/program-output.events.ts'
 import { closeLauncher, openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
@@ -9,6 +10,7 @@ import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { launcherComposition } from '../new-task/composition.ts'
+import { takeOver } from '../staged/stage-repo.ts'
 import launcherOverlay from './launcher-overlay.host.tsx'
 import LauncherPage from './launcher.page.tsx'
 
@@ -134,6 +136,38 @@ test('an agent that runs in a terminal by its settings starts without a prompt',
   await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
   await page.getByRole('button', { name: 'Start task' }).click()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: '', adapterId: 'codex' }]])
+})
+
+test('a new task works where the person wants new tasks to since its composer has chosen the repository', async () => {
+  await page.viewport(1000, 700)
+  let mode = 'worktree'
+  const { queryClient } = await openTestWindow({
+    hosts: [launcherOverlay],
+    client: {
+      app: {
+        listTasks: async () => [],
+        getRepos: async () => [{ id: 'shop', name: 'shop', path: '/code/shop', trusted: false }] as never,
+        getSettings: async () => [{ key: settings['tasks.working-copy'].key, value: JSON.stringify(mode) }],
+      },
+      agent: { listAdapters: async () => [], listSessions: async () => [] },
+    },
+  })
+  const { change, clear, content } = launcherComposition()
+  const strategies = () => content.read()?.staged.repos.map(({ config }) => config.strategy)
+  clear()
+  openLauncher()
+  await expect.poll(strategies).toEqual(['new-branch'])
+  mode = 'current-branch'
+  await queryClient.invalidateQueries()
+  await expect.poll(strategies).toEqual(['main'])
+
+  // What the person has chosen for this task stands.
+  change((before) => ({ ...before, staged: takeOver(before.staged) }))
+  mode = 'worktree'
+  await queryClient.invalidateQueries()
+  await expect.element(page.getByRole('switch', { name: 'Own worktree' })).toBeVisible()
+  expect(strategies()).toEqual(['main'])
+  clear()
 })
 
 test('what is written while the files of a task are uploaded belongs to the next one, whose launcher stays open', async () => {

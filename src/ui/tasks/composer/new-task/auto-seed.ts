@@ -1,11 +1,13 @@
 import { useEffect, useEffectEvent } from 'react'
+import { workingCopyModes } from '#contract/settings/choices.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTasks } from '#ui/tasks/data/tasks.ts'
-import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
+import { defaultStrategyValue, useWorkingCopyMode, type WorkingCopyMode } from '../repo/strategy-value.ts'
+import { sameDraftValue } from '../staged/new-task-draft.ts'
 import type { StagedResources } from '../staged-resources.ts'
 import type { TaskComposition } from './composition.ts'
 
@@ -38,6 +40,20 @@ const asksForPlace = (staged: StagedResources): boolean => {
   return !autoSeedLocked && appliedAutoSeed === null && !sourceSession && lists.every(({ length }) => length === 0)
 }
 
+const placeIn = (repoId: string, repoPath: string, mode: WorkingCopyMode) =>
+  launchStrategyFromParams(repoId, repoPath, defaultStrategyValue(mode))
+
+/** What the composer has chosen by itself works where new tasks do now, and not where they did when it was chosen. */
+function followMode(staged: StagedResources, mode: WorkingCopyMode): StagedResources {
+  if (staged.appliedAutoSeed === null || staged.autoSeedLocked) return staged
+  const repos = staged.repos.map((chip) => {
+    const { repoId, repoPath } = chip.config
+    const isDefault = workingCopyModes.some((each) => sameDraftValue(chip.config, placeIn(repoId, repoPath, each)))
+    return isDefault ? { ...chip, config: placeIn(repoId, repoPath, mode) } : chip
+  })
+  return { ...staged, repos }
+}
+
 /**
  * Begins a new task in the repository where the person works anyway. It yields to whatever they choose. True once the task
  * has its place: one that started before would work outside of the repository.
@@ -59,10 +75,15 @@ export function useAutoSeed({ change }: TaskComposition, staged: StagedResources
     const repoIds = chosen.map(({ id }) => id)
     const chips = chosen.map(({ id, path }) => ({
       id: createId(),
-      config: launchStrategyFromParams(id, path, defaultStrategyValue(mode)),
+      config: placeIn(id, path, mode),
     }))
     return { ...before, repos: chips, repoBaseline: repoIds, appliedAutoSeed: { repoIds } }
   }
+  const follow = useEffectEvent(() => {
+    change((content) => ({ ...content, staged: followMode(content.staged, mode) }))
+  })
+  // Not whenever a place differs: windows that know different modes would correct each other for ever.
+  useEffect(() => follow(), [mode])
   const isChosen = chosen !== undefined
   useEffect(() => {
     if (isChosen) seed()
