@@ -131,10 +131,13 @@ export function createRepoRegistry(parts: CatalogParts) {
 
     async importReposUnderDefaultRoot(): Promise<RepositoriesScan> {
       const { repos: paths, ...scan } = await git.discoverReposUnderDefaultRoot()
-      // Rows hold real paths, and the root may be reached through a link.
-      const realPaths = await Promise.all(paths.map((path) => realpath(path).catch(() => path)))
-      const moved = await adoptMovedAmong(realPaths)
-      const { addedRepoIds } = importDiscoveredRepos(realPaths, { trusted: false })
+      // The root may be reached through a link, and so may a row, whose home folder has been renamed since.
+      const realPathsOf = (places: readonly string[]) =>
+        Promise.all(places.map((path) => realpath(path).catch(() => path)))
+      const known = new Set(await realPathsOf(db.getRepos().map(({ path }) => path)))
+      const unknown = (await realPathsOf(paths)).filter((path) => !known.has(path))
+      const moved = await adoptMovedAmong(unknown)
+      const { addedRepoIds } = importDiscoveredRepos(unknown, { trusted: false })
       return { added: moved.length + addedRepoIds.length, addedRepoIds: [...moved, ...addedRepoIds], ...scan }
     },
 

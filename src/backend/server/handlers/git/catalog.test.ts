@@ -180,6 +180,17 @@ test.each(['added', 'found by a scan'])(
   },
 )
 
+test('a scan finds no repository anew whose former path has become a link', async () => {
+  const { app, git, folder } = await openGitPage()
+  const [before, now] = [join(folder, 'before'), join(folder, 'now')]
+  mkdirSync(before)
+  await app.addRepo({ path: await git.initRepo({ parentPath: before, folderName: 'shop' }) })
+  renameSync(before, now)
+  symlinkSync(now, before)
+  await app.setSetting('defaultRepositoriesRoot', '"~/now"')
+  expect((await app.rescanDefaultRepositoriesRoot()).added).toBe(0)
+})
+
 test('a scan takes no copy of a repository for the one that was moved', async () => {
   const { app, root, path, repoId, repository, folder } = await openGitPage()
   await repository.addWorktree('topic')
