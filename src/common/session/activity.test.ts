@@ -16,6 +16,7 @@ test.each([
   [{ ...paused, activityUnconfirmed: true }, 'unconfirmed'],
   [{ state: 'errored', turnRetry: {} }, 'idle'],
   [{ state: 'errored', limitHeld: true, limitOutcome: { kind: 'waiting' } }, 'idle'],
+  [{ state: 'errored', limitHeld: true, limitOutcome: { kind: 'no-room' } }, 'idle'],
   [{ state: 'errored', limitHeld: true, limitOutcome: { kind: 'ask' } }, 'errored'],
   [{ state: 'errored', turnRetry: {}, process: null }, 'errored'],
 ])('%j shows as %s', (members, expected) => {

@@ -12,7 +12,8 @@ const isWaiting = ({ state, pendingRequests = [], blockedOn }: SessionRecord) =>
 const isFailure = ({ state }: SessionRecord) => state === 'errored'
 /** Until when the work that a usage limit cut off waits, to go on by itself: as it stood, or as a prompt that is held. */
 export function limitWaitOf({ limitHeld, limitOutcome, limitWaiting }: SessionRecord): SessionRecord['limitWaiting'] {
-  if (limitWaiting || !limitHeld || limitOutcome?.kind !== 'waiting') return limitWaiting
+  if (limitWaiting || !limitHeld) return limitWaiting
+  if (limitOutcome?.kind !== 'waiting' && limitOutcome?.kind !== 'no-room') return undefined
   return { releaseAt: limitOutcome.releaseAt ?? null }
 }
 

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import { sessionDisplayState } from '#common/session/activity.ts'
 import { isOver, isResting, type SessionState } from '#common/session/state.ts'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -106,13 +107,14 @@ test('a session that is stopped while it waits for a reset leaves it to the pers
 test.each([
   { when: 'no other account is there', others: ['home'], outcome: { kind: 'waiting', noOtherAccount: true } },
   { when: 'all accounts are used up', others: ['home', 'work'], outcome: { kind: 'no-room' } },
-])('a session stays when $when', async ({ others, outcome }) => {
+])('a session stays, and is not called failed, when $when', async ({ others, outcome }) => {
   const { manager, db, id, record, hold } = await openSession({ others })
   db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
   await manager.sendPrompt(id, { text: promptOf(work, usedUp) })
   hold(others)
   await waitUntil(() => record().limitOutcome?.kind === outcome.kind, { what: outcome.kind })
   expect(record()).toMatchObject({ accountId: 'home', limitOutcome: { ...outcome, releaseAt } })
+  expect(sessionDisplayState(record())).toBe('idle')
 })
 
 test.each([
