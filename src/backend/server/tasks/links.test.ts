@@ -265,13 +265,23 @@ test('with nobody looking a check ends: the task wakes, and the watching session
 })
 
 test('right after a push, a task can wait for checks that began when its pull request was read already', async () => {
-  const { github, app, taskOf, addLinkedTask } = await start()
+  const { github, app, root, taskOf, addLinkedTask } = await start()
   const pullRequest = github.addPullRequest('acme/app')
   const taskId = await addLinkedTask('https://github.com/acme/app/pull/1')
   await expect.poll(async () => (await taskOf(taskId)).prLinks[0]?.checks, soon).toBe('none')
   github.addCheck(pullRequest, { conclusion: null })
   await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'ci', anyPr: true } })
   expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [{ checks: 'pending' }] })
+
+  // Those of the next push begin later than Orvane reads it.
+  pullRequest.checks = []
+  github.push(pullRequest)
+  await root.refresher.tick()
+  await expect.poll(async () => (await taskOf(taskId)).prLinks[0]?.checks, soon).toBe('none')
+  github.addCheck(pullRequest)
+  github.update(pullRequest)
+  await root.refresher.tick()
+  await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'ci-passed' }])
 })
 
 test('many links travel in one request, and a failing or limiting host is named', async () => {

@@ -3,7 +3,7 @@ import type { ChecksState } from '#common/tasks/link-facts.ts'
 import { isOpenStatus, pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { WakeCondition } from '#common/tasks/wake.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
+import { currentChecks, knownReviews, noChecksAfterMs } from '../links/snapshots/link-readings.ts'
 
 export interface WakeLink {
   url: string
@@ -14,6 +14,8 @@ export interface WakeLink {
   status: PullRequestStatus
   /** Null when unknown, as is `reviewsBy`. */
   checks: ChecksState | null
+  /** It changed a moment ago, perhaps by a push: that it has no checks doesn't mean that none begin. */
+  mayGetChecks: boolean
   reviewsBy: string[] | null
 }
 
@@ -45,6 +47,7 @@ export function buildWakeContext(db: AppDatabase, taskId: string, wake: WakeCond
       ...(bindingState === 'removing' && { removing: true }),
       status: pullRequestStatus(link),
       checks: currentChecks(link),
+      mayGetChecks: now - Date.parse(link.providerUpdatedAt ?? '') < noChecksAfterMs,
       reviewsBy: knownReviews(link),
     }))
   return { ...context, links }

@@ -39,6 +39,7 @@ function evaluateOne(on: Event, url: string, links: WakeLink[], reviewsSeen: str
   if (!link) return wakeFor('gone', url)
   if (link.status === 'merged' || link.status === 'closed') return wakeFor(link.status, url)
   if (on === 'ci') {
+    if (link.checks === 'none' && link.mayGetChecks) return null
     const reason = ({ success: 'ci-passed', failure: 'ci-failed', none: 'gone', pending: null } as const)[
       link.checks ?? 'pending'
     ]
@@ -74,7 +75,8 @@ function evaluateAny(on: Event, links: WakeLink[], prsSeen: PrsSeen | null): Wak
     if (failed) return wakeFor('ci-failed', failed.url)
     if (open.some(({ checks }) => checks === 'pending') || followed.some(({ checks }) => checks === null)) return null
     const passed = followed.find(({ checks }) => checks === 'success')
-    if (followed.length > 0) return passed ? wakeFor('ci-passed', passed.url) : wakeFor('gone')
+    if (passed) return wakeFor('ci-passed', passed.url)
+    if (followed.length > 0) return followed.some(({ mayGetChecks }) => mayGetChecks) ? null : wakeFor('gone')
     return Object.keys(prsSeen!).length > 0 ? (closed ?? wakeFor('gone')) : null
   }
   const reviewed = () => followed.map((link) => wakeForReviews(link, prsSeen[link.url]!)).find(Boolean)

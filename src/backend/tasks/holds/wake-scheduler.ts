@@ -36,17 +36,21 @@ export function createHeldTaskWakeScheduler<Timer>({
   let scheduled: Timer | undefined
   let timeTimer: Timer | undefined
 
-  /** Answers the time for which the task still waits, if it waits for one. */
+  /** Answers when to look at the task again although nothing has changed. */
   function check(taskId: string, { wake, reviewsSeen = null, prsSeen = null }: StoredWake, time: number): number {
     const verdict = evaluateWakeCondition(wake, reviewsSeen, buildWakeContext(db, taskId, wake, time), prsSeen)
-    if (!verdict) return wake.on === 'time' ? parseWakeTime(wake.at) : Infinity
+    // That no checks begin after a push shows only with time.
+    const again = wake.on === 'time' ? parseWakeTime(wake.at) : wake.on === 'ci' ? time + maxTimerDelayMs : Infinity
+    if (!verdict) return again
     if ('reason' in verdict) {
       holds.wake(taskId, verdict.reason, verdict.url)
-    } else if (!holds.awaitsReviewBaseline(taskId)) {
+      return Infinity
+    }
+    if (!holds.awaitsReviewBaseline(taskId)) {
       const { baseline } = verdict
       db.setTaskHoldWake(taskId, wake, Array.isArray(baseline) ? { reviewsSeen: baseline } : { prsSeen: baseline })
     }
-    return Infinity
+    return again
   }
 
   function run(): void {

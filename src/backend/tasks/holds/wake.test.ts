@@ -13,6 +13,7 @@ const link = (url: string, facts: Partial<WakeLink> = {}): WakeLink => ({
   live: true,
   status: 'open',
   checks: 'pending',
+  mayGetChecks: false,
   reviewsBy: [],
   ...facts,
 })
@@ -44,6 +45,8 @@ const approved = { reviewsBy: ['bob:approved@1'] }
 
 test.each<[string, WakeCondition, WakeLink[], string[] | Record<string, string[]> | null, object | null]>([
   ['no checks', one('ci'), [link('a', { checks: 'none' })], null, { reason: 'gone' }],
+  ['no checks yet', one('ci'), [link('a', { checks: 'none', mayGetChecks: true })], null, null],
+  ['no checks yet on any', any('ci'), [link('a', { checks: 'none', mayGetChecks: true })], { a: [] }, null],
   ['unknown checks', one('ci'), [link('a', { checks: null })], null, null],
   ['a merge', one('ci'), [link('a', { status: 'merged' })], null, { reason: 'merged', url: 'a' }],
   ['a link set aside', one('pr-closed'), [link('a', { live: false })], null, { reason: 'gone' }],
@@ -74,10 +77,10 @@ test.each<[string, WakeCondition, WakeLink[], string[] | Record<string, string[]
   expect({ found }).toMatchObject({ found: verdict })
 })
 
-test('the scheduler waits for a far time in steps, and wakes a task whose target is done', () => {
+test('the scheduler waits in steps for a far time and for checks, and wakes a task whose target is done', () => {
   using stored = openTestDatabase()
   const { database: db } = stored
-  stored.addTasks('timed', 'waiting', 'target')
+  stored.addTasks('timed', 'waiting', 'target', 'pushed')
   const { logger } = createRecordingLogger()
   const unused = () => Promise.reject(new Error('unused'))
   const holds = createHoldService({ db, logger, provider: { listProviders: unused }, reader: { refreshLinks: unused } })
@@ -91,7 +94,8 @@ test('the scheduler waits for a far time in steps, and wakes a task whose target
     setTimer: (run, delayMs) => (timers.set(run, delayMs), run),
     clearTimer: (run) => void timers.delete(run),
   })
-  const notices = () => ['timed', 'waiting'].map((id) => db.getTaskSummary(id)?.notices?.[0]?.detail)
+  const noticeOf = (id: string) => db.getTaskSummary(id)?.notices?.[0]?.detail
+  const notices = () => ['timed', 'waiting'].map(noticeOf)
   holds.setAside('timed', { disposition: 'on-hold', wake: at(now + 86_400_000) })
   holds.setAside('waiting', { disposition: 'on-hold', wake: { on: 'task-done', taskId: 'target' } })
   scheduler.run()
@@ -101,4 +105,23 @@ test('the scheduler waits for a far time in steps, and wakes a task whose target
   db.reportTaskStages([{ taskId: 'target', stage: 'done' }])
   scheduler.run()
   expect([timers.size, notices(), db.listWakeHolds()]).toEqual([0, ['time', 'task-done'], []])
+
+  const url = 'https://github.com/acme/app/pull/1'
+  const snapshot = {
+    state: 'open',
+    headSha: 'a',
+    checks: 'pending',
+    providerUpdatedAt: new Date(now).toISOString(),
+  } as const
+  db.attachTaskLink('pushed', { url, kind: 'pr', provider: 'github', identifier: '1', snapshot })
+  holds.setAside('pushed', { disposition: 'on-hold', wake: { on: 'ci', anyPr: true } })
+  db.refreshLinkSnapshot('pr', url, 'github', { ...snapshot, headSha: 'b', checks: 'none' })
+  for (const wait of [0, 60_000]) {
+    now += wait
+    scheduler.run()
+    expect([[...timers.values()], noticeOf('pushed')]).toEqual([[60_000], undefined])
+  }
+  now += 600_000
+  scheduler.run()
+  expect([timers.size, noticeOf('pushed')]).toEqual([0, 'gone'])
 })

@@ -5,7 +5,7 @@ import type { PrWatchEvent } from '#common/tasks/pr-watch.ts'
 import { inboxTextMaxChars } from '#backend/agents/sessions/inbox/payloads.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { PrWatch } from '#backend/storage/tables/pr-watches.ts'
-import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
+import { currentChecks, knownReviews, noChecksAfterMs } from '../links/snapshots/link-readings.ts'
 import { newReviews, parseReviewEntry } from '../links/snapshots/reviews.ts'
 import { readableEvents } from './readable-events.ts'
 import { baselineOf, hasChecks, knownMergeability } from './watch-baseline.ts'
@@ -32,8 +32,6 @@ export interface WatchNews {
   tails: readonly LogTail[]
 }
 
-/** After this long without checks on a head, an agent that waits for them is told that none may come. */
-const noChecksAfterMs = 10 * 60_000
 /** An agent and a review bot can answer each other for ever. */
 const maxReviewOnlyReports = 20
 
