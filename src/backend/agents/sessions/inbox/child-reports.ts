@@ -55,8 +55,6 @@ const childStates: Record<SessionState, ChildState> = {
 
 /** The user is asked, not the starter, when a child waits. */
 const reportedStates = new Set<ChildState>(['idle', 'failed', 'stopped'])
-/** An agent that goes on from one of these states rests for a moment before it has its prompt. */
-const startStates = new Set<string>(['starting', 'failed', 'stopped'] satisfies ChildState[])
 
 export function createChildReports({ db, logger, limits, append }: ChildReportsOptions): ChildReports {
   const personTurns = new Map<string, { running: boolean; at: number }>()
@@ -117,7 +115,6 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
       if (!isSame || before.unread !== seen.unread) updateRelay(childId, { seen })
       const isNews = before && (!isSame || (seen.unread && !before.unread))
       if (!isNews || refreshOnly || !reportedStates.has(state)) return
-      if (state === 'idle' && !seen.unread && startStates.has(before.state)) return
       try {
         report(childId, seen, before.state, !followsPersonTurn)
       } catch (err) {

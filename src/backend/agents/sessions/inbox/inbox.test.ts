@@ -220,15 +220,6 @@ test.each<{ name: string; course: (SessionState | InboxPayload | 'prompt' | 'ord
     course: ['running', 'errored', 'terminated', 'spawning'],
     items: ['failed!', 'stopped!'],
   },
-  {
-    name: 'is started again wakes its starter only when it has worked',
-    course: [
-      ...(['running', 'errored', 'order', 'spawning', 'idle'] as const),
-      ...(['running', 'terminated', 'order', 'spawning', 'idle'] as const),
-      ...(['running', 'unread'] as const),
-    ],
-    items: ['failed!', 'stopped!', 'idle!'],
-  },
 ])('a child that $name', ({ course, items }) => {
   const { become, database, events, inbox, send } = openInbox()
   become('child', 'idle')

@@ -28,7 +28,9 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
 
   const isAsleep = isOver(state) && operations.has(id, 'sleep')
   if (!isAsleep) {
-    const landedQuietly = entry?.landedQuietly() ?? false
+    // An agent that is started again rests for a moment before it has its prompt.
+    const hasJustStarted = before === 'spawning' && state === 'idle'
+    const landedQuietly = hasJustStarted || (entry?.landedQuietly() ?? false)
     later(room, id, () => inbox.stateChanged(id, { state, turnFailure, landedQuietly }))
   }
   const hasBrokenOff = isOver(state) && before !== undefined && (isBusy(before) || before === 'errored' || hasFailed)
