@@ -2,6 +2,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
@@ -91,7 +92,7 @@ export interface SendOptions {
 }
 
 export interface ChatSenderContext {
-  client: Pick<BackendClient, 'agent' | 'app'>
+  client: Pick<BackendClient, 'agent' | 'app' | 'connection'>
   draft: PromptDraft
   sent: SentPrompts
   uploader: AttachmentUploader
@@ -422,6 +423,8 @@ export class ChatSender {
   /** Takes a prompt that waits for its turn into the composer, unless the agent gets it first. */
   async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
     const { client, sent, readStream, view } = this.#context
+    // If it were asked for without a line, nobody could tell later which device has taken the prompt back.
+    if (client.connection?.state() === 'reconnecting') return tellTakingBackFailed(new ConnectionLostError())
     const { session, reviewComments = noComments } = view()
     const { id: sessionId } = session
     const content = {

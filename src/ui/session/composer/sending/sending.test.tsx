@@ -300,6 +300,19 @@ test.each([
   expect(textOf(chat)).toBe(text)
 })
 
+test('a queued prompt that could not be taken back offline does not come when another device takes it back', async () => {
+  const removeQueuedPrompt = vi
+    .fn<BackendClient['agent']['removeQueuedPrompt']>()
+    .mockRejectedValue(new ConnectionLostError())
+  const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued' } as const
+  const chat = await renderChat({ connectionState: 'reconnecting', agent: { removeQueuedPrompt }, log: [queued] })
+  await button('Edit').click()
+  await expect.element(page.getByText('could not be taken back')).toBeVisible()
+  chat.push({ type: 'prompt_dropped', promptId: 'q', reason: 'removed' })
+  await expect.element(button('Edit')).not.toBeInTheDocument()
+  expect(textOf(chat)).toBe('')
+})
+
 test('a queued prompt that is taken back in a session without a composer stays in sight', async () => {
   const removeQueuedPrompt = vi.fn<BackendClient['agent']['removeQueuedPrompt']>().mockResolvedValue()
   const queued = { type: 'prompt_queued', promptId: 'q', text: 'Deploy' } as const

@@ -9,7 +9,7 @@ import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provi
 import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider, type ConnectionState } from '#ui/foundation/client/backend-client.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { afterSessionStreamApplied } from '#ui/session/transcript/stream/history/live-stream.ts'
@@ -32,6 +32,7 @@ interface TestChatOptions extends Omit<ChatComposerProps, 'session' | 'sending'>
   view?: Partial<ChatSendingOptions>
   /** The session takes no prompts, and has no composer. */
   resting?: boolean
+  connectionState?: ConnectionState
 }
 
 export type TestChat = Awaited<ReturnType<typeof renderChat>>
@@ -45,6 +46,7 @@ export async function renderChat({
   app,
   view,
   resting = false,
+  connectionState = 'connected',
   ...composer
 }: TestChatOptions = {}) {
   const { events, emit } = createEventHub()
@@ -55,7 +57,7 @@ export async function renderChat({
   const drafts = new Map<string, string>()
   const client = fakeClient({
     events,
-    connection: {},
+    connection: { state: () => connectionState },
     agent: {
       getSessionHistory: async () => ({ epoch: 'log', lastSeq: rows.length, updates: rows }),
       getSessionCommands: async () => ({ commands: [] }),

@@ -71,7 +71,7 @@ export async function renderView({
   const { events, emit } = createEventHub()
   const client = fakeClient({
     events,
-    connection: {},
+    connection: { state: () => 'connected' },
     agent: {
       getSessionHistory: async () => ({ epoch: 'log', lastSeq: rows.length, updates: rows }),
       getSessionCommands: async () => ({ commands: [] }),
