@@ -121,8 +121,7 @@ export function ReviewViewer(props: ReviewViewerProps) {
   if (shownView === 'file' && only) {
     const commit = scope.kind === 'commits' ? (scope.pick?.newest ?? line.commits[0]?.hash) : undefined
     const revision = onTarget ?? (isOnDisk ? undefined : commit)
-    const shownRevision =
-      revision === undefined ? workingRevision : ({ scope: { commit: revision }, pinned: true } as const)
+    const shownRevision = revision === undefined ? workingRevision : revisionOfScope(scope, line.commits)
     return (
       <FileReviewContext
         value={{

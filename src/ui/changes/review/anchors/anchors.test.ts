@@ -8,6 +8,7 @@ import { createItemAnnotator } from './annotate-items.ts'
 import { excerptBetween, oneSidedRange, rangeOfSelection } from './comment-range.ts'
 import { findMovedLines } from './find-quoted-lines.ts'
 import { isInRevision, placeComment, whyNotShown, type AnchoredComment } from './place-comment.ts'
+import { revisionOfScope } from './shown-revision.ts'
 
 const readFrom = (lines: readonly string[]) => (line: number) => lines[line - 1]
 const filled = (count: number, texts: Record<number, string>) =>
@@ -133,6 +134,12 @@ test('a comment on a commit stays with the working copy, and one on the working 
   const commit = { scope: { commit: 'a1' }, pinned: true }
   expect([isInRevision(onCommit, working), isInRevision(onCommit, commit)]).toEqual([true, true])
   expect([isInRevision(comment(), working), isInRevision(comment(), commit)]).toEqual([true, false])
+  const later = ['b2', 'a1'].map((hash) => ({ hash, parents: [] }))
+  const picks = [null, { oldest: 'b2', newest: 'b2' }]
+  expect(picks.map((pick) => isInRevision(onCommit, revisionOfScope({ kind: 'commits', pick }, later)))).toEqual([
+    true,
+    false,
+  ])
   const place = placeComment(comment(), undefined, { showsWhole: false, partial: false })
   expect(whyNotShown(comment(), commit, place, undefined)).toBe('other-revision')
   expect(whyNotShown(comment(), { scope: null, pinned: true }, place, undefined)).toBe('revision-unknown')

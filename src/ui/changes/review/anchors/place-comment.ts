@@ -9,7 +9,7 @@ export type AnchoredComment = Pick<ReviewItem, 'side' | 'startLine' | 'endLine' 
 export interface ShownRevision {
   /** Null while it isn't known. */
   scope: ReviewItem['scope'] | null
-  /** It is that revision alone, such as a commit, and no file on the disk. */
+  /** It is that revision alone. The files on the disk, and all commits of a branch, go on with the branch. */
   pinned: boolean
 }
 
@@ -27,7 +27,7 @@ export type NotShownReason =
 export function isInRevision({ scope }: Pick<ReviewItem, 'scope'>, shown: ShownRevision): boolean {
   if (shown.scope === null) return false
   if (scope === 'working') return shown.scope === 'working'
-  return shown.scope === 'working' ? !shown.pinned : scope.commit === shown.scope.commit
+  return !shown.pinned || (shown.scope !== 'working' && scope.commit === shown.scope.commit)
 }
 
 /**

@@ -11,7 +11,7 @@ interface BranchCommit {
 export function revisionOfScope(scope: DiffScope, commits: readonly BranchCommit[]): ShownRevision {
   if (scope.kind !== 'commits') return { scope: 'working', pinned: false }
   const commit = scope.pick?.newest ?? commits[0]?.hash
-  return { scope: commit === undefined ? null : { commit }, pinned: true }
+  return { scope: commit === undefined ? null : { commit }, pinned: scope.pick !== null }
 }
 
 /** What removed lines are of; null where that isn't known. */
