@@ -13,6 +13,8 @@ import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { settings } from '#contract/settings/values.ts'
 import { agentConfigOf } from '#ui/session/data/agent-config.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
 import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
@@ -32,6 +34,7 @@ function openPane(
   requests: Partial<BackendClient['agent']>,
   places: Partial<BackendClient['app']> = {},
   git: Partial<BackendClient['git']> = {},
+  connection?: BackendClient['connection'],
 ) {
   return openTestWindow({
     pages: { dashboard: () => <DraftStartPane taskId={task.id} draftId={draftId} active onLanded={() => {}} /> },
@@ -50,6 +53,7 @@ function openPane(
         ...requests,
       },
       git,
+      ...(connection && { connection }),
     },
   })
 }
@@ -109,6 +113,19 @@ test('what is added elsewhere to a prompt that waits for its agent stays in the 
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ initialPrompt: 'Mend it' }]]))
   const { sessionId } = startSession.mock.lastCall![0]
   expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(true)
+})
+
+test('a draft that can not be started offline does not count as started', async () => {
+  const ref = { taskId: 'quick', draftId: 'offline' }
+  const fail = () => Promise.reject(new ConnectionLostError())
+  const ignore = () => () => {}
+  const connection = { state: () => 'reconnecting' as const, onState: ignore, onServerBuild: ignore }
+  await openPane(ref.draftId, { startSession: fail }, { getConnectionRole: fail }, {}, connection)
+  await expect.element(page.getByRole('textbox', { name: 'First message' })).toHaveFocus()
+  await userEvent.keyboard('Mend it{Enter}')
+  await expect.element(page.getByText('Orvane did not answer.')).toBeVisible()
+  expect(taskDrafts.local.read(keyOf(ref))).toMatchObject({ text: 'Mend it' })
+  expect(taskDrafts.local.read(keyOf(ref))).not.toHaveProperty('startedText')
 })
 
 test('a prompt that is sent before the repositories are read gets the new worktree that it was written for', async () => {

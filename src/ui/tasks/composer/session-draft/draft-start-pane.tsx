@@ -176,7 +176,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
   function retry(): void {
     const { text } = prompt.read()
     // With these words, the person may have chosen an action.
-    const again = text === settings.startedText ? start.variables : undefined
+    const again = text === start.variables?.startedText ? start.variables : undefined
     submit(again?.text || text, again?.action)
   }
   function beginOnceKnown(sent: SentPrompt): void {

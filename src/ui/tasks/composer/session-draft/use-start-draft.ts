@@ -81,6 +81,8 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   /** Nothing when no session came of it: the person has given up, or was told what is missing. */
   async function run(request: StartRequest, attempt: AbortSignal) {
     const { text: given, startedText, agent, isPinned, strategy, place, repo, restorePlace } = request
+    // A draft that counts as started goes when another device starts it, and with it what only this page has.
+    if (client.connection?.state() === 'reconnecting') await client.app.getConnectionRole()
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
     const { attachments: written } = prompt.read()
