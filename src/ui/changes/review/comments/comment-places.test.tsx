@@ -10,18 +10,21 @@ test('a session that comments start works where the lines of the first are, and 
   const comment = {
     id: 'c',
     kind: 'comment',
-    homeKey: 't:till',
+    homeKey: 'commented:till',
     root: '/till',
     path: 'README.md',
     quoted: [],
     scope: 'working',
     body: 'Why?',
   }
-  const other = { ...comment, id: 'd', homeKey: 't:shop', root: '/shop' }
+  const other = { ...comment, id: 'd', homeKey: 'commented:shop', root: '/shop' }
   function Review() {
     const { startSessionWith } = useCommentPlaces(undefined)
     return (
-      <button type="button" onClick={() => void startSessionWith('t', [comment, other] as unknown as ReviewItem[])}>
+      <button
+        type="button"
+        onClick={() => void startSessionWith('commented', [comment, other] as unknown as ReviewItem[])}
+      >
         Start session
       </button>
     )
@@ -29,9 +32,9 @@ test('a session that comments start works where the lines of the first are, and 
   await openTestWindow({ pages: { dashboard: Review } })
   await page.getByRole('button', { name: 'Start session' }).click()
   await expect
-    .poll(() => taskDrafts.local.read(keyOf({ taskId: 't', draftId: '' })))
+    .poll(() => taskDrafts.local.read(keyOf({ taskId: 'commented', draftId: '' })))
     .toMatchObject({
-      workdirKey: 't:till',
+      workdirKey: 'commented:till',
       text: expect.stringMatching(/^Comment on README\.md[^]*Comment on \/shop\/README\.md/),
     })
 })
