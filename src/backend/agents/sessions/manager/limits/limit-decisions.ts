@@ -1,6 +1,7 @@
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { LimitOutcome } from '#common/session/record.ts'
 import { isOver, type SessionState } from '#common/session/state.ts'
+import { markUnseen } from '../registry/mark-unseen.ts'
 import { later } from '../registry/ownership.ts'
 import { accountHoldOf } from './account-hold.ts'
 import type { LimitsRoom } from './limits-room.ts'
@@ -83,7 +84,7 @@ export function holdsStateChange({ live, memory }: LimitsRoom, id: string, state
 }
 
 function flushHeldLimitStateChange(room: LimitsRoom, id: string, { kind, releaseAt }: LimitVerdict): void {
-  const { db, inbox, live, memory, operations, stream, unseen } = room
+  const { db, inbox, live, memory, operations, stream } = room
   const entry = live.get(id)
   if (!memory.heldLimitStates.delete(id) || operations.isShuttingDown || !entry) return
   const { state } = entry.session
@@ -91,8 +92,7 @@ function flushHeldLimitStateChange(room: LimitsRoom, id: string, { kind, release
   if (state !== 'errored' && state !== 'unread' && !turnFailure) return
   const isNews = kind === 'ask' || kind === 'failed'
   if (isNews) {
-    unseen.add(id)
-    db.setSessionUnseen(id, true)
+    markUnseen(room, id)
     stream.publishSession(id)
   }
   const landedQuietly = entry.landedQuietly() || !isNews

@@ -2,6 +2,7 @@ import { isBusy } from '#common/session/state.ts'
 import type { FailedTurn } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { EndedTurnRetry, PendingTurnRetry } from '#common/session/record.ts'
+import { markUnseen } from '../registry/mark-unseen.ts'
 import { accountHoldOf } from './account-hold.ts'
 import { retriesFailedTurns } from './limit-settings.ts'
 import type { LimitsRoom } from './limits-room.ts'
@@ -180,12 +181,12 @@ export async function stopTurnRetry(room: LimitsRoom, id: string): Promise<void>
 }
 
 /** What waited when the last back end ended isn't tried again by itself. */
-export function endRetriesOfLastRun({ db, logger, stream, turnRetryStore, unseen }: LimitsRoom): void {
+export function endRetriesOfLastRun(room: LimitsRoom): void {
+  const { db, logger, stream, turnRetryStore } = room
   for (const { sessionId, ended } of turnRetryStore.endWaitingAfterRestart(new Date().toISOString())) {
     try {
       // Nobody was told of the failure as long as there was hope.
-      unseen.add(sessionId)
-      db.setSessionUnseen(sessionId, true)
+      markUnseen(room, sessionId)
       if (!db.hasSessionUpdates(sessionId)) continue
       const notice = { kind: 'turn_retry_ended', ...ended } as const
       stream.recordUpdates(sessionId, [{ type: 'status', state: 'errored', notice }])

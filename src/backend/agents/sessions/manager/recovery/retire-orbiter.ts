@@ -5,6 +5,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import type { RetireOutcome } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import { parseTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
+import { markUnseen } from '../registry/mark-unseen.ts'
 import { forgetReattachHistory } from './identity-failures.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 
@@ -13,17 +14,14 @@ export const isIdentityUnknown = (err: unknown) =>
 
 /** Notes that the Orbiter of a stored chat has ended, if it has. Undefined when that can't be told. */
 export async function retireChatOrbiter(room: RecoveryRoom, row: SessionMetadata): Promise<RetireOutcome | undefined> {
-  const { db, logger, orbiters, unseen } = room
+  const { logger, orbiters } = room
   const { id } = row
   try {
     const outcome = await orbiters?.retireIfDead(id)
     if (outcome === 'retired') {
       forgetReattachHistory(room, id)
       // It broke off while nobody was there to see it.
-      if (row.lastState && isBusy(row.lastState)) {
-        unseen.add(id)
-        db.setSessionUnseen(id, true)
-      }
+      if (row.lastState && isBusy(row.lastState)) markUnseen(room, id)
     }
     return outcome
   } catch (err) {
