@@ -106,9 +106,9 @@ async function cleanUp(
     // One after another: a branch may be safe to delete only because the next one holds the same commits.
     const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
       const { guard, reasons, keptCounts } = await inspect(parts, target, path, options, mayLoseWork)
-      const isTakenBack =
+      const isTakenBack = () =>
         taskId !== options.ownerTaskId && db.getTasksForWorktree(worktreeId).some((task) => task.taskId === taskId)
-      if (guard.isMainWorktree || isTakenBack) return undefined
+      if (guard.isMainWorktree || isTakenBack()) return undefined
       if (reasons.length > 0) {
         const ignoredFiles = reasons.includes('uncommitted') ? guard.ignoredFiles : undefined
         const because = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
@@ -125,6 +125,8 @@ async function cleanUp(
       const isResumed = target.removal !== undefined
       const { branch, headSha, mergedPullRequest } = guard
       const remotePlan = options.deleteRemoteBranches ? await planRemoteBranchDeletion(parts, target, guard) : undefined
+      // In a large repository, that takes long enough for somebody to think better of it.
+      if (isTakenBack()) return undefined
       if (headSha || !target.removal) target.removal = { branch, headSha, mergedPullRequest, remotePlan }
       noteProgress()
       await git.worktreeDelete(repoPath, repoId, path, { force: mayLoseWork, unlock: true, reclaim: true })

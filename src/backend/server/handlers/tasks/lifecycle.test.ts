@@ -122,6 +122,24 @@ test('a task that is taken back before its clean-up keeps its worktree and lock,
   expect(await locks()).toEqual([expect.stringContaining(taskId)])
 })
 
+test('a task that is taken back while its clean-up looks at the remote branch keeps its worktree', async () => {
+  const { root, app, prepare, repository } = await openTaskPage()
+  await repository.addRemote()
+  const { taskId, place } = await prepare('pushed')
+  const inWorktree = (...args: string[]) => repository.git('-C', place.worktreePath, ...args)
+  await inWorktree('commit', '--quiet', '--allow-empty', '-m', 'Work')
+  await inWorktree('push', '--quiet', '--set-upstream', 'origin', 'pushed')
+  const { checkBranchLanded } = root.branchInventory
+  vi.spyOn(root.branchInventory, 'checkBranchLanded').mockImplementation(async (...args) => {
+    await app.unarchiveTask(taskId)
+    return checkBranchLanded(...args)
+  })
+  const settled = Promise.withResolvers<WorktreeCleanupResult>()
+  await root.tasks.archiveTask(taskId, everything, { onCleanupSettled: settled.resolve })
+  expect(await settled.promise).toEqual({ deleted: [], kept: [], failures: [] })
+  expect(existsSync(place.worktreePath)).toBe(true)
+})
+
 test('a deletion takes all of a task, and nothing of one whose agent cannot be ended', async () => {
   const { root, app, at, folder, prepare, prompts, record, locks } = await openTaskPage()
   const [going, stuck] = await Promise.all(
