@@ -180,6 +180,16 @@ test('a worktree still has its branch while a rebase waits, also when it is made
   expect(await git.recreateWorktree(path, repoId, id)).toMatchObject({ worktrees: [{}, { id, branch: 'ada/login' }] })
 })
 
+test('a worktree that is still being cleaned up is made again after that', async () => {
+  const { git, root, path, repoId, at, id } = await openWithWorktree()
+  const { recreation } = await root.tasks.withRepoWorktreeLock(path, async () => {
+    const asked = git.recreateWorktree(path, repoId, id)
+    await git.deleteWorktree(path, repoId, at)
+    return { recreation: asked }
+  })
+  expect(await recreation).toMatchObject({ adopted: false, worktrees: [{}, { id }] })
+})
+
 test('deleting asks before it loses work or passes a lock', async () => {
   const { git, root, path, repoId, at, id, row, inWorktree, record } = await openWithWorktree()
   const task = root.db.createTask({ name: 'Task', prompt: '' })

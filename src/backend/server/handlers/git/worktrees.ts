@@ -20,7 +20,8 @@ export function createWorktreeHandlers({
   db,
   git,
   repoCommands,
-}: Pick<BackendServices, 'db' | 'git' | 'repoCommands'>) {
+  tasks,
+}: Pick<BackendServices, 'db' | 'git' | 'repoCommands' | 'tasks'>) {
   /** The repository's setup commands run on after the answer. */
   function setUp<Answer extends WorktreeCreateAnswer>(answer: Answer, repoId: string, source: string, path?: string) {
     const repo = db.getRepos().find((known) => known.id === repoId)
@@ -39,7 +40,10 @@ export function createWorktreeHandlers({
     recreateWorktree: checked(
       [id, id, id, optional(z.object({ restore: flag }))],
       async (repoPath, repoId, worktreeId, options) => {
-        const answer = await git.worktreeRecreate(repoPath, repoId, worktreeId, options)
+        // The clean-up of a task that was taken back may still be deleting it.
+        const answer = await tasks.withRepoWorktreeLock(repoPath, () =>
+          git.worktreeRecreate(repoPath, repoId, worktreeId, options),
+        )
         return setUp(answer, repoId, repoPath, answer.worktrees.find((entry) => entry.id === worktreeId)?.path)
       },
     ),
