@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason, taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeRecreateAnswer } from '#common/git/worktrees.ts'
+import { remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { getDefaultBranch } from '../facade/default-branch.ts'
@@ -60,6 +61,29 @@ export function createWorktreeRecreation(
     return startPoint
   }
 
+  /**
+   * Deleting a branch also deletes its upstream, and what is stored of its base. The upstream is the remote branch of the
+   * same name that has its commits. Here, the name of a fork's branch may begin with that of the remote.
+   */
+  async function restoreSettings(
+    repo: RepositoryHandle,
+    branch: string,
+    head: string,
+    base: string | null,
+  ): Promise<void> {
+    if (base) await repo.branches.storeBaseBranchName(branch, base)
+    // Without commits of its own, it would be in branches that have nothing to do with it.
+    if (base && (await repo.commits.isAncestorOf(head, base))) return
+    const upstreams = (await repo.remotes.getRemotes({ sort: true })).flatMap(({ name }) => [
+      `${remotesPrefix}${name}/${branch}`,
+      ...(branch.startsWith(`${name}-`) ? [`${remotesPrefix}${name}/${branch.slice(name.length + 1)}`] : []),
+    ])
+    for (const upstream of upstreams) {
+      const tip = await repo.refs.validateReference(upstream, { force: true })
+      if (tip && (await repo.commits.isAncestorOf(head, tip))) return repo.branches.setUpstreamBranch(branch, upstream)
+    }
+  }
+
   async function createAgain(
     repo: RepositoryHandle,
     { repoId, path, branch: recorded, head, base, createdBy, sessionId }: Worktree,
@@ -76,9 +100,12 @@ export function createWorktreeRecreation(
     const baseBranch = lastHead || (await findFallbackStart(repo, base, branch))
     const request = { path, branch, baseBranch, noTrack: true }
     const answer = await creation.create(repo, repoId, request, origin, { restoresBranch: true })
-    return lastHead
-      ? { ...answer, branchRecreated: false }
-      : { ...answer, branchRecreated: true, branchBase: baseBranch ?? null }
+    if (!lastHead) return { ...answer, branchRecreated: true, branchBase: baseBranch ?? null }
+    if (!answer.adopted)
+      await restoreSettings(repo, branch, lastHead, base).catch((err: unknown) =>
+        logger.warn('the base or the upstream of a branch was not restored', { repoPath: repo.path, branch, err }),
+      )
+    return { ...answer, branchRecreated: false }
   }
 
   /** Its lock went with it. */

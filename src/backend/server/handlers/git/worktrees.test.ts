@@ -152,6 +152,19 @@ test('a worktree that was deleted by hand is made again from what is left of it'
   await expect(git.recreateWorktree(path, repoId, 'x')).rejects.toThrow('Unknown worktree: x')
 })
 
+test('a pushed branch that is made again with its worktree has its base and its upstream again', async () => {
+  const { git, root, path, repoId, repository, at, id, inWorktree } = await openWithWorktree()
+  await inWorktree('commit', '--allow-empty', '-m', 'Work')
+  await repository.addRemote()
+  await git.deleteWorktree(path, repoId, at)
+  await repository.git('branch', '-D', 'topic')
+  await git.recreateWorktree(path, repoId, id)
+  expect([
+    await inWorktree('rev-parse', '--abbrev-ref', '@{upstream}'),
+    await root.lib.forRepo(path).config.getQmConfig('branch.topic.qm-merge-base'),
+  ]).toEqual(['origin/topic', 'main'])
+})
+
 test('making a worktree again keeps the commits that only its detached head held', async () => {
   const { git, path, repoId, repository, at, id, inWorktree } = await openWithWorktree()
   await inWorktree('switch', '-q', '--detach')
