@@ -12,6 +12,8 @@ export interface PullRequestFacts {
   withBranchPullRequests: (guards: WorktreeDeletionGuard[]) => Promise<WorktreeDeletionGuard[]>
   /** By the branch's name without a remote. */
   listBranchPullRequests: (repoId: string) => Promise<ReadonlyMap<string, BranchPullRequest>>
+  /** An open pull request of the person goes into that branch of a remote, as in a stack. */
+  isMergeTarget: (repoId: string, branch: string) => Promise<boolean>
 }
 
 /** What the inventories may ask for. Each picks the members that it uses. */

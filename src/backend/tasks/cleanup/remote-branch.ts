@@ -13,7 +13,7 @@ export type RemoteBranchPlan =
 
 /** Made while the local branch still tells its upstream. Only what is the same here and there is deleted. */
 export async function planRemoteBranchDeletion(
-  { git, branches }: Pick<TaskParts, 'git' | 'branches'>,
+  { git, branches, pullRequests }: Pick<TaskParts, 'git' | 'branches' | 'pullRequests'>,
   { repoPath, repoId }: CleanupTarget,
   guard: WorktreeDeletionGuard,
 ): Promise<RemoteBranchPlan> {
@@ -32,6 +32,9 @@ export async function planRemoteBranchDeletion(
     const hasLanded =
       guard.mergedPullRequest !== undefined || (await branches.checkBranchLanded(repoId, local.name))?.landed === true
     if (!hasLanded) return { kind: 'skip', reason: 'not-landed' }
+    // One that goes into the branch would be closed, too.
+    const isTarget = await pullRequests.isMergeTarget(repoId, branch).catch(() => undefined)
+    if (isTarget !== false) return { kind: 'skip', reason: isTarget ? 'open-pull-request' : 'pull-requests-unknown' }
     return { kind: 'delete', remote, branch, expected: guard.headSha }
   } catch (err) {
     return { kind: 'failed', message: errorMessage(err) }

@@ -4,6 +4,7 @@ import type { BranchPullRequest } from '#common/git/branch-inventory.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { isSameCommit } from '#common/git/revisions.ts'
 import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
+import { linkMatchesRepo } from '#common/providers/remotes/link-matching.ts'
 import type { ProviderPullRequest, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import { rowsOf } from '#backend/providers/data/backend/pull-request-snapshot.ts'
@@ -70,6 +71,20 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
         warn(guards, error)
         return guards.map(withoutAnswer)
       }),
+
+    async isMergeTarget(repoId, branch) {
+      const cache = createCorrelationCache(parts)
+      const repoPath = cache.repoPathOf(repoId)
+      if (!repoPath || !(await cache.providers()).some(({ connected }) => connected)) return false
+      const [remotes, open] = await withTimeout(
+        Promise.all([cache.remotes(repoPath), cache.completePullRequests()]),
+        readBudgetMs,
+      )
+      return rowsOf(open).some(
+        ({ providerId, pullRequest }) =>
+          pullRequest.baseBranch === branch && linkMatchesRepo(pullRequest, remotes, providerId),
+      )
+    },
 
     /** From the person's own lists: a repository may have thousands of branches. */
     async listBranchPullRequests(repoId) {
