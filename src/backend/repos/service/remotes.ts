@@ -10,6 +10,7 @@ import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
+import { readTrackingRefReflog } from '../worktrees/pull-request-branch.ts'
 import type { GitServiceParts } from './parts.ts'
 
 /** `not-fast-forwarded`: the branch has commits of its own, or local changes in its worktree are in the way. */
@@ -83,9 +84,21 @@ export function createRemoteOperations({
       const ref = 'HEAD@{upstream}'
       let how: 'merge' | 'rebase' = 'merge'
       if (upstream && !upstream.missing) {
+        const tipOf = (name: string) => repo.refs.validateReference(name, { force: true })
+        const before = await tipOf(ref)
         // Git looks at what it has fetched only after it has begun to write files.
         if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
         if (await repo.commits.isAncestorOf(ref, 'HEAD')) return
+        if (upstream.remote && !(await repo.commits.isAncestorOf('HEAD', ref))) {
+          const trackingRef = `refs/remotes/${upstream.remote}/${upstream.remoteBranch}`
+          const { fetched, clonedCandidate } = await readTrackingRefReflog(repo, logger, trackingRef, before)
+          const head = await tipOf('HEAD')
+          // After a colleague's forced push the branch has only what an earlier fetch brought: nothing is to be merged.
+          if (head && (fetched.has(head) || clonedCandidate === head)) {
+            await assertSparesUntracked(lib, repo, ref, 'checkout')
+            return repo.operations.reset(ref, { mode: 'keep' })
+          }
+        }
         const readMode = (key: string) => repo.config.getConfig(key)
         const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
         if (!/^(?:false|no|off|0)$/i.test(rebase)) how = 'rebase'

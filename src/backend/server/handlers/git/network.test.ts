@@ -21,6 +21,7 @@ async function openWithColleague() {
   }
   return {
     ...page,
+    colleague,
     colleaguePushes,
     remote,
     remoteTip: (branch = 'main') => page.repository.git('-C', remote, 'rev-parse', branch),
@@ -147,6 +148,19 @@ test("no push, forced or not, replaces a colleague's commit that was never seen"
   expect([await remoteTip(), await repository.git('rev-parse', 'HEAD^')]).toEqual([reworded, theirs])
   await git.push(path, { force: true, lease: { ...lease, expectedUpstreamSha: reworded, localSha: pushed } })
   expect(await remoteTip()).toBe(pushed)
+})
+
+test('a pull follows a colleague who has rewritten what came from them, and spares what is not committed', async () => {
+  const { git, repository, path, colleague, colleaguePushes, remoteTip } = await openWithColleague()
+  await colleaguePushes({ a: 'first' })
+  await git.pull(path)
+  writeFiles(path, { 'README.md': 'unsaved' })
+  writeFiles(colleague.path, { a: 'second' })
+  await colleague.git('commit', '-q', '--all', '--amend', '-m', 'Reworked')
+  await colleague.git('push', '-q', '--force')
+  await git.pull(path)
+  const files = ['a', 'README.md'].map((file) => readFileSync(join(path, file), 'utf8'))
+  expect([await repository.git('rev-parse', 'HEAD'), ...files]).toEqual([await remoteTip(), 'second', 'unsaved'])
 })
 
 test('a base branch is fast-forwarded only where that loses nothing, and while somebody waits for it', async () => {
