@@ -39,7 +39,10 @@ export interface Checkout {
 
 export type HeadProof = 'holds' | 'refuted' | 'unknown'
 
-type ProofReads = Pick<GitService, 'readHeadCommit' | 'firstParentWalkTo' | 'walkMetCommitBelow' | 'hasCommitsOfItsOwn'>
+type ProofReads = Pick<
+  GitService,
+  'readHeadCommit' | 'firstParentWalkTo' | 'walkMetCommitBelow' | 'hasCommitsOfItsOwn' | 'isAncestor'
+>
 
 const proofConcurrency = 4
 
@@ -119,6 +122,9 @@ export async function proveCheckoutHead(
   if (headSha) {
     const walk = await git.firstParentWalkTo(path, headSha, head.sha)
     if (walk?.onLine) return 'holds'
+    // On its host the branch went on before the merge, as when somebody brought it up to date there.
+    const isBelow = !walk && (await git.isAncestor(path, head.sha, headSha).catch(() => false))
+    if (isBelow && (await hasOwnCommits(head.sha))) return 'holds'
     if (!walk || !mayRefute || !(await hasOwnCommits(head.sha))) return 'unknown'
     if ((await hasOwnCommits(walk.lastWalked)) !== false) return 'unknown'
     return (await git.walkMetCommitBelow(path, headSha, walk.lastWalked)) ? 'refuted' : 'unknown'

@@ -70,14 +70,22 @@ test.each<[Partial<PrCheckoutCandidate>, boolean, string]>([
   [{ headSha: 'merged-below' }, true, 'refuted'],
   [{ headSha: 'merged-below' }, false, 'unknown'],
   [{ headSha: 'elsewhere' }, true, 'unknown'],
+  [{ headSha: 'further-on' }, false, 'holds'],
+  [{ headSha: 'never-fetched' }, false, 'unknown'],
   [{ settledBy: '2026-03-01' }, false, 'holds'],
   [{ settledBy: '2026-01-01' }, true, 'refuted'],
   [{ settledBy: '2026-01-01' }, false, 'unknown'],
 ])('a merged pull request with %j, refutable %s: %s', async (facts, mayRefute, proof) => {
   const git: Parameters<typeof proveCheckoutHead>[0] = {
     readHeadCommit: async () => ({ sha: 'head', committedAt: '2026-02-01' }),
-    firstParentWalkTo: async (_path, sha) =>
-      sha === 'on-line' ? { onLine: true } : { onLine: false, lastWalked: 'trunk' },
+    async firstParentWalkTo(_path, sha) {
+      if (sha === 'further-on' || sha === 'never-fetched') return undefined
+      return sha === 'on-line' ? { onLine: true } : { onLine: false, lastWalked: 'trunk' }
+    },
+    async isAncestor(_path, _head, sha) {
+      if (sha === 'never-fetched') throw new Error('Not a valid commit name')
+      return sha === 'further-on'
+    },
     walkMetCommitBelow: async (_path, sha) => sha === 'merged-below',
     hasCommitsOfItsOwn: async (_path, sha) => sha === 'head',
   }
