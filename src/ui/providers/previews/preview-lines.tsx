@@ -12,7 +12,8 @@ const facetIcons: Record<ReviewTone, IconComponent> = { good: Check, bad: Triang
 
 export function ReviewLines({ pullRequest, status }: { pullRequest: ProviderPullRequest; status: string }) {
   const t = useTranslation()
-  const facets = reviewFacetsOf(prReviewSummary(pullRequest), status)
+  const isQueued = pullRequest.mergeQueue?.status === 'queued'
+  const facets = reviewFacetsOf(prReviewSummary(pullRequest), { status, isQueued })
   if (facets.length === 0) return null
   return (
     <ul className={styles.facets}>

@@ -87,12 +87,17 @@ test('a pull request is managed only where its address, its number and its node 
   expect(refused.map((each) => githubPullRequestManageTarget(each, github))).toEqual([undefined, undefined, undefined])
 })
 
-test('a merged pull request waits for nothing', () => {
+test('a merged pull request waits for nothing, and one in the merge queue for that', () => {
   const review = { decision: 'changes_requested', checks: 'none', mergeability: 'conflicts' } as Parameters<
     typeof reviewFacetsOf
   >[0]
-  expect(reviewFacetsOf(review, 'open').map(({ tone }) => tone)).toEqual(['bad', 'bad'])
-  expect(reviewFacetsOf(review, 'merged')).toEqual([])
+  const tonesOf = (status: string, isQueued: boolean) =>
+    reviewFacetsOf(review, { status, isQueued }).map(({ tone }) => tone)
+  expect([tonesOf('open', false), tonesOf('open', true), tonesOf('merged', false)]).toEqual([
+    ['bad', 'bad'],
+    ['bad', 'waiting'],
+    [],
+  ])
 })
 
 const clean = { staged: [], unstaged: [], untracked: [], untrackedFolders: [], conflicted: [], ahead: 0 }

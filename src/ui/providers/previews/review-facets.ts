@@ -29,16 +29,18 @@ const mergeStates = {
   unknown: undefined,
 } as const
 
+const inMergeQueue = { state: 'providers.merge.queued', tone: 'waiting' } as const
+
 /** What stands between a pull request and its merge. One that is closed waits for nothing. */
 export function reviewFacetsOf(
   { decision, checks, mergeability }: PullRequestReviewSummary,
-  status: string,
+  { status, isQueued }: { status: string; isQueued: boolean },
 ): ReviewFacet[] {
   if (status === 'merged' || status === 'closed') return []
   const facets = [
     { label: 'providers.review.label', ...(decision && decisions[decision]) },
     { label: 'providers.checks.label', ...(checks && checkStates[checks]) },
-    { label: 'providers.merge.label', ...(mergeability && mergeStates[mergeability]) },
+    { label: 'providers.merge.label', ...(isQueued ? inMergeQueue : mergeability && mergeStates[mergeability]) },
   ] as const
   return facets.filter((facet): facet is typeof facet & ReviewFacet => 'state' in facet && facet.state !== undefined)
 }

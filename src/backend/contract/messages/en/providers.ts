@@ -55,6 +55,7 @@ export const providers = {
   'providers.merge.failingChecks': 'Held by failing checks',
   'providers.merge.label': 'Merge',
   'providers.merge.mergeable': 'Possible',
+  'providers.merge.queued': 'In the merge queue',
   'providers.preview.missing': '{provider} doesn’t show it to your account. It may be gone, or private.',
   'providers.preview.showAll': 'Show all of it',
   'providers.review.approved': 'Approved',

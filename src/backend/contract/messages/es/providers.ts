@@ -56,6 +56,7 @@ export const providers: TranslationOf<typeof english> = {
   'providers.merge.failingChecks': 'Retenida por comprobaciones fallidas',
   'providers.merge.label': 'Fusión',
   'providers.merge.mergeable': 'Posible',
+  'providers.merge.queued': 'En la cola de fusión',
   'providers.preview.missing': '{provider} no lo muestra a tu cuenta. Puede que ya no exista o que sea privado.',
   'providers.preview.showAll': 'Mostrar todo',
   'providers.review.approved': 'Aprobada',
