@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
-import type { PullRequestWriteRecord } from '#common/providers/pull-request-writes.ts'
+import type { PullRequestMergeCapability, PullRequestWriteRecord } from '#common/providers/pull-request-writes.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
@@ -67,11 +67,7 @@ test('a pull request is edited, and merged only as it was looked at', async () =
     expectedNodeId: 'n',
   } as const
   const pullRequest = { title: 'Old', body: 'Text', headSha: 'new', baseRef: 'main' } as PullRequestWriteRecord
-  const merge = {
-    kind: 'direct' as const,
-    methods: ['merge' as const, 'squash' as const],
-    defaultMethod: 'squash' as const,
-  }
+  let merge: PullRequestMergeCapability = { kind: 'direct', methods: ['merge', 'squash'], defaultMethod: 'squash' }
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'updated' })
   let visibleHeadSha = 'old'
   let isReachable = true
@@ -107,10 +103,16 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   await button('Open').click()
   await button('Merge').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  // The only method that the branch's rules allow, whatever the person's default is.
+  merge = { kind: 'direct', methods: ['rebase'] }
+  await button('Open').click()
+  await button('Merge').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   const merged = { action: 'merge', mergeMethod: 'squash', expectedHeadSha: 'new', expectedBaseRef: 'main' }
   expect(writePullRequest.mock.calls).toEqual([
     [{ ...target, action: 'edit', body: 'More' }],
     [{ ...target, ...merged }],
+    [{ ...target, ...merged, mergeMethod: 'rebase' }],
   ])
 })
 

@@ -94,7 +94,11 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   const hasMovedOn = pullRequest.headSha !== visibleHeadSha || pullRequest.baseRef !== visibleBaseRef
   const [title, setTitle] = useState(shown.title)
   const [body, setBody] = useState(shown.body)
-  const [mergeMethod, setMergeMethod] = useState(merge.kind === 'direct' ? merge.defaultMethod : undefined)
+  const [mergeMethod, setMergeMethod] = useState(() => {
+    if (merge.kind !== 'direct') return undefined
+    // A rule of the branch may forbid the person's own default.
+    return merge.defaultMethod ?? (merge.methods.length === 1 ? merge.methods[0] : undefined)
+  })
 
   const toRequest = (action: ManageAction) => toManageRequest(action, target, shown, { title, body, mergeMethod })
   const { write, answer, isPending, variables } = useGitHubWrite({
