@@ -90,13 +90,20 @@ test('merged worktrees stand apart, and say what is left in them', () => {
     open: facts,
     whole: { ...facts, detection: { ...comparison, landed: { confidence: 'high' } } },
     late: { ...facts, uncommittedFiles: 1, pullRequests: [{ number: 7, open: false, merged: true, headSha: 'b' }] },
+    'goes on': {
+      ...facts,
+      pullRequests: [
+        { number: 9, open: true, merged: false, headSha: 'a' },
+        { number: 7, open: false, merged: true, headSha: 'b' },
+      ],
+    },
     uncompared: {
       ...facts,
       detection: undefined,
       pullRequests: [{ number: 8, open: false, merged: true, headSha: 'b' }],
     },
   }
-  const worktrees = ['unknown', 'whole', 'open', 'late', 'uncompared'].map((id) => ({
+  const worktrees = ['unknown', 'whole', 'open', 'late', 'goes on', 'uncompared'].map((id) => ({
     id,
     branch: id,
     repoName: 'app',
@@ -106,7 +113,7 @@ test('merged worktrees stand apart, and say what is left in them', () => {
     ({ id }) => known[id],
     () => 0,
   )
-  expect(active.map(({ id }) => id)).toEqual(['open', 'uncompared', 'unknown'])
+  expect(active.map(({ id }) => id)).toEqual(['open', 'goes on', 'uncompared', 'unknown'])
   expect(merged.map((item) => mergedItemLabel(t, item))).toEqual([
     'whole in app, merged into origin/main, nothing left in it',
     'late in app, merged by #7, 1 changed file, 2 commits not pushed',

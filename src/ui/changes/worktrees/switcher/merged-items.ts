@@ -40,8 +40,8 @@ function toMergedItem(item: ActiveItem, facts: MergeFacts): MergedItem | undefin
   if (!hasLanded({ detection, ownPullRequests: pullRequests, mainOnDefaultBranch })) return undefined
   const pullRequest = pullRequests.find(({ merged }) => merged)
   const isWhole = detection?.landed || isSameCommit(pullRequest?.headSha, head)
-  // What came after the merge isn't known.
-  if (!isWhole && !detection) return undefined
+  // What came after the merge isn't known, or is on its way in a pull request of its own.
+  if (!isWhole && (!detection || pullRequests.some(({ open }) => open))) return undefined
   return {
     ...item,
     pr: pullRequest ? { ref: `#${pullRequest.number}` } : null,
