@@ -252,20 +252,22 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
     delivery: { state: 'attached', sessionId: session.id },
   }
   const items = [
-    { ...shared, id: 'a', body: 'Never added up' },
+    { ...shared, id: 'a', homeKey: 'task:shop', body: 'Never added up' },
     { ...shared, id: 'b', body: 'Says too little', path: 'note:n', note: { noteId: 'n', version: 1 } },
   ]
+  const worktrees = ['shop', 'site'].map((name) => ({ kind: 'worktree', id: `task:${name}`, repo: { id: name, name } }))
   const sendPrompt = vi.fn<(...prompt: unknown[]) => Promise<void>>().mockResolvedValue(undefined)
   const detachReviewItems = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   const app = {
     listReviewItems: async () => items as unknown as ReviewItem[],
+    listTaskResources: async () => worktrees as unknown as WorktreeResource[],
     resolveNoteTask: async () => ({ status: 'known', taskId: 'task' }) as const,
     getTaskContext: async () => ({ items: [{ id: 'n', title: 'How totals work' }] }) as never,
     detachReviewItems,
   }
   await renderView({ session, agent: { sendPrompt }, app, draw })
   const comments = page.getByRole('list', { name: '2 comments' })
-  await expect.element(comments).toHaveTextContent('src/total.ts, lines 3 to 4')
+  await expect.element(comments).toHaveTextContent('shop/src/total.ts, lines 3 to 4')
   await expect.element(comments).toHaveTextContent('How totals work, lines 3 to 4')
   await comments.getByRole('button', { name: 'Remove from queue' }).last().click()
   expect(detachReviewItems).toHaveBeenCalledWith('task', ['b'])

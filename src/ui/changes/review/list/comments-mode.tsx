@@ -64,6 +64,7 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment, close
     () => groupComments(comments, options, worktrees, answered),
     [comments, options, worktrees, answered],
   )
+  const hasSeveralRepos = new Set(worktrees.map(({ repoId }) => repoId)).size > 1
   const count = groups.reduce((sum, { items }) => sum + items.length, 0)
   const home = useMemo(
     (): CommentHome =>
@@ -130,7 +131,11 @@ export function CommentsMode({ taskId, worktree, worktrees, onOpenComment, close
       )}
       {groups.map((group) => (
         <section key={group.key} className={styles.group}>
-          <GroupTitle group={group} noteLabel={group.items[0] && noteLabelOf(group.items[0])} />
+          <GroupTitle
+            group={group}
+            noteLabel={group.items[0] && noteLabelOf(group.items[0])}
+            hasSeveralRepos={hasSeveralRepos}
+          />
           <ul>
             {group.items.map((item) => (
               <CommentRow
@@ -159,18 +164,26 @@ const statusTitles = {
   resolved: 'changesOverlay.commentsSectionResolved',
 } as const
 
-function GroupTitle({ group, noteLabel }: { group: CommentGroup; noteLabel: string | undefined }): ReactNode {
+interface GroupTitleProps {
+  group: CommentGroup
+  noteLabel: string | undefined
+  hasSeveralRepos: boolean
+}
+
+function GroupTitle({ group, noteLabel, hasSeveralRepos }: GroupTitleProps): ReactNode {
   const t = useTranslation()
   const { status, path, worktree } = group
   if (status) return <h3>{t(statusTitles[status])}</h3>
   if (path === undefined) return null
   const split = path.lastIndexOf('/')
+  // A task's branches mostly have the same name in each repository.
+  const place = worktree && [worktree.branch, (hasSeveralRepos || !worktree.branch) && worktree.repoName]
   return (
     <OptionalTooltip content={noteLabel ?? path}>
       <h3>
         <span className={styles.name}>{noteLabel ?? path.slice(split + 1)}</span>
         {!noteLabel && split > 0 && <span className={styles.folder}>{path.slice(0, split)}</span>}
-        {worktree && <span className={styles.folder}>{worktree.branch ?? worktree.repoName}</span>}
+        {place && <span className={styles.folder}>{place.filter(Boolean).join(' · ')}</span>}
       </h3>
     </OptionalTooltip>
   )

@@ -6,6 +6,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
 import { useShortPath } from '../session-record.ts'
 import styles from './attached-comments.module.css'
 import { useNoteLabels } from './use-note-labels.ts'
@@ -15,6 +16,7 @@ export function AttachedComments({ sessionId, comments }: { sessionId: string; c
   const t = useTranslation()
   const shortPath = useShortPath(sessionId)
   const noteLabelOf = useNoteLabels(comments)
+  const repoOf = useRepoNames(comments[0]?.taskId)
   const { app } = useBackendClient()
   const { mutate: detach } = useMutation({
     mutationFn: ({ taskId, id }: ReviewItem) => app.detachReviewItems(taskId, [id]),
@@ -25,7 +27,8 @@ export function AttachedComments({ sessionId, comments }: { sessionId: string; c
     <ul aria-label={t('changesOverlay.commentCountTip', { count: comments.length })} className={styles.comments}>
       {comments.map((comment) => {
         const { id, path, startLine: start, endLine: end, body, quoted } = comment
-        const place = { path: noteLabelOf(comment) ?? shortPath(path), line: start, start, end }
+        const file = [repoOf(comment), shortPath(path)].filter(Boolean).join('/')
+        const place = { path: noteLabelOf(comment) ?? file, line: start, start, end }
         return (
           <li key={id} className={styles.comment}>
             <MessageSquareText aria-hidden className={iconClass('sm')} />
@@ -41,4 +44,12 @@ export function AttachedComments({ sessionId, comments }: { sessionId: string; c
       })}
     </ul>
   )
+}
+
+/** Another repository of the task may have a file of that name, too. Nothing where the task has only one. */
+function useRepoNames(taskId: string | undefined): (comment: ReviewItem) => string | undefined {
+  const { data: resources } = useTaskResources(taskId)
+  const worktrees = resources?.filter((resource) => resource.kind === 'worktree') ?? []
+  const hasSeveral = new Set(worktrees.map(({ repo }) => repo.id)).size > 1
+  return ({ homeKey }) => (hasSeveral ? worktrees.find(({ id }) => id === homeKey)?.repo.name : undefined)
 }
