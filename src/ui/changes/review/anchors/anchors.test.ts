@@ -128,7 +128,7 @@ test('the whole text is read before a comment moves to an equal line for good', 
   expect(annotated.unread).toEqual([item])
 })
 
-test('a comment on a commit stays with the working copy, and one on the working copy says nothing of a commit', () => {
+test('a comment on a commit stays with the working copy, and one on the working copy is of no single commit', () => {
   const onCommit = comment({ scope: { commit: 'a1' } })
   const working = { scope: 'working', pinned: false } as const
   const commit = { scope: { commit: 'a1' }, pinned: true }
@@ -136,10 +136,10 @@ test('a comment on a commit stays with the working copy, and one on the working 
   expect([isInRevision(comment(), working), isInRevision(comment(), commit)]).toEqual([true, false])
   const later = ['b2', 'a1'].map((hash) => ({ hash, parents: [] }))
   const picks = [null, { oldest: 'b2', newest: 'b2' }]
-  expect(picks.map((pick) => isInRevision(onCommit, revisionOfScope({ kind: 'commits', pick }, later)))).toEqual([
-    true,
-    false,
-  ])
+  for (const item of [onCommit, comment()]) {
+    const isShown = picks.map((pick) => isInRevision(item, revisionOfScope({ kind: 'commits', pick }, later)))
+    expect(isShown).toEqual([true, false])
+  }
   const place = placeComment(comment(), undefined, { showsWhole: false, partial: false })
   expect(whyNotShown(comment(), commit, place, undefined)).toBe('other-revision')
   expect(whyNotShown(comment(), { scope: null, pinned: true }, place, undefined)).toBe('revision-unknown')

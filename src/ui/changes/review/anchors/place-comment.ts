@@ -23,11 +23,14 @@ export type NotShownReason =
   /** Among unchanged lines that the diff folds away. */
   | 'unexpanded'
 
-/** Comments on a commit stay with the code that came from it; those on the working copy say nothing of a commit. */
+/**
+ * Comments on a commit stay with the code that came from it. Those on the working copy say nothing of a single commit,
+ * but their lines become part of the branch's.
+ */
 export function isInRevision({ scope }: Pick<ReviewItem, 'scope'>, shown: ShownRevision): boolean {
   if (shown.scope === null) return false
-  if (scope === 'working') return shown.scope === 'working'
-  return !shown.pinned || (shown.scope !== 'working' && scope.commit === shown.scope.commit)
+  if (!shown.pinned) return true
+  return scope !== 'working' && shown.scope !== 'working' && scope.commit === shown.scope.commit
 }
 
 /**
