@@ -11,7 +11,7 @@ import { publishedUpstreamOf, summarizeBranch } from './status/branch-summary.ts
 import { readRemoteState } from './status/remote-state.ts'
 import { chooseSyncLayout } from './status/sync-layout.ts'
 import { syncTips } from './status/sync-tips.ts'
-import { planUpdateActions, type ActionPlanFacts, type UpdateView } from './update/action-plan.ts'
+import { needsGit, planUpdateActions, type ActionPlanFacts, type UpdateView } from './update/action-plan.ts'
 import { leaseTargetOf } from './update/leases.ts'
 import { initialUpdateState, isUpdatePushed, updateReducer, type UpdateEvent } from './update/update-state.ts'
 import { updateFailureText } from './update/update-steps.ts'
@@ -66,6 +66,13 @@ test.each<[UpdateView, Partial<ActionPlanFacts>, string]>([
   })
   const { primary = '', secondary = [], menu = [] } = plan ?? {}
   expect([primary, ...secondary, ...menu.map((action) => `menu:${action}`)].join(' ')).toBe(expected)
+})
+
+test('git is the way on when conflicts are expected that no model decides', () => {
+  const facts = { view: 'idle', hasModel: false, ai: true, willConflict: true, lastRun: null } as const
+  expect(needsGit(facts)).toBe(true)
+  expect(needsGit({ ...facts, willConflict: false })).toBe(false)
+  expect(needsGit({ ...facts, hasModel: true })).toBe(false)
 })
 
 test('a lease is taken only of a remote branch whose tip is known in full', () => {

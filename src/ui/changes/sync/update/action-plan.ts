@@ -1,4 +1,4 @@
-import type { SyncStatus } from '#common/git/branch-sync.ts'
+import type { SyncRunAnswer, SyncStatus } from '#common/git/branch-sync.ts'
 
 /** What the person can do with an update, besides preparing one. */
 export type UpdateAction = 'push' | 'apply' | 'applyPush' | 'undoApply' | 'undoPush' | 'retryUndoPush'
@@ -29,6 +29,22 @@ export interface ActionPlanFacts {
   undoPushAvailable?: boolean
   /** An undone push didn't reach the remote, and can be tried again. */
   undoPushRetry?: boolean
+}
+
+interface ConflictFacts {
+  view: UpdateView
+  /** A model is there to decide conflicts, and the person lets it. */
+  hasModel: boolean
+  ai: boolean
+  /** Git expects conflicts. */
+  willConflict: boolean
+  lastRun: SyncRunAnswer | null
+}
+
+/** An update would stop at its conflicts, so git is the way on. */
+export function needsGit({ view, hasModel, ai, willConflict, lastRun }: ConflictFacts): boolean {
+  if (hasModel && ai) return false
+  return view === 'failed' ? (lastRun?.unresolvedFiles?.length ?? 0) > 0 : view === 'idle' && willConflict
 }
 
 export function planUpdateActions(view: UpdateView, facts: ActionPlanFacts): ActionPlan | undefined {

@@ -4,13 +4,10 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useConflictPreview } from '#ui/changes/data/sync-reads.ts'
 import { ConflictFileList, ConflictRegionView } from '../conflicts/conflict-files.tsx'
+import { needsGit } from './action-plan.ts'
 import { useGitUpdate } from './git-update.ts'
 import type { BranchUpdate } from './use-branch-update.tsx'
 import styles from './update.module.css'
-
-/** Trying again would stop at the same conflicts, so git is the way on. */
-export const needsGit = ({ view, hasModel, ai, lastRun }: BranchUpdate): boolean =>
-  view === 'failed' && !(hasModel && ai) && (lastRun?.unresolvedFiles?.length ?? 0) > 0
 
 interface UpdateConflictsProps {
   path: string

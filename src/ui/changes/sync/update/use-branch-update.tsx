@@ -18,7 +18,13 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useGitPublishTarget } from '#ui/changes/data/git-reads.ts'
 import { useSyncRun } from '#ui/changes/data/git-writes.ts'
 import { useKeyedPageValue } from '#ui/changes/data/keyed-page-value.ts'
-import { useModelStatus, useSyncReview, useSyncStatus, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
+import {
+  useModelStatus,
+  useSyncDetect,
+  useSyncReview,
+  useSyncStatus,
+  type BranchComparison,
+} from '#ui/changes/data/sync-reads.ts'
 import { useUndoPushRetry } from '#ui/changes/data/undo-push.ts'
 import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
 import type { WorktreePush } from '../push/use-worktree-push.tsx'
@@ -66,6 +72,8 @@ export interface BranchUpdate extends UpdateState {
   canPush: boolean
   /** A model can decide conflicts. */
   hasModel: boolean
+  /** Git expects conflicts with the chosen base. */
+  willConflict: boolean
   /** How the conflicts of the prepared result were decided. */
   resolutions: readonly SyncResolution[]
   summary: SyncRunSummary | undefined
@@ -256,6 +264,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     })
   }
 
+  const { data: outlook } = useSyncDetect(path, state.base, { enabled: state.view === 'idle' })
   const isPrepared = state.view === 'prepared' && status?.ai === true
   const { data: review } = useSyncReview(path, branch, isPrepared ? status.resultSha : undefined)
   return {
@@ -263,6 +272,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     shownBase,
     status,
     hasModel,
+    willConflict: outlook?.conflicts === true,
     published,
     canPush,
     resolutions: review?.resolutions ?? [],
