@@ -154,6 +154,16 @@ test('a row that is being pressed becomes no other one when the tasks change', a
   expect(close).not.toHaveBeenCalled()
 })
 
+test('a task says which of two repositories of the same name it works in', async () => {
+  const repos = ['/old/shop', '/new/shop'].map((path) => ({ id: path, path, name: 'shop', customName: null }))
+  const task = { id: 'boat', name: 'Mend the boat', status: 'active', prompt: '', updatedAt: '2026-01-01' }
+  const places = { issueLinks: [], prLinks: [], worktreeEntries: [{ repoId: '/new/shop', branch: 'boat' }] }
+  await openPalette('boat', {
+    app: { listTasks: async () => [{ ...task, ...places }], getRepos: async () => repos } as object,
+  })
+  await expect.element(page.getByRole('option', { name: 'Mend the boat' })).toHaveTextContent('new/shop')
+})
+
 test('no second task is offered for a pasted issue, however its task spells the address', async () => {
   const url = 'https://linear.app/acme/issue/ENG-5'
   const issue = { id: 'I5', identifier: 'ENG-5', title: 'Leaking hull', assignees: [], labels: [], url, state: 'open' }

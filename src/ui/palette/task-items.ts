@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -44,7 +45,7 @@ export function usePaletteTasks() {
   const { data: sessions = noSessions } = useAgentSessions()
   const { data: repos } = useRepos()
   return useMemo(() => {
-    const names = new Map(repos?.map(({ id, name, customName }) => [id, customName ?? name]))
+    const names = repoDisplayNames(repos ?? [])
     const byTask = Map.groupBy(sessions, ({ taskId = '' }) => taskId)
     const items = (tasks ?? []).map((task) => paletteTaskItem(task, byTask.get(task.id) ?? [], names))
     return {

@@ -142,6 +142,18 @@ test('a prompt that is sent before the repositories are read gets the new worktr
   await vi.waitFor(() => expect(startSession.mock.calls).toMatchObject([[{ worktreeId: 'new' }]]))
 })
 
+test('the place of a new session is told from its namesake', async () => {
+  const toRepo = (path: string) => ({ id: path, name: 'shop', path, trusted: true }) as RepoRecord
+  const repos = ['/old/shop', '/new/shop'].map(toRepo)
+  const places = repos.map((repo) => {
+    const { id, path } = repo
+    return { kind: 'worktree', id: `quick:${id}`, worktreeId: id, path, branch: 'main', base: null, repo, goneAt: null }
+  })
+  const listTaskResources = async () => places as unknown as TaskResourceRecord[]
+  await openPane('namesakes', {}, { getRepos: async () => repos, listTaskResources })
+  await expect.element(page.getByRole('button', { name: 'Works in: old/shop', exact: true })).toBeVisible()
+})
+
 test('a repository that is not trusted yet is asked about, and the session starts in no other place', async () => {
   const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
   const made = { worktreeId: 'new', worktreePath: '/trees/new' } as LaunchedPlace

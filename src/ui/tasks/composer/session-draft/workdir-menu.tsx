@@ -49,9 +49,11 @@ export function WorkdirMenu(props: WorkdirMenuProps) {
   const [search, setSearch] = useState('')
   const names = repoDisplayNames(repos)
   const nameOf = (repo: RepoRecord) => names.get(repo.id) ?? repo.name
+  const hasNamesake = workdirs.some(({ key, name }) => key !== chosen?.key && name === chosen?.name)
+  const chosenName = (hasNamesake && names.get(chosen?.repoId ?? '')) || chosen?.name
   const label = targetRepo
     ? t('taskComposer.where.newIn', { name: nameOf(targetRepo) })
-    : (chosen?.name ?? t('taskComposer.where.none'))
+    : (chosenName ?? t('taskComposer.where.none'))
   function close(): void {
     setOpen(false)
     setSearch('')
