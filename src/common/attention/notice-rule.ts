@@ -23,6 +23,9 @@ export const descriptors = {
 
 export type DescriptorKind = keyof typeof descriptors
 
+/** Under which the desktop has the notice of what a session asks. Whoever sees that it is answered takes that back. */
+export const requestNoticeKey = (sessionId: string): string => `session:${sessionId}`
+
 export interface WaitingRequest {
   /** `bare`: the session waits, and nobody knows for what. */
   kind: ExposedAttention['kind'] | 'program' | 'bare'

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { requestNoticeKey } from '#common/attention/notice-rule.ts'
+import { sessionBucket } from '#common/attention/session-buckets.ts'
 import { readNotificationSwitches, resolveNotificationPreferences } from '#common/settings/notification-preferences.ts'
 import { settings } from '#contract/settings/values.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
 import { createNotices } from '#backend/server/push/follow-notices.ts'
 import { createReplyReader } from '#backend/server/push/last-reply.ts'
 import { createNoticeSchedule } from '#backend/server/push/notice-schedule.ts'
@@ -49,5 +53,20 @@ export function followWithoutWindows(
     }),
   })
   const stop = notices.follow()
-  shell.app.onExit(async () => stop())
+  const stopWithdrawing = withdrawAnswered(events, notifications)
+  shell.app.onExit(async () => {
+    stop()
+    stopWithdrawing()
+  })
 }
+
+/** The page that has told of a question may have closed before somebody answers it on another device. */
+export const withdrawAnswered = (
+  events: BackendEventEmitter,
+  notifications: Pick<DesktopNotifications, 'withdraw'>,
+): (() => void) =>
+  listen(events, {
+    'state-changed'(session) {
+      if (sessionBucket(session) !== 'blocked') notifications.withdraw(localMachine, requestNoticeKey(session.id))
+    },
+  })

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import { requestNoticeKey } from '#common/attention/notice-rule.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { NotificationOptions } from '#platform/shell.ts'
+import { withdrawAnswered } from './notices-without-windows.ts'
 import { parseNotificationRequest } from './notification-request.ts'
 import { createDesktopNotifications } from './system-notifier.ts'
 
@@ -73,4 +77,15 @@ test('a group shows its last notification alone, until it is withdrawn', async (
   await show('C', { groupKey: 'g' }, 'far')
   notifications.withdraw('local', 'g')
   expect(desktop.closed).toEqual(['A', 'B'])
+})
+
+test('the notice of a question goes when that is answered, also without the page that has shown it', async () => {
+  const { desktop, notifications, show } = openDesktop()
+  const events = new BackendEventEmitter()
+  withdrawAnswered(events, notifications)
+  await show('Deploy?', { groupKey: requestNoticeKey('s') })
+  events.emit('state-changed', { id: 's', state: 'waiting' } as SessionRecord)
+  expect(desktop.closed).toEqual([])
+  events.emit('state-changed', { id: 's', state: 'running' } as SessionRecord)
+  expect(desktop.closed).toEqual(['Deploy?'])
 })

@@ -2,6 +2,7 @@ import {
   decideOnChange,
   descriptors,
   kindOfRequest,
+  requestNoticeKey,
   snapshotOf,
   type SessionSnapshot,
 } from '#common/attention/notice-rule.ts'
@@ -26,7 +27,6 @@ type Sessions = readonly SessionRecord[]
 const isInTransition = ({ stopping, archiving, recoveryPhase, turnRetry, limitOutcome }: SessionRecord) =>
   Boolean(stopping ?? archiving ?? recoveryPhase ?? turnRetry) || limitOutcome?.kind === 'deciding'
 
-const requestKey = (sessionId: string) => `session:${sessionId}`
 const retryKey = (sessionId: string) => `retry:${sessionId}`
 const turnKey = (sessionId: string) => `turn:${sessionId}`
 
@@ -53,7 +53,7 @@ export function createSessionNotices(readContext: () => NoticeContext) {
           break
         }
         case 'retract':
-          if (claims.delete(change.sessionId)) withdrawNotification(requestKey(change.sessionId))
+          if (claims.delete(change.sessionId)) withdrawNotification(requestNoticeKey(change.sessionId))
           break
         case 'remember':
           if (change.requestId === undefined) seen.delete(change.sessionId)
@@ -157,8 +157,8 @@ function raiseRequest(context: NoticeContext, session: SessionRecord, stillWante
   void showNotification({
     ...request,
     body: cleanNoticeText(text),
-    groupKey: requestKey(session.id),
-    eventKey: `${requestKey(session.id)}:${pending.requestId}`,
+    groupKey: requestNoticeKey(session.id),
+    eventKey: `${requestNoticeKey(session.id)}:${pending.requestId}`,
     onClick: view,
     target: { ...request.target, ...(exposed && { requestId: exposed.requestId }) },
     stillWanted,
