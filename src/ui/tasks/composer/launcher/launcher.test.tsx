@@ -12,6 +12,7 @@ import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.ts
 import { launcherComposition } from '../new-task/composition.ts'
 import { takeOver } from '../staged/stage-repo.ts'
 import launcherOverlay from './launcher-overlay.host.tsx'
+import { toLauncherSeed } from './launcher-seeds.ts'
 import LauncherPage from './launcher.page.tsx'
 
 function FailedLaunch() {
@@ -297,4 +298,27 @@ test('whoever starts a task on a machine without agents is led to them', async (
   await list.getByRole('button', { name: 'Install Pi' }).click()
   await expect.element(page.getByText('Pi is installed')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Agent: Pi' })).toBeVisible()
+})
+
+test('what was written to a session goes along with the task that continues it', async () => {
+  await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
+  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: { launchTask, listTasks: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  const draft = sessionDrafts.draftOf('chat')
+  draft.setText('Sort the goods')
+  const sourceSession = { sessionId: 'chat', title: 'Shop', include: true }
+  openLauncher('scratch', toLauncherSeed({ prompt: 'Sort the goods', attachments: [], sourceSession }))
+  await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  expect(draft.read().text).toBe('Sort the goods')
+  await page.getByRole('button', { name: 'Start task' }).click()
+  await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods' }]])
+  await expect.poll(() => draft.read().text).toBe('')
 })

@@ -150,11 +150,19 @@ class StoredTaskComposition implements TaskComposition {
     pageLog('drafts', `${action} a new task failed`, { surface: this.#surface, err }, 'warn')
 }
 
-function clearPrompt(prompt: PromptDraft, sent: SentTask | undefined): void {
+function clearPrompt(prompt: PromptDraft, sent: Pick<SentTask, 'attachments'> | undefined): void {
   const isSent = ({ id }: ComposerAttachment) => !sent || sent.attachments.some((each) => each.id === id)
   const attachments = prompt.read().attachments.filter((attachment) => !isSent(attachment))
   if (attachments.length > 0) prompt.write({ text: '', attachments })
   else prompt.clear()
+}
+
+/** What the task has taken over from the session that it goes on from is no longer to be said there. */
+function clearSource(seed: NewTaskSeed): void {
+  const attachments = attachmentsOf(seed)
+  if (!seed.sourceSession || (!seed.prompt && attachments.length === 0)) return
+  const draft = sessionDrafts.draftOf(seed.sourceSession.sessionId)
+  if (draft.read().text === seed.prompt) clearPrompt(draft, { attachments })
 }
 
 function seedOf({ content, prompt }: Pick<TaskComposition, 'content' | 'prompt'>): NewTaskSeed {
@@ -193,7 +201,9 @@ export function seededComposition(seed: NewTaskSeed): TaskComposition {
     toSeed: () => seedOf(composition),
     clear(sent) {
       clearPrompt(prompt, sent)
-      if (sent) composition.change((before) => ({ ...before, staged: stagedSince(before.staged, sent.staged) }))
+      if (!sent) return
+      composition.change((before) => ({ ...before, staged: stagedSince(before.staged, sent.staged) }))
+      clearSource(seed)
     },
     save: async () => {},
   }
