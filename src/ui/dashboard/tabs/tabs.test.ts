@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { DashboardView } from '#common/tasks/organising.ts'
+import { loadLocale, locales } from '#contract/messages/locales.ts'
+import { createTranslator, type Translator } from '#contract/messages/translator.ts'
 import { parseDashboardSearch } from '../page/dashboard-search.ts'
 import {
   closeGoneItems,
@@ -11,6 +13,7 @@ import {
   type OpenItemsState,
   type SelectionGesture,
 } from '../page/open-items.ts'
+import { shownTabName } from './starter-names.ts'
 import { createTabEdits } from './tab-edits.ts'
 import {
   dashboardSearchFromTab,
@@ -79,6 +82,16 @@ test.each<[string, Parameters<typeof resolveDashboardTab>, string]>([
   ['the graph’s', [{ seg: 'agent-graph' }, [tabOf('a'), tabOf('g', { view: 'graph' })]], 'g'],
   ['one that lists', [{ seg: 'tasks' }, [tabOf('g', { view: 'graph' }), tabOf('a')], { tasks: 'g' }], 'a'],
 ])('the shown tab is %s', (_name, given, id) => expect(resolveDashboardTab(...given)?.id).toBe(id))
+
+test('the first tabs are named in the language of the page, whichever they were made in', async () => {
+  const translators = await Promise.all(locales.map(async ({ tag }) => createTranslator(await loadLocale(tag))))
+  const keys = ['dashboard.tabs.starterTodo', 'dashboard.tabs.starterTasks', 'dashboard.segment.agentGraph'] as const
+  const namesIn = (t: Translator) => keys.map((key) => t(key))
+  for (const stored of translators) {
+    for (const t of translators) expect(namesIn(stored).map((name) => shownTabName(name, t))).toEqual(namesIn(t))
+  }
+  expect(shownTabName('Release', translators[0]!)).toBe('Release')
+})
 
 test('an edit keeps the options of the graph, and lasts until it is saved', async () => {
   const saves: object[] = []

@@ -2,7 +2,6 @@ import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useNavigate, useRouter, type AnyRouter } from '@tanstack/react-router'
 import { useEffect, useMemo, useRef } from 'react'
 import type { DashboardView } from '#common/tasks/organising.ts'
-import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -11,6 +10,7 @@ import { useLatest } from '#ui/session/composer/use-latest.ts'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
 import { readTabPanels } from '../page/tab-panels.ts'
 import { createAddPanelRequest, type AddPanelRequest } from '../panels/add-panel-request.ts'
+import { shownTabName } from './starter-names.ts'
 import { createTabEdits, type TabEdits } from './tab-edits.ts'
 import { dashboardSearchFromTab, type TabType } from './tab-state.ts'
 
@@ -38,18 +38,6 @@ export function useTabEdits(): TabEdits {
   })
 }
 
-const starterNames = [
-  'dashboard.tabs.starterTodo',
-  'dashboard.tabs.starterTasks',
-  'dashboard.segment.agentGraph',
-] as const
-
-/** The first tabs were named in English, and their person has gone over to another language. */
-const shownName = (name: string, t: Translator): string => {
-  const key = starterNames.find((each) => translateToEnglish(each) === name)
-  return key ? t(key) : name
-}
-
 /** The tabs as the person left them, with what isn't saved yet. */
 export function useDashboardTabs(): readonly DashboardView[] | undefined {
   const t = useTranslation()
@@ -63,7 +51,7 @@ export function useDashboardTabs(): readonly DashboardView[] | undefined {
     () =>
       views?.map((view) => {
         const state = edits.get(view.id)
-        return { ...view, name: shownName(view.name, t), ...(state && { state }) }
+        return { ...view, name: shownTabName(view.name, t), ...(state && { state }) }
       }),
     [views, edits, t],
   )
