@@ -217,6 +217,17 @@ test('a session that rests is resumed with other options, known from the catalog
   expect(continueSessionAs).toHaveBeenCalledWith(expect.any(String), 'home', undefined)
 })
 
+test('a session that can not go on says so in whole words beside its ways on, however wide its pane is', async () => {
+  await drawSession({ state: 'errored', lastError: { code: 'orbiter_identity_unknown', message: 'x' } })
+  const badge = page.getByText('Unable to resume', { exact: true })
+  await expect.element(page.getByRole('button', { name: 'Restart' })).toBeVisible()
+  for (let width = 500; width <= 800; width += 20) {
+    await page.viewport(width, 640)
+    const { clientWidth, scrollWidth } = badge.element()
+    expect([width, scrollWidth]).toEqual([width, clientWidth])
+  }
+})
+
 test('the panel of an agent that never started says that there is nothing to choose', async () => {
   await drawSession(
     { adapterId: 'custom:two', adapterName: 'Agent Two', configOptions: [], availableModes: [] },
