@@ -25,7 +25,7 @@ export abstract class LaunchFailure extends Error {
 const accountUnknownMessages = {
   not_recorded:
     "Orvane did not record this conversation's account store and cannot safely resume it. This session, local " +
-    'transcript and task binding are retained. Enable external session detection in Settings > Integrations. In the ' +
+    'transcript and task binding are retained. Enable external session detection in Settings > Agents. In the ' +
     "original folder's session picker, verify the account, folder and preview, then choose Import session to open the " +
     'saved history separately. For 0.37.0 history, first select an available 0.37.0 executable. Import does not ' +
     'relink this session or transfer local-only messages.',

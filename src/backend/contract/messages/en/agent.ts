@@ -16,7 +16,7 @@ export const agent = {
     "The conversation no longer fits into the model's context. Compact it, or start a new session.",
   'agent.error.contextFullTitle': 'Context is full',
   'agent.error.conversationStoreUnrecorded':
-    "Orvane did not record this conversation's original account store, so it cannot safely resume this session. This session, its saved local transcript and task binding are retained. Open the session picker for the original folder, enabling external session detection in Settings > Integrations if needed. Verify the account, folder and transcript preview, then choose Import session to add the selected saved conversation as a separate Orvane session. For Auggie 0.37.0 history, first select an available 0.37.0 executable in agent settings. Importing does not relink this session or transfer its local-only messages.",
+    "Orvane did not record this conversation's original account store, so it cannot safely resume this session. This session, its saved local transcript and task binding are retained. Open the session picker for the original folder, enabling external session detection in Settings > Agents if needed. Verify the account, folder and transcript preview, then choose Import session to add the selected saved conversation as a separate Orvane session. For Auggie 0.37.0 history, first select an available 0.37.0 executable in agent settings. Importing does not relink this session or transfer its local-only messages.",
   'agent.error.dismiss': 'Dismiss',
   'agent.error.exitedUnexpectedly': 'Agent process exited on its own.',
   'agent.error.gatewayInVariable': 'the gateway in {variable}',
