@@ -59,7 +59,9 @@ export interface SessionSnapshot {
 export function snapshotOf(record: SessionRecord): SessionSnapshot {
   const request = record.state === 'disconnected' ? undefined : waitingRequestOf(record)
   const state = request ? 'waiting' : record.state === 'idle' && record.unseen ? 'unread' : record.state
-  const failure = state === 'errored' ? `${record.lastError?.code}:${record.lastError?.message}` : undefined
+  const { lastError } = record
+  // Without its error, a session that has failed is about to begin with its next prompt, or with a retry.
+  const failure = state === 'errored' && lastError ? `${lastError.code}:${lastError.message}` : undefined
   return { state, isHeld: !!record.backgroundTasks?.length, failure, request }
 }
 

@@ -104,6 +104,17 @@ test.each<[string, Partial<SessionRecord>[], string[]]>([
   ['work beside the turn', [running, held, unread], ['Done']],
   ['marked unread by hand', [idle, unread], []],
   ['one failure, announced twice', [running, failed, failed], ['Failed']],
+  ['a failure that the person answers', [running, failed, { state: 'errored' }, running], ['Failed']],
+  [
+    'a failure that is tried again',
+    [
+      running,
+      { ...failed, turnRetry: { phase: 'pending', attempt: 1, maxAttempts: 2, nextRetryAt: '' } },
+      { state: 'errored' },
+      running,
+    ],
+    [],
+  ],
   ['a limit with a way on', [running, limit('deciding'), limit('moved')], []],
   ['a limit without one', [running, limit('deciding'), limit('deciding'), failed], ['Failed']],
   [

@@ -171,6 +171,16 @@ test.each<{ session: Partial<SessionRecord>; isActive?: boolean; verdict: string
     session: { state: 'errored', turnRetry: { phase: 'pending', attempt: 1, maxAttempts: 3, nextRetryAt: '' } },
     verdict: undefined,
   },
+  { session: { state: 'errored', lastError: { code: 'x', message: 'Broken' } }, verdict: 'fail' },
+  { session: { state: 'errored' }, verdict: undefined },
+  {
+    session: {
+      state: 'errored',
+      lastError: { code: 'quota_exhausted', message: 'Used up' },
+      limitOutcome: { kind: 'no-room', at: 1, limitAt: 1, fromAccountId: null },
+    },
+    verdict: undefined,
+  },
   { session: { state: 'terminated' }, isActive: false, verdict: 'fail' },
   { session: { state: 'terminated', stopping: true, limitHeld: true }, verdict: undefined },
   { session: { state: 'disconnected' }, verdict: undefined },

@@ -27,18 +27,30 @@ export const isHeld = ({ limitHeld, limitWaiting, turnRetry, limitOutcome, recov
 export const waitsForHelpers = ({ strategy, state, quietLanding, backgroundTasks }: SessionRecord): boolean =>
   strategy === 'acp' && state === 'idle' && !quietLanding && backgroundTasks !== undefined
 
-function limitVerdict({ limitOutcome, lastSentAt = '' }: SessionRecord): Verdict | undefined {
-  const isOfThisTurn = limitOutcome && !(limitOutcome.at < Date.parse(lastSentAt))
-  const isStuck = isOfThisTurn && ['no-room', 'ask', 'failed'].includes(limitOutcome.kind)
+/** What was decided when a usage limit ended the last turn; empty when none did. */
+const limitDecisionOf = ({ limitOutcome, lastSentAt = '' }: SessionRecord) =>
+  limitOutcome && !(limitOutcome.at < Date.parse(lastSentAt)) ? limitOutcome.kind : ''
+
+function limitVerdict(session: SessionRecord): Verdict | undefined {
+  const isStuck = ['no-room', 'ask', 'failed'].includes(limitDecisionOf(session))
   return isStuck ? { verdict: 'fail', reason: reasons.usageLimit } : undefined
 }
+
+/**
+ * For a moment, a session still shows its failure while its next prompt is on its way: the retry, which has taken the
+ * error away, or what waited for the reset of a usage limit. If none comes, the next look at the run's sessions tells.
+ */
+const mayGoOn = (session: SessionRecord): boolean =>
+  !session.lastError || ['waiting', 'no-room'].includes(limitDecisionOf(session))
 
 export function verdictFromSession(session: SessionRecord, isTurnActive: boolean): Verdict | undefined {
   const { state, lastStopReason, lastError } = session
   const failed: Verdict = { verdict: 'fail', reason: lastError?.message }
   // Whoever moves a session to another account ends its agent first.
   if (state === 'terminated' && !isHeld(session)) return { verdict: 'fail', reason: reasons.sessionEnded }
-  if (state === 'errored') return isHeld(session) ? undefined : (limitVerdict(session) ?? failed)
+  if (state === 'errored') {
+    return isHeld(session) || mayGoOn(session) ? undefined : (limitVerdict(session) ?? failed)
+  }
   if ((state !== 'idle' && state !== 'unread') || !isTurnActive) return undefined
   if (lastStopReason === 'cancelled') return { verdict: 'dismiss', reason: reasons.turnStopped }
   if (isHeld(session) || waitsForHelpers(session)) return undefined
