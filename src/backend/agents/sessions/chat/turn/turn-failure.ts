@@ -20,6 +20,11 @@ const wordings: [RetryKind, RegExp][] = [
   ],
   ['rate_limited', /rate[ _-]?limit|too many requests/i],
   ['overloaded', /\boverloaded\b|\bhigh demand\b/i],
+  // The service was not reached, as after the machine has slept. Agents give up on that within minutes.
+  [
+    'server_error',
+    /\bconnection error\b|unable to connect|request timed out|stream disconnected|error sending request|fetch failed|network error|socket hang up|\b(econnreset|econnrefused|enotfound|eai_again|etimedout)\b/i,
+  ],
 ]
 
 /** Names why a prompt failed, in the words by which pages tell the user. */

@@ -161,6 +161,17 @@ test('a turn has failed when the agent has only written that down', async () => 
   expect(session.lastError?.code).toBe('overloaded')
 })
 
+test.each([
+  'API Error: Connection error.',
+  'API Error: Unable to connect to API (ENOTFOUND)',
+  'stream disconnected before completion: error sending request for url (https://api.example.com)',
+])('a turn that has lost the network counts as one that may work later: %s', async (message) => {
+  const session = await openBackEnd().start()
+  session.sendPrompt(promptOf({ do: 'fail', message }))
+  await settled(session, 'errored')
+  expect(session.lastError).toMatchObject({ code: 'server_error', message })
+})
+
 test.each([{ data: 'Unauthorized (401) from the model' }, { data: { message: 'Unauthorized (401) from the model' } }])(
   'a failure is told in the words that the agent gives beside it: $data',
   async ({ data }) => {
