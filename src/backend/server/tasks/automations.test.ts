@@ -211,6 +211,31 @@ test('a flood of items takes the machine a few agents at a time, and leaves room
   await expect.poll(() => prompts().length, soon).toBe(7)
 })
 
+test('what somebody adds to an item while its agent works gets a run after that', async () => {
+  const { github, token, standIn, furnish, prompts, repository } = await createWorld()
+  const { root, app, connect } = await openProviderPage([standIn])
+  await furnish(app)
+  await connect('github', 'github.com', token)
+  const { aiTriggers } = root
+  const runsOf = async (triggerId: string) => (await aiTriggers.listRuns(triggerId, null, 10)).runs
+  const { id } = await aiTriggers.create({ ...onGitHub, prompt: 'hang' })
+  await aiTriggers.runNow(id)
+  const issue = github.addIssue('acme/app')
+  await aiTriggers.runNow(id)
+  await expect.poll(() => prompts().length, soon).toBe(1)
+  github.addComment(issue, { author: 'bob', createdAt: later(10) })
+  await aiTriggers.runNow(id)
+
+  // Its run is older, and would have been taken before this one.
+  const { id: other } = await aiTriggers.create({ ...daily, rootFolder: repository.path })
+  await aiTriggers.runNow(other)
+  await expect.poll(() => runsOf(other), soon).toMatchObject([{ status: 'done' }])
+  const [next, first] = await runsOf(id)
+  expect([next?.status, first?.status]).toEqual(['queued', 'running'])
+  await root.agent.cancel(root.agent.listTaskSessions(first!.taskId!)[0]!.id)
+  await expect.poll(async () => (await runsOf(id))[0]?.status, soon).toBe('running')
+})
+
 test('a query that the host refuses says why', async () => {
   const jira = createJira()
   const { root, connect } = await openProviderPage([jira])

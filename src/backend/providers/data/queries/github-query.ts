@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { ApiRequest } from '../comments/api-requests.ts'
+import { toChangeAuthor, type ChangeAuthor } from './change-author.ts'
 import type { ItemPage } from './item-search.ts'
 
 const itemFields = 'id number url updatedAt repository { nameWithOwner }'
@@ -80,20 +81,22 @@ export async function searchGitHubPage(request: ApiRequest, text: string, after?
         ref: `${repository.nameWithOwner}#${number}`,
         url,
         changedAt: updatedAt.toISOString(),
-        wasChangedOnlyByMe: (since) => wasChangedOnlyByMe(request, id, since),
+        findChangeAuthor: (since) => findChangeAuthor(request, id, since),
       })),
   }
 }
 
-async function wasChangedOnlyByMe(request: ApiRequest, id: string, since: string): Promise<boolean> {
+async function findChangeAuthor(request: ApiRequest, id: string, since: string): Promise<ChangeAuthor> {
   const { viewer, node } = await ask(request, changesAnswer, changesQuery, { id, since })
-  if (!node) return false
+  if (!node) return 'unknown'
+  // A commit whose address belongs to no account is the person's on their own pull request, and else nobody's.
+  const unnamed = node.author?.login === viewer?.login ? viewer : undefined
   const changes = [
     { at: node.lastEditedAt, by: node.editor },
-    // A commit whose address belongs to no account counts as the pull request's author's.
     ...node.timelineItems.nodes.map((each) =>
-      each?.commit ? { at: each.commit.committedDate, by: each.commit.author?.user ?? node.author } : each,
+      each?.commit ? { at: each.commit.committedDate, by: each.commit.author?.user ?? unnamed } : each,
     ),
   ].filter((change) => Date.parse(change?.at ?? '') > Date.parse(since))
-  return changes.length > 0 && changes.every((change) => change?.by?.login === viewer?.login)
+  const authors = changes.map((change) => change?.by?.login)
+  return toChangeAuthor(authors, viewer?.login)
 }

@@ -2,6 +2,7 @@ import { cloudTrackerOfHost } from '#common/providers/addresses/hosts.ts'
 import { gitHubApiUrl } from '#backend/providers/clients/github/model/github-service.ts'
 import { createApiRequest } from '../comments/api-requests.ts'
 import type { ItemReadNeighbours } from '../comments/issue-comments.ts'
+import type { ChangeAuthor } from './change-author.ts'
 import { searchGitHubPage } from './github-query.ts'
 import { searchJiraPage } from './jira-query.ts'
 
@@ -12,8 +13,8 @@ export interface FoundItem {
   url: string
   /** ISO time in UTC. */
   changedAt: string
-  /** Whether all changes after that time are known to be by the connection's own login. It asks the host. */
-  wasChangedOnlyByMe: (since: string) => Promise<boolean>
+  /** Who made the changes after that time: only the connection's own login, or others, too. It asks the host. */
+  findChangeAuthor: (since: string) => Promise<ChangeAuthor>
 }
 
 export interface ItemPage {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import type { ApiRequest } from '../comments/api-requests.ts'
+import { toChangeAuthor, type ChangeAuthor } from './change-author.ts'
 import type { ItemPage } from './item-search.ts'
 
 interface JiraSite {
@@ -50,12 +51,12 @@ export async function searchJiraPage(site: JiraSite, text: string, cursor?: stri
       ref: key,
       url: `${webUrl}/browse/${encodeURIComponent(key)}`,
       changedAt: fields.updated.toISOString(),
-      wasChangedOnlyByMe: (since) => wasChangedOnlyByMe(request, key, since),
+      findChangeAuthor: (since) => findChangeAuthor(request, key, since),
     })),
   }
 }
 
-async function wasChangedOnlyByMe(request: ApiRequest, key: string, since: string): Promise<boolean> {
+async function findChangeAuthor(request: ApiRequest, key: string, since: string): Promise<ChangeAuthor> {
   const read = async <Answer>(answer: z.ZodType<Answer>, path: string) => answer.parse((await request(path)).json)
   const issue = `/issue/${encodeURIComponent(key)}`
   const [me, { changelog }, { comments }] = await Promise.all([
@@ -67,5 +68,6 @@ async function wasChangedOnlyByMe(request: ApiRequest, key: string, since: strin
     ...(changelog?.histories ?? []).map(({ created, author }) => ({ at: created, by: author })),
     ...comments.map((each) => ({ at: each.updated ?? each.created, by: each.updateAuthor ?? each.author })),
   ].filter(({ at }) => Date.parse(at) > Date.parse(since))
-  return changes.length > 0 && changes.every(({ by }) => by === me)
+  const authors = changes.map(({ by }) => by)
+  return toChangeAuthor(authors, me)
 }

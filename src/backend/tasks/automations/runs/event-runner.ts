@@ -45,10 +45,13 @@ function takeWithRoom({ db, agent }: RunnerParts, waiting: readonly ActionableEv
 export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
   const { client, queue, events, logger, authDigest, background } = parts
   const digest = authDigest()
-  const waiting = takeWithRoom(parts, await client.listEvents())
+  const ops = createGitOperations(parts)
+  const launcher = createAutomationLauncher(parts, ops, queue)
+  // What others say of an item while its agent works waits for the next turn. A schedule comes again by itself.
+  const canBegin = (event: ActionableEvent) => event.sourceKind === 'schedule' || !launcher.isPriorStillRunning(event)
+  const waiting = takeWithRoom(parts, (await client.listEvents()).filter(canBegin))
   if (waiting.length === 0) return
   const triggers = await client.listTriggers()
-  const ops = createGitOperations(parts)
 
   async function onOutcome(outcome: AutomationLaunchResult): Promise<void> {
     // What a shutdown has cut short is settled at the next start.
@@ -63,7 +66,7 @@ export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
   }
 
   await processActionableEvents(waiting, {
-    ...createAutomationLauncher(parts, ops, queue),
+    ...launcher,
     logger,
     maxLaunches,
     abortCause: () => (background.aborted ? 'shutdown' : digest === authDigest() ? undefined : 'account-changed'),

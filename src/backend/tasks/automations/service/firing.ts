@@ -81,11 +81,16 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     })
   }
 
-  async function isNews({ definition, knownSince }: LocalAutomation, item: FoundItem, seenAt: string | undefined) {
+  const isWorkedOn = (triggerId: string, ref: string) =>
+    db.listLocalRunsOfItem(triggerId, ref).some(({ claimedAt, finishedAt }) => claimedAt && !finishedAt)
+
+  async function isNews({ id, definition, knownSince }: LocalAutomation, item: FoundItem, seenAt: string | undefined) {
     if (knownSince === undefined) return false
     if (seenAt === undefined) return item.changedAt > knownSince
     if (definition.runOnce) return false
-    return definition.ignoreOwnActivity === false || !(await item.wasChangedOnlyByMe(seenAt))
+    // What nobody is known for may be the agent's own doing, which must not give it the next turn.
+    if (isWorkedOn(id, item.ref)) return (await item.findChangeAuthor(seenAt)) === 'others'
+    return definition.ignoreOwnActivity === false || (await item.findChangeAuthor(seenAt)) !== 'me'
   }
 
   /** By its item, each last run that came to nothing before it had a task, such as while no agent was signed in. */

@@ -34,7 +34,7 @@ test('an automation whose agents make ever new items is stopped until the next d
       ref: `acme/app#${count++}`,
       url: '',
       changedAt: new Date(now).toISOString(),
-      wasChangedOnlyByMe: async () => false,
+      findChangeAuthor: async () => 'others',
     }))
     await fireDue()
     return db.listLocalRuns(id, null, more).filter(({ status }) => status === 'queued').length
@@ -53,7 +53,7 @@ test('a new automation whose answer was lost is saved again without a twin that 
 })
 
 test('an item whose run could not begin gets another one when the person asks, and not before', async () => {
-  const item = { kind: 'issue', ref: 'acme/app#1', url: '', wasChangedOnlyByMe: async () => false } as const
+  const item = { kind: 'issue', ref: 'acme/app#1', url: '', findChangeAuthor: async () => 'others' as const } as const
   let now = Date.parse('2026-01-01')
   let items: FoundItem[] = []
   const { stored, db, service, fireDue } = openService(
@@ -83,4 +83,31 @@ test('an item whose run could not begin gets another one when the person asks, a
   await service('reportRun', { runId, machineId, verdict: 'fail', reason: 'Out of credit' })
   await service('runNow', { id, machineId })
   expect(db.listQueuedLocalRuns()).toEqual([])
+})
+
+test('while its agent works, an item gets another run only for what others are known to have changed', async () => {
+  let now = Date.parse('2026-01-01')
+  let items: FoundItem[] = []
+  const { db, service, fireDue } = openService(
+    () => now,
+    async () => ({ items, isWhole: true }),
+  )
+  await service('createTrigger', { input, machineId })
+  await fireDue()
+  async function change(author: 'me' | 'others' | 'unknown'): Promise<number> {
+    now += 5 * minuteMs
+    const changedAt = new Date(now).toISOString()
+    items = [{ kind: 'pr', ref: 'acme/app#1', url: '', changedAt, findChangeAuthor: async () => author }]
+    await fireDue()
+    return db.listQueuedLocalRuns().length
+  }
+  expect(await change('unknown')).toBe(1)
+  const runId = db.listQueuedLocalRuns()[0]!.id
+  await service('claimRun', { runId, machineId })
+  expect([await change('unknown'), await change('me')]).toEqual([0, 0])
+  await service('reportRun', { runId, machineId, verdict: 'complete', reason: null })
+  expect([await change('me'), await change('unknown')]).toEqual([0, 1])
+
+  await service('claimRun', { runId: db.listQueuedLocalRuns()[0]!.id, machineId })
+  expect(await change('others')).toBe(1)
 })
