@@ -78,13 +78,12 @@ export function createHoldService({
     if (awaited[0] && !isRead) throw new ProviderNotConnectedError(awaited[0])
   }
 
-  /** Whether the host answered for at least one of the condition's pull requests, and failed for none. */
+  /** Whether a host answered for any of the condition's pull requests. One that keeps failing holds up no other. */
   async function readEvidence(taskId: string, wake: WakeCondition): Promise<boolean> {
     if (!waitsForPullRequest(wake)) return false
     try {
       const links = listWakeBindings(db, taskId, wake).map(({ link }) => link)
-      const { readLinkIds, failedLinkIds, rateLimitedProviderIds } = await reader.refreshLinks(links, 'full')
-      return readLinkIds.length > 0 && failedLinkIds.length + rateLimitedProviderIds.length === 0
+      return (await reader.refreshLinks(links, 'full')).readLinkIds.length > 0
     } catch (err) {
       logger.warn('failed to read the pull requests of a held task', { taskId, err })
       return false

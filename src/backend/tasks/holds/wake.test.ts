@@ -125,3 +125,30 @@ test('the scheduler waits in steps for a far time and for checks, and wakes a ta
   scheduler.run()
   expect([timers.size, noticeOf('pushed')]).toEqual([0, 'gone'])
 })
+
+test('a wait for any review begins although one of the pull requests keeps failing to be read', async () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('t')
+  for (const identifier of ['1', '2']) {
+    const url = `https://github.com/acme/app/pull/${identifier}`
+    db.attachTaskLink('t', { url, kind: 'pr', provider: 'github', identifier, snapshot: { state: 'open' } })
+  }
+  const holds = createHoldService({
+    db,
+    logger: createRecordingLogger().logger,
+    provider: { listProviders: async () => [] },
+    reader: {
+      refreshLinks: async ([read, failing]) => ({
+        touchedTaskIds: [],
+        changedLinks: 0,
+        readLinkIds: [read!.id],
+        failedLinkIds: [failing!.id],
+        rateLimitedProviderIds: [],
+      }),
+    },
+  })
+  holds.setAside('t', { disposition: 'on-hold', wake: any('review') })
+  await holds.readReviewBaseline('t')
+  expect(holds.awaitsReviewBaseline('t')).toBe(false)
+})
