@@ -4,6 +4,7 @@ import { isOpenStatus, pullRequestStatus, type PullRequestStatus } from '#common
 import type { WakeCondition } from '#common/tasks/wake.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { currentChecks, knownReviews, noChecksAfterMs } from '../links/snapshots/link-readings.ts'
+import { readableEvents } from '../watches/readable-events.ts'
 
 export interface WakeLink {
   url: string
@@ -14,6 +15,8 @@ export interface WakeLink {
   status: PullRequestStatus
   /** Null when unknown, as is `reviewsBy`. */
   checks: ChecksState | null
+  /** Orvane reads no checks on some hosts. */
+  hasReadableChecks: boolean
   /** It changed a moment ago, perhaps by a push: that it has no checks doesn't mean that none begin. */
   mayGetChecks: boolean
   reviewsBy: string[] | null
@@ -47,6 +50,7 @@ export function buildWakeContext(db: AppDatabase, taskId: string, wake: WakeCond
       ...(bindingState === 'removing' && { removing: true }),
       status: pullRequestStatus(link),
       checks: currentChecks(link),
+      hasReadableChecks: readableEvents(link, ['checks']).length > 0,
       mayGetChecks: now - Date.parse(link.providerUpdatedAt ?? '') < noChecksAfterMs,
       reviewsBy: knownReviews(link),
     }))

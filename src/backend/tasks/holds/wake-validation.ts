@@ -3,6 +3,7 @@ import { isOpenLink, type WakeContext } from './wake-context.ts'
 
 const refusals = {
   'ci-not-pending': 'CI is not running on that pull request, so it cannot finish.',
+  'checks-unreadable': "Orvane can't read checks on the pull request's host, so it can't tell when they finish.",
   'no-open-pr': 'That pull request is not linked to this task or is no longer open, so the condition cannot fire.',
   'self-target': 'A task cannot wait for itself to be done.',
   'task-unavailable': 'That task is missing, archived or already done, so it cannot become done later.',
@@ -48,5 +49,6 @@ function findRefusal(wake: WakeCondition, { now, selfTaskId, links, tasks }: Wak
   }
   const open = links.filter((link) => isOpenLink(link) && !link.removing && (wake.anyPr || link.url === wake.prUrl))
   if (open.length === 0) return 'no-open-pr'
-  return wake.on === 'ci' && !open.some(({ checks }) => checks === 'pending') ? 'ci-not-pending' : undefined
+  if (wake.on !== 'ci' || open.some(({ checks }) => checks === 'pending')) return undefined
+  return open.some(({ hasReadableChecks }) => hasReadableChecks) ? 'ci-not-pending' : 'checks-unreadable'
 }

@@ -13,6 +13,7 @@ const link = (url: string, facts: Partial<WakeLink> = {}): WakeLink => ({
   live: true,
   status: 'open',
   checks: 'pending',
+  hasReadableChecks: true,
   mayGetChecks: false,
   reviewsBy: [],
   ...facts,
@@ -36,6 +37,7 @@ test.each<[WakeCondition, WakeLink[], string | undefined]>([
   [one('ci'), [link('a', { status: 'merged', checks: 'success' })], 'no-open-pr'],
   [one('ci'), [link('a', { checks: 'success' }), link('b')], 'ci-not-pending'],
   [any('ci'), [link('a', { checks: 'success' }), link('b')], undefined],
+  [one('ci'), [link('a', { checks: null, hasReadableChecks: false })], 'checks-unreadable'],
   [any('review'), [link('a', { live: false })], 'no-open-pr'],
 ])('%j with %j is refused as %s', (wake, links, code) => {
   expect(validateWakeCondition(wake, contextOf(links))?.code).toBe(code)
