@@ -10,6 +10,7 @@ import { createCheckoutBindingResolver } from './checkout-bindings.ts'
 import { createLinearSyncRefreshJob } from './linear-sync-refresh.ts'
 import { pushStepsSince } from './push-watcher.ts'
 import { createRefresher, type RefreshContext } from './refresher.ts'
+import { createTaskLinkRefreshJob } from './task-link-refresh.ts'
 
 const { logger } = createRecordingLogger()
 
@@ -59,6 +60,30 @@ test('the ten oldest Linear links are read, and a rate limit leaves the rest for
   await run()
   await run()
   expect(announce.mock.calls.map(([ids]) => ids.join())).toEqual(['13,12', '11,10,9,8,7,6,5,4,3,2', '1,0'])
+})
+
+test('the pull request of an archived task is read until it is merged', async () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('t')
+  const url = 'https://github.com/acme/app/pull/1'
+  db.attachTaskLink('t', { url, kind: 'pr', provider: 'github', identifier: '1' })
+  db.archiveTask('t')
+  const read: string[] = []
+  const job = createTaskLinkRefreshJob({
+    db,
+    participants: [],
+    reader: {
+      async refreshLinks(links) {
+        read.push(...links.map((link) => link.url))
+        return { touchedTaskIds: [], changedLinks: 0, readLinkIds: [], failedLinkIds: [], rateLimitedProviderIds: [] }
+      },
+    },
+  })
+  await job.run({ disposed: () => false, isSignedIn: () => true, standingOnly: false })
+  expect(read).toEqual([url])
+  db.refreshLinkSnapshot('pr', url, 'github', { state: 'closed', merged: true, closedAt: new Date().toISOString() })
+  expect(db.listOpenPullRequestsOfArchivedTasks()).toEqual([])
 })
 
 const [push, fetch] = ['update by push', 'fetch: fast-forward']

@@ -9,7 +9,7 @@ import type { RefreshJob } from './refresher.ts'
 
 const minuteMs = 60_000
 const intervalMs = 30_000
-const perPass = { pullRequests: 100, issues: 10 }
+const perPass = { pullRequests: 100, issues: 10, archived: 10 }
 
 /** A merge is final. */
 const pullRequestAgeMs = (link: LinkRecord) =>
@@ -35,6 +35,7 @@ export function createTaskLinkRefreshJob({
   participants: readonly LinkReadParticipant[]
 }): RefreshJob {
   const attempts = createLinkAttempts(Date.now)
+  const archivedAttempts = createLinkAttempts(Date.now)
 
   const linksOf = (requests: LinkReadRequest[]) =>
     requests.flatMap(({ taskId, bindingId }) => db.listTaskLinks(taskId).find(({ id }) => id === bindingId)?.link ?? [])
@@ -50,7 +51,14 @@ export function createTaskLinkRefreshJob({
       ...attempts.selectDue(links, (link) => (link.kind === 'issue' ? issueAgeMs(link) : Infinity), perPass.issues),
     ]
     for (const { id } of due) attempts.record(id)
-    return due
+    // The insights count the merges of archived tasks, too.
+    const archived = archivedAttempts.selectDue(
+      db.listOpenPullRequestsOfArchivedTasks(),
+      () => 60 * minuteMs,
+      perPass.archived,
+    )
+    for (const { id } of archived) archivedAttempts.record(id)
+    return [...due, ...archived]
   }
 
   return {

@@ -88,6 +88,8 @@ export interface TaskLinkStore {
   listLinks(): LinkRecord[]
   /** The pull requests and issues that a task holds live which is not archived. */
   listLiveLinks(): LinkRecord[]
+  /** The pull requests that only archived tasks hold and that were still open when they were read. */
+  listOpenPullRequestsOfArchivedTasks(): LinkRecord[]
   /** Bindings of addresses that are neither issues nor pull requests. */
   listUrlAndArtifactTaskLinks(): TaskLinkBinding[]
   /** The live pull requests of a task, which agents can watch. */
@@ -248,8 +250,11 @@ export function createTaskLinkStore(
     SELECT ${bindingColumns} FROM task_links JOIN links ON links.id = task_links.link_id
     WHERE links.kind IN ('url', 'artifact') ORDER BY task_id, task_links.added_at, task_links.rowid`)
   const selectItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (SELECT link_id FROM task_links)`)
-  const selectLiveItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (
-    SELECT link_id FROM task_links JOIN tasks ON tasks.id = task_id WHERE binding_state IS NULL AND status <> 'archived')`)
+  const held = `SELECT link_id FROM task_links JOIN tasks ON tasks.id = task_id WHERE binding_state IS NULL AND status`
+  const selectLiveItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (${held} <> 'archived')`)
+  const selectArchivedPrs = links.selectWhere(
+    `kind = 'pr' AND closed_at IS NULL AND id IN (${held} = 'archived') AND id NOT IN (${held} <> 'archived')`,
+  )
   const selectUrlLinks = links.selectWhere(`kind IN ('url', 'artifact')`)
   const prColumns = `links.provider, links.url, links.identifier, links.state, links.merged,
     bound.task_id AS taskId, bound.repo_id AS repoId`
@@ -365,6 +370,7 @@ export function createTaskLinkStore(
     listTaskLinks: (taskId) => readBindings([taskId]).get(taskId) ?? [],
     listLinks: () => selectItems.all().map((link) => links.toRecord(link)),
     listLiveLinks: () => selectLiveItems.all().map((link) => links.toRecord(link)),
+    listOpenPullRequestsOfArchivedTasks: () => selectArchivedPrs.all().map((link) => links.toRecord(link)),
     listUrlAndArtifactTaskLinks() {
       const records = new Map(selectUrlLinks.all().map((link) => [link.id, links.toRecord(link)]))
       return selectUrlBindings.all().map((row) => toBinding(row, records))
