@@ -128,7 +128,10 @@ function ConnectionList({ providerId, connections, onReplace }: ConnectionListPr
         open={leaving !== null}
         destructive
         title={t('providers.connect.disconnectTitle', { account: leaving ? labelOf(leaving) : '' })}
-        description={t('providers.connect.disconnectBody', { provider: providerNames[providerId] })}
+        description={[
+          t('providers.connect.disconnectBody', { provider: providerNames[providerId] }),
+          ...(isTrackerProvider(providerId) ? [] : [t('providers.connect.disconnectHolds')]),
+        ].join(' ')}
         confirmLabel={t('settings.providers.disconnect')}
         onConfirm={() => {
           if (!leaving) return

@@ -18,6 +18,8 @@ export const providers = {
   'providers.connect.disconnectBody':
     'Orvane forgets its token, and no longer reads from {provider} with this account. Links in your tasks stay.',
   'providers.connect.disconnectFailed': 'The account could not be disconnected',
+  'providers.connect.disconnectHolds':
+    'Tasks on hold for its pull requests do not come back until an account can read them again.',
   'providers.connect.disconnectTitle': 'Disconnect {account}?',
   'providers.connect.done': '{provider} is connected',
   'providers.connect.email': 'Email address of your account',

@@ -19,6 +19,8 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.disconnectBody':
     'Orvane olvida su token y deja de leer de {provider} con esta cuenta. Los enlaces de tus tareas se quedan.',
   'providers.connect.disconnectFailed': 'No se pudo desconectar la cuenta',
+  'providers.connect.disconnectHolds':
+    'Las tareas en pausa por sus pull requests no vuelven hasta que una cuenta pueda leerlas de nuevo.',
   'providers.connect.disconnectTitle': '¿Desconectar {account}?',
   'providers.connect.done': '{provider} está conectado',
   'providers.connect.email': 'Correo electrónico de tu cuenta',
