@@ -87,6 +87,8 @@ interface ItemEdit {
   baseHash?: string
   isEdited: boolean
   saves: number
+  /** The hashes of texts whose saves got no answer. The disk may have one of them all the same. */
+  unanswered?: Set<string>
   /** The text that was handed to the editor and that it hasn't shown yet, and what was selected before. */
   incoming?: { text: string; selections: Selections }
   place?: { at: EditPlace; focused: Element | null }
@@ -173,6 +175,28 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   function setClean(edit: ItemEdit, text: string) {
     edit.clean = { version: documentOf(edit)?.version ?? 0, text }
     edit.baseHash = editHash(text)
+    delete edit.unanswered
+  }
+
+  /** Over the text that the edit began from, or one that this view has sent since without hearing that it arrived. */
+  async function write(edit: ItemEdit, text: string, baseHash: string): Promise<{ hash: string }> {
+    const unanswered = (edit.unanswered ??= new Set())
+    const saveOver = (expectedHash: string) => save({ path: edit.path, text, expectedHash })
+    try {
+      let saving = saveOver(baseHash)
+      for (const hash of unanswered) {
+        saving = saving.catch((err: unknown) => {
+          if (isRefusal(err)) return saveOver(hash)
+          throw err
+        })
+      }
+      const saved = await saving
+      unanswered.clear()
+      return saved
+    } catch (err) {
+      if (!isRefusal(err)) unanswered.add(editHash(text))
+      throw err
+    }
   }
 
   async function saveText(edit: ItemEdit): Promise<SaveOutcome> {
@@ -186,7 +210,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
           onSaveFailed(edit.path, 'failed')
           return 'failed'
         }
-        const { hash } = await save({ path: edit.path, text, expectedHash: edit.baseHash })
+        const { hash } = await write(edit, text, edit.baseHash)
         savedTexts.set(edit.path, text)
         edit.baseHash = hash
         edit.clean = { version: atVersion, text }

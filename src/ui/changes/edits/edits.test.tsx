@@ -45,6 +45,7 @@ const textOf = (line: string) => before.replace('two', line)
 async function openEditor(kind: 'file' | 'diff') {
   let disk = textOf('2')
   const saves: WriteFileRequest[] = []
+  const network = { losesAnswers: false }
   const [onSaveFailed, onSetAside] = [vi.fn<(path: string, outcome: string) => void>(), vi.fn<(path: string) => void>()]
   const onRefused = vi.fn<(item: ViewerItem, reason: string) => void>()
   const kept = createKeptEdits(() => {})
@@ -53,6 +54,7 @@ async function openEditor(kind: 'file' | 'diff') {
       saves.push(request)
       if (editHash(disk) !== request.expectedHash) throw new Error('stale')
       disk = request.text
+      if (network.losesAnswers) throw new Error('no answer')
       return { hash: editHash(disk) }
     },
     kept,
@@ -129,6 +131,7 @@ async function openEditor(kind: 'file' | 'diff') {
     edits,
     kept,
     saves,
+    network,
     onSaveFailed,
     onSetAside,
     onRefused,
@@ -268,6 +271,19 @@ test('a word that is being composed stays while an agent writes the file', async
   await cdp().send('Input.insertText', { text: '日本' })
   await expect.poll(() => edits.armedEditor(path)?.getLineText(3)).toBe('three日本')
   expect(edits.editedItems().length).toBe(1)
+})
+
+test('what was saved without an answer does not keep the next save from the file', async () => {
+  const { edits, network, type, disk } = await openEditor('file')
+  await type('three', ' mine')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  network.losesAnswers = true
+  expect(await edits.saveItem(path)).toBe('failed')
+  network.losesAnswers = false
+  await type('four', ' too')
+  await expect.poll(() => edits.armedEditor(path)?.getLineText(4)).toBe('four too')
+  expect(await edits.saveItem(path)).toBe('saved')
+  expect(disk()).toContain('three mine\nfour too\n')
 })
 
 test('an edit that is undone is none, and one whose file leaves the view can be taken up again', async () => {
