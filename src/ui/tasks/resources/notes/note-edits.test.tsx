@@ -76,3 +76,29 @@ test.each([
   expect(stored.content).toBe(saved)
   dropNoteEdit('n')
 })
+
+test('whoever writes on after a save without an answer is not told that somebody else has changed the note', async () => {
+  const read = { id: 'unanswered', type: 'markdown', content: 'A wheel', version: 1 } as Note
+  let stored = read
+  const updateTaskContextItem = async (
+    _taskId: string,
+    _noteId: string,
+    { content, expectedVersion }: { content: string; expectedVersion: number },
+  ) => {
+    if (expectedVersion !== stored.version) throw new CodedError('version_conflict', 'The note has changed.')
+    stored = { ...stored, content, version: stored.version + 1 }
+    if (expectedVersion === read.version) throw new ConnectionLostError()
+    return stored
+  }
+  const app = {
+    updateTaskContextItem,
+    getTaskContext: async () => ({ items: [stored] }),
+    getTaskNoteRevision: async () => read,
+  }
+  const parts = { client: fakeClient({ app: app as never, events: {} }), queryClient: new QueryClient() }
+  writeNoteText('t', read, 'A wheel and')
+  expect(await saveNoteEdit(parts, read.id)).toMatchObject({ kind: 'failed' })
+  writeNoteText('t', read, 'A wheel and an axle')
+  expect(await saveNoteEdit(parts, read.id)).toBeUndefined()
+  expect(stored.content).toBe('A wheel and an axle')
+})

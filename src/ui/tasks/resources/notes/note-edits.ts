@@ -110,6 +110,9 @@ export function saveNoteEdit(parts: SaveParts, noteId: string): Promise<SaveProb
   })
 }
 
+/** By the note's id, texts whose saves got no answer. The note may say one of them all the same. */
+const unanswered = new Map<string, Set<string>>()
+
 async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Promise<SaveProblem | undefined> {
   const edit = noteEdits.read()[noteId]
   if (!edit) return undefined
@@ -128,15 +131,19 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
     }
     if (current && current.version > expectedVersion) {
       const known = taskNoteRevisionQuery(client, { taskId, noteId }, expectedVersion)
-      // Only the name has changed since, and nobody else's words are lost.
-      if ((await queryClient.fetchQuery(known))?.content === current.content) {
+      const isOwnText = unanswered.get(noteId)?.has(current.content)
+      // Or only the name has changed since: nobody else's words are lost.
+      if (isOwnText || (await queryClient.fetchQuery(known))?.content === current.content) {
         moveEdit(noteId, current.version)
         return writeEdit({ client, queryClient }, noteId)
       }
     }
     const problem = problemOf(err)
     setProblem(noteId, problem)
-    if (problem.kind === 'failed') saveOnReconnect({ client, queryClient }, noteId)
+    if (problem.kind === 'failed') {
+      unanswered.getOrInsertComputed(noteId, () => new Set()).add(text)
+      saveOnReconnect({ client, queryClient }, noteId)
+    }
     return problem
   }
 }
@@ -164,6 +171,7 @@ function problemOf(err: unknown): SaveProblem {
 /** The note says `saved` now. What was typed meanwhile stays, over the new version. */
 function settleEdit(noteId: string, saved: string, version: number): void {
   setProblem(noteId, undefined)
+  unanswered.delete(noteId)
   noteEdits.update(({ [noteId]: edit, ...others }) =>
     !edit || edit.text === saved ? others : { ...others, [noteId]: { ...edit, version } },
   )
