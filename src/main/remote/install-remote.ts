@@ -203,6 +203,13 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     },
     syncHost,
     closeForwards: (windowId) => forwards.closeAll(windowId),
+    async reopenForwards(window, wanted) {
+      const link = linkOf(window)
+      if (!link || link === 'away') return
+      const opened = await Promise.allSettled(wanted.map((forward) => forwards.open(window.id, link, forward)))
+      for (const each of opened)
+        if (each.status === 'rejected') log.warn('a port was not forwarded again', { err: each.reason as unknown })
+    },
     returnToPage: (window, binding, previous) =>
       coordinator.landAfterFollow(window, binding, { surface: 'remote', previous }),
   })

@@ -32,6 +32,7 @@ function openRemoteWindows({
 }: { ports?: number[]; unsaved?: PromiseWithResolvers<void>; pageVerdict?: string | null } = {}) {
   const opened: ShellWindow[] = []
   const released: string[] = []
+  const forwards = { closed: 0, reopened: [] as number[] }
   const host = { answers: true, dialled: 0, shown: 0, landed: 0, isGivenUp: false }
   const { logger } = createRecordingLogger()
   const account = { asked: 0, isRefused: false }
@@ -88,7 +89,8 @@ function openRemoteWindows({
     beginSignIn: lendNothing,
     releaseSignIn: async ({ config }: { config: ConnectionConfig }) => void released.push(config.id),
     syncHost: async () => {},
-    closeForwards: async () => {},
+    closeForwards: async () => [++forwards.closed],
+    reopenForwards: async (_window: ShellWindow, wanted: number[]) => void forwards.reopened.push(...wanted),
     checkServerVersion: async () => {},
     unsavedPages: {
       isAtRisk: () => unsaved !== undefined,
@@ -121,7 +123,7 @@ function openRemoteWindows({
     opened.push(window as object as ShellWindow)
     return opened.at(-1)!
   }
-  return { manager, remoteWindows, host, open, released, account }
+  return { manager, remoteWindows, host, open, released, account, forwards }
 }
 
 test('windows that wait for a host dial themselves when the one that dials for them is closed', async () => {
@@ -197,6 +199,15 @@ test('a host that a window leaves for another one gives the sign-in back, unless
   expect(released).toEqual([])
   await remoteWindows.openHere(second, near, {})
   await expect.poll(() => released).toEqual(['far'])
+})
+
+test('forwarded ports are opened again when their host is back, and not when the window has left it', async () => {
+  const { manager, remoteWindows, open, forwards } = openRemoteWindows()
+  const window = open()
+  await remoteWindows.openHere(window, far, {})
+  await remoteWindows.openHere(window, near, {})
+  manager.records.degrade(near.id)
+  await expect.poll(() => forwards.reopened).toEqual([2])
 })
 
 test('a window whose person does not say which account its host is to use leaves it, and asks no more', async () => {

@@ -5,6 +5,7 @@ import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { StageProgress } from '#common/remote/connect-progress.ts'
 import type { ConnectionConfig } from '#common/remote/connection-config.ts'
+import type { PortForward } from '#common/remote/remote-bridge.ts'
 import { isActivePhase, type WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ShellWindow } from '#platform/window.ts'
@@ -43,7 +44,9 @@ export interface RemoteWindowPorts extends Pick<
   releaseSignIn(binding: RemoteBinding): Promise<void>
   syncHost(binding: RemoteBinding): Promise<void>
   /** Ports of the host that the window has opened on this computer. */
-  closeForwards(windowId: number): Promise<void>
+  closeForwards(windowId: number): Promise<PortForward[]>
+  /** Opens them again over the window's present connection. */
+  reopenForwards(window: ShellWindow, forwards: readonly PortForward[]): Promise<void>
   /** The page that the window has kept gets its server back. */
   returnToPage(window: ShellWindow, binding: RemoteBinding, previous: RemoteBinding): Promise<void>
   checkServerVersion(windowId: number, binding: RemoteBinding): Promise<void>
@@ -178,11 +181,17 @@ export function createRemoteWindows(ports: RemoteWindowPorts) {
     leaving.delete(id)
     splashes.converted(id)
     const release = async () => {
-      await ports.closeForwards(id).catch((err: unknown) => log.warn('forwards did not close', { windowId: id, err }))
+      const forwards = await ports.closeForwards(id).catch((err: unknown) => {
+        log.warn('forwards did not close', { windowId: id, err })
+        return []
+      })
       // Who disconnects has taken the sign-in back already, and a server that was replaced has forgotten it.
       const next = manager.getBinding(id)
       if (next && next.config.id !== binding.config.id) await takeBackSignIn(binding)
       await cleanup()
+      // The host is back over another connection, and its programs may still be open in a browser here.
+      const current = manager.getBinding(id)
+      if (current !== binding && current?.config.id === binding.config.id) await ports.reopenForwards(window, forwards)
     }
     manager.bindWindow(id, binding, release, controlPath)
     ports.presenceMayHaveChanged()

@@ -39,9 +39,11 @@ test.skipIf(missingSshHost())('a port of the host is open here until it is stopp
   await ask('close-port-forward', onSix)
   other.close()
 
-  await open({ remotePort })
+  const lost = (await open({ remotePort })) as PortForward
   await host.drop()
   await expect.poll(() => forwards.list(1)).toEqual([])
+  // For the host's next connection.
+  expect(await forwards.closeAll(1)).toEqual([{ remotePort, localPort: lost.localPort }])
   expect(onChanged.mock.calls.map(([, shown]) => shown.length)).toEqual([1, 0, 1, 0, 1, 0])
 
   await expect(open({ remotePort: 0 })).rejects.toThrow('port_forward_invalid')

@@ -17,20 +17,25 @@ export interface ForwardLink {
   password?: string | undefined
 }
 
+/** With the port of this computer that was open before. */
+type WantedForward = PortForwardRequest & Partial<PortForward>
+
 /** Ports of other machines that are open on this one, for each window that shows such a machine. */
 export interface PortForwards {
   /** A port that is forwarded already is answered as it is. */
-  open(windowKey: number, link: ForwardLink, request: PortForwardRequest): Promise<PortForward>
+  open(windowKey: number, link: ForwardLink, request: WantedForward): Promise<PortForward>
   close(windowKey: number, request: PortForwardRequest): Promise<void>
   list(windowKey: number): PortForward[]
-  /** The window has left its host. */
-  closeAll(windowKey: number): Promise<void>
+  /** The window has left its host, or has lost it. Answers what was open until then. */
+  closeAll(windowKey: number): Promise<PortForward[]>
 }
 
 interface Entry {
   opened: Promise<PortForward>
   /** Once it is open. */
   forward?: PortForward
+  /** It has ended with its connection. */
+  isLost?: boolean
   close?: () => Promise<void>
 }
 
@@ -46,18 +51,18 @@ export function createPortForwards({
 }): PortForwards {
   const windows = new Map<number, Map<string, Entry>>()
   const list = (windowKey: number) =>
-    [...(windows.get(windowKey)?.values() ?? [])].flatMap(({ forward }) => forward ?? [])
+    [...(windows.get(windowKey)?.values() ?? [])].flatMap(({ forward, isLost }) => (forward && !isLost ? forward : []))
 
   function forget(windowKey: number, key: string, entry: Entry) {
     const entries = windows.get(windowKey)
     if (entries?.get(key) !== entry) return
     entries.delete(key)
     if (entries.size === 0) windows.delete(windowKey)
-    if (entry.forward) onChanged(windowKey, list(windowKey))
+    if (entry.forward && !entry.isLost) onChanged(windowKey, list(windowKey))
   }
 
-  async function start(link: ForwardLink, request: PortForwardRequest, onExit: () => void) {
-    const localPort = await choosePort(request.remotePort)
+  async function start(link: ForwardLink, request: WantedForward, onExit: () => void) {
+    const localPort = await choosePort(request.localPort ?? request.remotePort)
     const opened = await openPortForward({ remoteHost: itself, ...link, ...request, localPort, onExit })
     return { forward: { ...request, localPort }, close: () => opened.close() }
   }
@@ -76,12 +81,16 @@ export function createPortForwards({
       windows.set(windowKey, entries)
       const key = keyOf(request)
       const known = entries.get(key)
-      if (known) return known.opened
+      if (known && !known.isLost) return known.opened
+      entries.delete(key)
       if (entries.size >= maxForwards) {
         const message = `Only ${maxForwards} ports can be forwarded at once. Stop one that you don't need.`
         return Promise.reject(new CodedError(portForwardCodes.capReached, message))
       }
-      const started = start(link, request, () => forget(windowKey, key, entry))
+      const started = start(link, request, () => {
+        entry.isLost = true
+        onChanged(windowKey, list(windowKey))
+      })
       const entry: Entry = {
         opened: started.then(({ forward, close }) => {
           Object.assign(entry, { forward, close })
@@ -96,15 +105,16 @@ export function createPortForwards({
     close: (windowKey, request) => closeEntry(windowKey, keyOf(request)),
     list,
     async closeAll(windowKey) {
-      const keys = [...(windows.get(windowKey)?.keys() ?? [])]
-      await Promise.all(keys.map((key) => closeEntry(windowKey, key)))
+      const entries = [...(windows.get(windowKey) ?? [])]
+      await Promise.all(entries.map(([key]) => closeEntry(windowKey, key)))
+      return entries.flatMap(([, { forward }]) => forward ?? [])
     },
   }
 }
 
 /** The same number as on the host, where it is free: people and programs know it. */
-async function choosePort(remotePort: number): Promise<number> {
-  if (remotePort >= firstOwnPort && (await isFree(remotePort))) return remotePort
+async function choosePort(wanted: number): Promise<number> {
+  if (wanted >= firstOwnPort && (await isFree(wanted))) return wanted
   return findFreePort().catch((cause: unknown) => {
     throw new CodedError(portForwardCodes.noFreePort, 'This computer has no free port left.', { cause })
   })
