@@ -31,6 +31,9 @@ export interface HttpTransport extends BackendClient {
   close(): void
 }
 
+/** Some proxies let requests through and swallow sockets, which then neither open nor fail for a long time. */
+const firstSocketMs = 10_000
+
 /**
  * The road of served pages: a request for each call, and one socket for what the back end says by itself, for terminals
  * and for the sessions whose streams the page follows.
@@ -56,6 +59,13 @@ export function createHttpTransport({
     state = next
     states.call(next)
   }
+
+  setTimeout(() => {
+    if (state !== 'connecting') return
+    missedEvents = true
+    enter('reconnecting')
+    ready.resolve()
+  }, firstSocketMs)
 
   let deliveryGeneration = 0
   const socket = new BackendSocket({

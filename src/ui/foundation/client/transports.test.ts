@@ -334,6 +334,21 @@ test('a request that goes down with its page has not failed', async () => {
   expect(await window.evaluate(() => localStorage.getItem('told'))).toBeNull()
 })
 
+test('a page does not wait for a socket that neither opens nor fails', async () => {
+  const { open, signIn } = await startServedPages()
+  const page = await open()
+  const role = await page.evaluate((token) => {
+    const WebSocket = class {
+      close() {}
+    }
+    const later = globalThis.setTimeout
+    const soon = (run: () => void, ms: number) => later(run, ms / 100)
+    Object.assign(globalThis, { WebSocket, setTimeout: soon })
+    return foundation.createHttpTransport({ token }).app.getConnectionRole()
+  }, signIn().token)
+  expect(role).toBe('owner')
+})
+
 test('a message that is none of ours is dropped, and the next one arrives', async () => {
   const { open, signIn } = await startServedPages()
   const page = await open()
