@@ -115,11 +115,14 @@ test('what is added elsewhere to a prompt that waits for its agent stays in the 
   expect(taskDrafts.keepUnsent(ref, sessionId!)).toBe(true)
 })
 
-test('a draft that can not be started offline does not count as started', async () => {
-  const ref = { taskId: 'quick', draftId: 'offline' }
-  const fail = () => Promise.reject(new ConnectionLostError())
+test.each([
+  { name: 'offline', state: 'reconnecting', error: new ConnectionLostError() },
+  { name: 'on a dead line', state: 'connected', error: new Error('Orvane did not answer.') },
+] as const)('a draft that is not started $name does not count as started', async ({ name, state, error }) => {
+  const ref = { taskId: 'quick', draftId: name }
+  const fail = () => Promise.reject(error)
   const ignore = () => () => {}
-  const connection = { state: () => 'reconnecting' as const, onState: ignore, onServerBuild: ignore }
+  const connection = { state: () => state, onState: ignore, onServerBuild: ignore }
   await openPane(ref.draftId, { startSession: fail }, { getConnectionRole: fail }, {}, connection)
   await expect.element(page.getByRole('textbox', { name: 'First message' })).toHaveFocus()
   await userEvent.keyboard('Mend it{Enter}')

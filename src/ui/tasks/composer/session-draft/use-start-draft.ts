@@ -5,6 +5,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
 import type { PromptPreset } from '#contract/prompts/presets.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { askPatiently } from '#ui/foundation/client/ask-patiently.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { rememberDraftSettings } from '#ui/foundation/drafts/draft-tabs.ts'
@@ -55,6 +56,9 @@ export interface StartRequest {
   restorePlace: (() => Promise<void>) | undefined
 }
 
+/** A line can be dead for a while before the page notices, and is soon replaced then. */
+const deadLineRetryMs = [1000, 3000, 5000]
+
 /** The next draft of the task begins with the choices of this one, but for the name of its branch. */
 function rememberSettings(ref: DraftRef): void {
   const { branchTarget, ...draft } = readDraft(ref)
@@ -81,8 +85,10 @@ export function useStartDraft({ ref, prompt, startedFrom, awaitsSignIn, onLanded
   /** Nothing when no session came of it: the person has given up, or was told what is missing. */
   async function run(request: StartRequest, attempt: AbortSignal) {
     const { text: given, startedText, agent, isPinned, strategy, place, repo, restorePlace } = request
+    const { app, connection } = client
+    const delaysMs = connection?.state() === 'connected' ? deadLineRetryMs : []
     // A draft that counts as started goes when another device starts it, and with it what only this page has.
-    if (client.connection?.state() === 'reconnecting') await client.app.getConnectionRole()
+    if (connection) await askPatiently(() => app.getConnectionRole(), delaysMs)
     const uploader = { ...createAttachmentUploader(client, access), attachLink: linkAttacherOf(client, ref.taskId) }
     const target = { kind: 'task', taskId: ref.taskId } as const
     const { attachments: written } = prompt.read()
