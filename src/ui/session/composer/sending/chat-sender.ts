@@ -433,6 +433,13 @@ export class ChatSender {
     }
     sent.takenBack.set(promptId, { sessionId, content })
     try {
+      // The line may be dead without the page knowing yet.
+      if (client.connection) await client.app.getConnectionRole()
+    } catch (err) {
+      sent.takenBack.delete(promptId)
+      return tellTakingBackFailed(err)
+    }
+    try {
       await retryOnce(() => client.agent.removeQueuedPrompt(sessionId, promptId))
     } catch (err) {
       // It may have been removed all the same: then the stream tells, once it is there again.

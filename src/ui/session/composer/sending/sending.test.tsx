@@ -300,12 +300,14 @@ test.each([
   expect(textOf(chat)).toBe(text)
 })
 
-test('a queued prompt that could not be taken back offline does not come when another device takes it back', async () => {
-  const removeQueuedPrompt = vi
-    .fn<BackendClient['agent']['removeQueuedPrompt']>()
-    .mockRejectedValue(new ConnectionLostError())
+test.each([
+  { name: 'offline', connectionState: 'reconnecting' },
+  { name: 'on a dead line', connectionState: 'connected' },
+] as const)('a prompt that was not taken back $name does not come with another device', async ({ connectionState }) => {
+  const fail = () => Promise.reject(new ConnectionLostError())
+  const requests = { agent: { removeQueuedPrompt: fail }, app: { getConnectionRole: fail } }
   const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued' } as const
-  const chat = await renderChat({ connectionState: 'reconnecting', agent: { removeQueuedPrompt }, log: [queued] })
+  const chat = await renderChat({ connectionState, ...requests, log: [queued] })
   await button('Edit').click()
   await expect.element(page.getByText('could not be taken back')).toBeVisible()
   chat.push({ type: 'prompt_dropped', promptId: 'q', reason: 'removed' })
