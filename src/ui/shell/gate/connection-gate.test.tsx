@@ -1,6 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { connectPageMeta } from '#common/server/http.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
@@ -9,7 +10,17 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import { ConnectionGate } from './connection-gate.tsx'
 
-test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolean; notice: RegExp }>([
+interface Case {
+  name: string
+  states: ConnectionState[]
+  host?: string
+  /** The page came through the relay. */
+  relayed?: boolean
+  page: boolean
+  notice: RegExp
+}
+
+test.each<Case>([
   { name: 'a page that is live', states: ['connected'], page: true, notice: /^none$/ },
   { name: 'a page that was live', states: ['connected', 'reconnecting'], page: true, notice: /may be out of date/ },
   {
@@ -20,8 +31,12 @@ test.each<{ name: string; states: ConnectionState[]; host?: string; page: boolea
     notice: /to Attic is lost/,
   },
   { name: 'a page whose session ended', states: ['connected', 'revoked'], page: true, notice: /not signed in/ },
+  { name: 'a removed phone', states: ['connected', 'revoked'], relayed: true, page: true, notice: /to pair it/ },
   { name: 'a stranger', states: ['revoked'], page: false, notice: /not signed in/ },
-])('$name', async ({ states, host: name, page, notice }) => {
+])('$name', async ({ states, host: name, relayed = false, page, notice }) => {
+  const mark = Object.assign(document.createElement('meta'), { name: connectPageMeta, content: 'https://relay.test' })
+  if (relayed) document.head.append(mark)
+  onTestFinished(() => mark.remove())
   vi.stubGlobal('__native', name && { remote: { connection: { configId: 'c', name } } })
   onTestFinished(() => void vi.unstubAllGlobals())
   const changes = new ListenerSet<ConnectionState>()

@@ -1,6 +1,7 @@
 import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { serverPaths } from '#common/server/http.ts'
 import { useBackendClient, type ConnectionState, type ServerConnection } from '#ui/foundation/client/backend-client.ts'
+import { findConnectSite } from '#ui/foundation/client/connect-site.ts'
 import { readPairingRefusal } from '#ui/foundation/client/session-token.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -42,9 +43,10 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
   )
 }
 
-function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' | undefined {
-  if (state === 'revoked') return readPairingRefusal() ? 'refused' : 'revoked'
-  return state === 'server-shutdown' ? 'stopped' : undefined
+function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' | 'unpaired' | undefined {
+  if (state !== 'revoked') return state === 'server-shutdown' ? 'stopped' : undefined
+  if (readPairingRefusal()) return 'refused'
+  return findConnectSite() ? 'unpaired' : 'revoked'
 }
 
 const lookEveryMs = 3000

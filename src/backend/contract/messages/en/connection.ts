@@ -17,4 +17,6 @@ export const connection = {
     'It waits for something that you have not saved, such as a half-written comment or an edited file.',
   'connection.stopped.title': 'Orvane has stopped on that machine',
   'connection.stopped.detail': 'This page comes back by itself as soon as Orvane runs again.',
+  'connection.unpaired.title': 'This device is no longer paired',
+  'connection.unpaired.detail': 'Load this page again to pair it.',
 } as const satisfies MessageCatalog

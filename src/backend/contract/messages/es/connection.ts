@@ -17,4 +17,6 @@ export const connection: TranslationOf<typeof english> = {
     'Espera a algo que no has guardado, como un comentario a medio escribir o un archivo editado.',
   'connection.stopped.title': 'Orvane se ha detenido en ese equipo',
   'connection.stopped.detail': 'Esta página vuelve por sí sola en cuanto Orvane funcione de nuevo.',
+  'connection.unpaired.title': 'Este dispositivo ya no está emparejado',
+  'connection.unpaired.detail': 'Vuelve a cargar esta página para emparejarlo.',
 }
