@@ -79,7 +79,7 @@ export async function moveSession(
   options: AccountMoveOptions & { stops: StopWatch },
 ): Promise<AccountMoveResult> {
   const { trigger = 'user', resumeWork = false, stopLiveWork = false, holdParkedIsIdle, stops } = options
-  const { db, launching, logger, operations, track } = room
+  const { db, launching, logger, operations, stream, track } = room
   const begunId = `account-move ${id}`
   const kept = { trigger, resumeWork, stopLiveWork, holdParkedIsIdle }
   db.noteBegunWork('account-move', begunId, { sessionId: id, accountId, options: kept } satisfies BegunMove)
@@ -105,6 +105,7 @@ export async function moveSession(
     return { sessionId: id, releasedHeldPrompts, resumedWork }
   } finally {
     operations.drop(id, 'account-move')
+    stream.reportHeldEnd(id)
     if (!operations.isShuttingDown && !db.isClosed()) db.endBegunWork(begunId)
   }
 }

@@ -28,7 +28,7 @@ export const limitsGround = [
 
 export interface LimitsNeighbours extends GroundPart<typeof limitsGround> {
   records: Pick<Records, 'broadcastSession'>
-  stream: Pick<Stream, 'forgetLastState' | 'publishSession' | 'recordUpdates' | 'routeState'>
+  stream: Pick<Stream, 'forgetLastState' | 'publishSession' | 'recordUpdates' | 'reportHeldEnd' | 'routeState'>
   prompts: Pick<Prompts, 'dropQueuedPrompts'>
   reconnecting: Pick<Reconnecting, 'endAgent' | 'reconnectNow' | 'requestReconnect'>
   delivery: Pick<Delivery, 'inboxWakeStatus' | 'sendPrompt'>

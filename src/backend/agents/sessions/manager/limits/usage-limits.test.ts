@@ -295,6 +295,27 @@ test('a move keeps to its rules', async () => {
   expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
 })
 
+test('whoever waits for a session hears that its agent ended only when no other one follows', async () => {
+  const { manager, context, id, states, settled } = await openSession()
+  await manager.sendPrompt(id, { text: 'say done' })
+  await settled(id, 'unread')
+  await manager.continueSessionAs(id, 'work')
+  await manager.restartSession(id)
+  expect(states.filter((state) => isOver(state))).toEqual([])
+
+  const session = context.live.acp.get(id)!
+  const terminate = session.terminate.bind(session)
+  let stopping: Promise<void> | undefined
+  vi.spyOn(session, 'terminate').mockImplementationOnce((options) => {
+    stopping = manager.stopSession(id)
+    return terminate(options)
+  })
+  await manager.continueSessionAs(id, 'home')
+  await stopping
+  await waitUntil(() => states.some((state) => isOver(state)), { what: 'the report' })
+  expect(states.filter((state) => isOver(state))).toEqual(['terminated'])
+})
+
 test('prompts that wait for a limit are sent once the session has another account', async () => {
   const opened = await openSession()
   const { manager, id, hold, record, settled, db } = opened

@@ -39,7 +39,10 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
     | 'rememberLaunchFailure'
     | 'setAuthRecovered'
   >
-  stream: Pick<Stream, 'bindTerminalConversation' | 'handleFreshConversation' | 'publishSession' | 'recordUpdates'>
+  stream: Pick<
+    Stream,
+    'bindTerminalConversation' | 'handleFreshConversation' | 'publishSession' | 'recordUpdates' | 'reportHeldEnd'
+  >
   stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'keepPicks' | 'stop'>
   prompts: Pick<Prompts, 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
   starting: Pick<Starting, 'launchChat' | 'launchTerminal' | 'readRestoredSession' | 'reattachChatToOrbiter'>

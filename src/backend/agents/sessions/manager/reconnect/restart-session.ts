@@ -37,7 +37,7 @@ export async function restartChat(room: ReconnectingRoom, id: string, overrides?
  * ends the session's agent.
  */
 export async function holdForRestart<T>(
-  { operations, records }: ReconnectingRoom,
+  { operations, records, stream }: ReconnectingRoom,
   id: string,
   job: (stops: StopWatch) => Promise<T>,
 ): Promise<T> {
@@ -48,7 +48,10 @@ export async function holdForRestart<T>(
     return await restart
   } finally {
     stops.release()
-    if (release()) records.broadcastSession(id)
+    if (release()) {
+      stream.reportHeldEnd(id)
+      records.broadcastSession(id)
+    }
   }
 }
 

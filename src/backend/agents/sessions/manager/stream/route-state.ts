@@ -27,7 +27,11 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
   if ((hasFailed || state === 'unread' || isMoving) && limits.holdsStateChange(id, state)) return before
 
   const isAsleep = isOver(state) && operations.has(id, 'sleep')
-  if (!isAsleep) {
+  // An agent that rested goes on as another one, which is no end to whoever waits for it.
+  const isReplaced = operations.has(id, 'account-move') || operations.has(id, 'restart')
+  if (isOver(state) && isReplaced && !(before && isBusy(before))) {
+    memory.heldEnds.add(id)
+  } else if (!isAsleep) {
     // An agent that is started again rests for a moment before it has its prompt.
     const hasJustStarted = before === 'spawning' && state === 'idle'
     const landedQuietly = hasJustStarted || (entry?.landedQuietly() ?? false)
@@ -40,6 +44,14 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
   const isKnown = isFoundAgain && db.getSessionMetadata(id)?.lastState === state
   if (!isKnown && (newsStates.has(state) || (hasFailed && !isOver(state)) || isUnexpected)) unseen.add(id)
   return before
+}
+
+/** The session was to have another agent. If it has none now, its end is reported after all. */
+export function reportHeldEnd(room: StreamRoom, id: string): void {
+  const { inbox, live, memory } = room
+  const state = live.get(id)?.session.state ?? 'terminated'
+  if (!memory.heldEnds.delete(id) || !isOver(state)) return
+  later(room, id, () => inbox.stateChanged(id, { state, landedQuietly: false }))
 }
 
 /** The next state that the session reports is news, even when it is the same as the last one. */

@@ -35,6 +35,8 @@ export interface StreamNeighbours extends GroundPart<typeof streamGround> {
 
 export const createStreamMemory = (states: SessionStates) => ({
   lastStates: states.field<SessionState>('lastStates'),
+  /** The end of the session's agent was not reported, since another one was to follow. */
+  heldEnds: states.flag('heldEnds'),
   /** The row says that the session has messages. */
   begun: states.flag('begun'),
   /** Sessions that are stored and announced at the end of the current step. */

@@ -7,7 +7,7 @@ import { handleChatUpdate } from './handle-update.ts'
 import { persistSession } from './persist-session.ts'
 import { probeSession } from './probe-session.ts'
 import { recordUpdates } from './record-updates.ts'
-import { routeState, forgetLastState } from './route-state.ts'
+import { routeState, reportHeldEnd, forgetLastState } from './route-state.ts'
 import { readStoredLog } from './stored-log.ts'
 import { createStreamMemory, type StreamNeighbours, type StreamRoom } from './stream-room.ts'
 import { handleTerminalState, ownsTerminal, registerTerminal } from './terminal-state.ts'
@@ -27,6 +27,7 @@ const operations = {
   probeSession,
   recordUpdates,
   routeState,
+  reportHeldEnd,
   forgetLastState,
   readStoredLog,
   watchSession,
