@@ -12,6 +12,7 @@ export const recoveryGround = [
   'background',
   'db',
   'hostAgents',
+  'inbox',
   'launching',
   'live',
   'logger',

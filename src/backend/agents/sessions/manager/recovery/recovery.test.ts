@@ -6,7 +6,9 @@ import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { transcriptOf } from '#backend/agents/sessions/chat/testing/test-session.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { SessionInbox } from '../ports/session-inbox.ts'
 import { killOrbiter } from '../stopping/direct-kill.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, type TestManager } from '../testing/test-manager.ts'
 import type { IdentityFailure } from './identity-failures.ts'
 
@@ -120,8 +122,9 @@ test('the agent of a session that was archived right before the back end ended d
   expect(next.context.live.has(sessionId)).toBe(false)
 })
 
-test('a question whose agent was switched off with the machine waits for no answer', async () => {
-  const setup = openTestManager({ road: 'Orbiter' })
+test('a question whose agent was switched off with the machine waits for no answer, and the starter hears of it', async () => {
+  const stateChanged = vi.fn<SessionInbox['stateChanged']>()
+  const setup = openTestManager({ road: 'Orbiter', options: { inbox: { ...noInbox, stateChanged } } })
   const question = promptOf({ do: 'tool', call: { title: 'Look' }, permission: {} })
   const request = { adapterId: scripted, worktreePath: setup.folder, initialPrompt: question }
   const { sessionId: id } = await setup.manager.startSession(request)
@@ -132,7 +135,9 @@ test('a question whose agent was switched off with the machine waits for no answ
     process.kill(pid, 'SIGKILL')
     await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
   }
+  stateChanged.mockClear()
   await next.manager.recoverOrbiterSessions()
+  expect(stateChanged.mock.calls).toEqual([[id, { state: 'terminated', landedQuietly: false }]])
   const read = async () => transcriptOf((await next.manager.getSessionHistory(id)).updates.map(({ update }) => update))
   const settled = ['permission_request', 'permission: abandoned', 'closed process: failed']
   expect((await read()).slice(-3)).toEqual(settled)

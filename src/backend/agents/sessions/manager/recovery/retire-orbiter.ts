@@ -6,6 +6,7 @@ import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import type { RetireOutcome } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import { parseTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
 import { markUnseen } from '../registry/mark-unseen.ts'
+import { later } from '../registry/ownership.ts'
 import { forgetReattachHistory } from './identity-failures.ts'
 import type { RecoveryRoom } from './recovery-room.ts'
 
@@ -20,8 +21,7 @@ export async function retireChatOrbiter(room: RecoveryRoom, row: SessionMetadata
     const outcome = await orbiters?.retireIfDead(id)
     if (outcome === 'retired') {
       forgetReattachHistory(room, id)
-      // It broke off while nobody was there to see it.
-      if (row.lastState && isBusy(row.lastState)) markUnseen(room, id)
+      noteBrokenOff(room, row)
     }
     return outcome
   } catch (err) {
@@ -50,8 +50,19 @@ export async function retireTerminalOrbiter(
     const { code } = db.getSessionMetadata(id)?.lastTerminalError ?? {}
     if (code === 'spawn_failed' || code === 'orbiter_identity_unknown') db.setSessionTerminalError(id, null)
     forgetReattachHistory(room, id)
+    noteBrokenOff(room, row)
   }
   return outcome
+}
+
+/** The agent may have ended in the middle of its work, while nobody was there to see it. */
+function noteBrokenOff(room: RecoveryRoom, { id, lastState }: SessionMetadata): void {
+  const { db, inbox } = room
+  if (!lastState || !isBusy(lastState)) return
+  markUnseen(room, id)
+  // What waits for a usage limit is sent at the reset, and whoever waits for the session hears of it then.
+  if (db.getSessionPendingPrompts(id).some(({ quotaHold }) => quotaHold)) return
+  later(room, id, () => inbox.stateChanged(id, { state: 'terminated', landedQuietly: false }))
 }
 
 /** Keeps with the session why its Orbiter could not be dealt with. The result is the error to raise. */
