@@ -33,7 +33,7 @@ interface StateItem {
 }
 
 export interface ChildReportsOptions {
-  db: Pick<AppDatabase, 'getSessionMetadata' | 'getSessionStarter' | 'updateSessionMetadata'>
+  db: Pick<AppDatabase, 'getSessionMetadata' | 'getSessionStarter' | 'listApprovals' | 'updateSessionMetadata'>
   logger: ScopedLogger
   limits: Pick<InboxLimits, 'personTurnMs'>
   append: (item: StateItem) => void
@@ -62,6 +62,9 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
   const relayOf = (id: string): InboxRelay => db.getSessionMetadata(id)?.inboxRelay ?? {}
   const updateRelay = (id: string, changes: Partial<InboxRelay>) =>
     void db.updateSessionMetadata(id, { inboxRelay: { ...relayOf(id), ...changes } })
+
+  const awaitsApproval = (requesterSessionId: string) =>
+    (['pending', 'running'] as const).some((status) => db.listApprovals({ status, requesterSessionId }).length > 0)
 
   /** True when a turn has just ended that the user began. */
   function endsPersonTurn(id: string, state: ChildState): boolean {
@@ -95,7 +98,8 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
       payload: { kind: 'state', state: seen.state, ...(seen.unread && { unread: true }) },
       wake: wakes && !isCovered && !isRepeat,
     })
-    if (isBareIdle) updateRelay(childId, { bareIdleTo: starterId })
+    // Its work goes on once the user has answered, and its starter waits for the end of that.
+    if (isBareIdle && !awaitsApproval(childId)) updateRelay(childId, { bareIdleTo: starterId })
     const { report: current } = relayOf(childId)
     if (isIdle && current && (current.idleHeld ?? false) !== isCovered) {
       updateRelay(childId, { report: { ...current, idleHeld: isCovered } })

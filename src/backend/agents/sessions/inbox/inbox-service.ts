@@ -192,8 +192,11 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       return timeoutMs <= 0 ? 'timed-out' : waiters.wait(sessionId, wait)
     },
     stateChanged(sessionId, { state, turnFailure, landedQuietly }) {
-      delivery.statusChanged(sessionId, state, countsOf(sessionId).unread)
-      children.stateChanged(sessionId, state, { hasFailed: turnFailure !== undefined, refreshOnly: landedQuietly })
+      const isWoken = delivery.statusChanged(sessionId, state, countsOf(sessionId).unread)
+      const hasFailed = turnFailure !== undefined
+      // One that goes on with its inbox has not come to rest yet.
+      const refreshOnly = landedQuietly || (isWoken && !hasFailed && state !== 'errored')
+      children.stateChanged(sessionId, state, { hasFailed, refreshOnly })
     },
     starterToTell: (childId) => children.starterToTell(childId),
     starterSent: (starterId, childId) => children.starterSent(starterId, childId),

@@ -189,7 +189,9 @@ test('an agent can wait for what it expects', async () => {
   expect(await other).toBe('interrupted')
 })
 
-test.each<{ name: string; course: (SessionState | InboxPayload | 'prompt' | 'order')[]; items: string[] }>([
+type Step = SessionState | InboxPayload | 'prompt' | 'order' | 'message' | 'ask' | 'answer'
+
+test.each<{ name: string; course: Step[]; items: string[] }>([
   {
     name: 'comes to rest without a word wakes its starter once',
     course: ['running', 'idle', 'running', 'idle'],
@@ -216,16 +218,35 @@ test.each<{ name: string; course: (SessionState | InboxPayload | 'prompt' | 'ord
     items: ['idle!', 'idle!'],
   },
   {
+    name: 'goes on with a message wakes its starter once its work is done',
+    course: ['running', 'message', 'unread', 'running', 'unread'],
+    items: ['idle!'],
+  },
+  {
+    name: 'rests until the user has approved something wakes its starter again once its work is done',
+    course: ['running', 'ask', 'unread', 'answer', 'running', 'unread', 'running', 'unread'],
+    items: ['idle!', 'idle!', 'idle'],
+  },
+  {
     name: 'ends or fails wakes its starter',
     course: ['running', 'errored', 'terminated', 'spawning'],
     items: ['failed!', 'stopped!'],
   },
 ])('a child that $name', ({ course, items }) => {
-  const { become, database, events, inbox, send } = openInbox()
+  const { become, database, events, inbox, send, statuses } = openInbox()
   become('child', 'idle')
   for (const step of course) {
     if (typeof step === 'object') send('parent', { fromSessionId: 'child', payload: step, wake: false })
     else if (step === 'order') inbox.starterSent('parent', 'child')
+    else if (step === 'message') {
+      statuses.set('child', 'busy')
+      send('child')
+      statuses.delete('child')
+    } else if (step === 'ask') {
+      const asked = { args: null, preconditions: null, facts: null, summary: '', createdAt: '2026-01-01T00:00:00.000Z' }
+      const requester = { requesterSessionId: 'child', requesterTaskId: null }
+      database.insertApproval({ id: 'a', kind: 'session-archive', ...requester, ...asked })
+    } else if (step === 'answer') database.settleApproval('a', 'approved', null, '2026-01-01T00:00:00.000Z')
     else if (step === 'prompt') {
       const update = { type: 'user_prompt', text: 'Hi' } as const
       events.emit('session-update', { sessionId: 'child', epoch: 'e', seq: 1, at: null, update })

@@ -21,7 +21,8 @@ type WakeTrigger = 'arrival' | 'rest' | 'retry' | 'settled' | 'start' | 'resumed
 export interface InboxWakeDelivery {
   wakeClass(item: { sessionId: string; fromSessionId: string | null; wake: boolean }): InboxWakeClass
   arrived(item: InboxItem): ArrivalOutcome
-  statusChanged(sessionId: string, status: SessionState, unread: number): void
+  /** True when the session came to rest and was woken at once. */
+  statusChanged(sessionId: string, status: SessionState, unread: number): boolean
   /** The agent knows of everything up to this item. `how` is for whoever looks into a missed wake. */
   told(sessionId: string, throughId: number, how: string): void
   /** Nothing is left that the agent would have to be told. */
@@ -316,7 +317,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
           state.awaitingTurn = undefined
           noteTurnOf(sessionId, state, awaitingTurn.throughId)
         }
-        return
+        return false
       }
       const isAtRest = restStates.has(status)
       state.isTurnRunning = false
@@ -325,7 +326,8 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       if (hasExpired) expire(sessionId, state)
       endToldTurn(sessionId, state)
       if (!isAtRest) cancelRetry(state)
-      else if (unread > 0 && !hasExpired && !state.awaitingTurn) attempt(sessionId, 'rest')
+      const mayWake = isAtRest && unread > 0 && !hasExpired && !state.awaitingTurn
+      return mayWake && attempt(sessionId, 'rest') === 'sent'
     },
     allRead(sessionId) {
       const state = stateOf(sessionId)
