@@ -39,7 +39,8 @@ export function createLiveKinds(neighbours: LiveKindNeighbours): LiveKindTables 
       teardown: (session, reason) =>
         session.terminate({ immediate: true, silent: reason === 'relaunch', retainQueue: reason === 'relaunch' }),
       turnFailure: ({ restingOnFailedTurn, lastError }) => (restingOnFailedTurn ? lastError : undefined),
-      landedQuietly: ({ quietLanding }) => quietLanding,
+      // What it has to tell is complete only when the agents that it left at work have ended.
+      landedQuietly: ({ quietLanding, tracker }) => quietLanding || tracker.unreadHeld,
       conversationId: ({ conversationId }) => conversationId,
       toCore: (session) => session.toRecord(),
       markRead: (session) => markChat(session, false),

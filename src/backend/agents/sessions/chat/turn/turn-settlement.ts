@@ -30,8 +30,8 @@ function landFinishedTurn(session: ChatSession): void {
   if (quietHostTurn) {
     setState(session, quietHostTurn.rest)
   } else if (hasDetachedAgents(session) && !quietLanding) {
-    setState(session, 'idle')
     tracker.holdUnread()
+    setState(session, 'idle')
   } else {
     setState(session, quietLanding ? 'idle' : 'unread')
   }

@@ -80,6 +80,17 @@ describe('a session that comes to another state', () => {
   })
 })
 
+test('that a session rests is no news as long as agents that it left at work go on', async () => {
+  const stateChanged = vi.fn<SessionInbox['stateChanged']>()
+  const inbox = { ...noInbox, stateChanged }
+  const { manager, sessionId, session, settled } = await startTalking({ options: { inbox } })
+  const worker = { taskId: 't', role: 'detached', agent: true, ambient: false, description: 'Look around' } as const
+  session.tracker.replaceCensus([worker], Date.now())
+  await manager.sendPrompt(sessionId, { text: 'say done' })
+  await settled(sessionId, 'idle')
+  expect(stateChanged.mock.lastCall).toMatchObject([sessionId, { state: 'idle', landedQuietly: true }])
+})
+
 test('what a program writes of a turn after it has reported its end is searched too', () => {
   let follow!: Parameters<TranscriptFeeds['start']>[0]
   const terminalTurnLanded = vi.fn<(sessionId: string) => void>()
