@@ -59,7 +59,8 @@ async function moveOn(room: LimitsRoom, id: string, limitAt: number): Promise<vo
     return settle(isOwed ? { kind: 'waiting', releaseAt, noOtherAccount: true } : { kind: 'ask', releaseAt })
   }
   const target = others.find((account) => !accountHoldOf(room, { ...row, accountId: account.id }))
-  if (!target) return settle({ kind: 'no-room', releaseAt })
+  // Where nothing continues the work at a reset, somebody has to say how it goes on.
+  if (!target) return settle({ kind: isOwed ? 'no-room' : 'ask', releaseAt })
   const toAccountId = target.id
   if (live.acp.get(id)?.hasBackgroundWork()) {
     memory.deferredMoves.set(id, { session, limitAt, isRunning: false })

@@ -86,13 +86,13 @@ test('a continuation that meets the next limit is not continued again', async ()
 })
 
 test.each([
-  { isOwed: true, outlook: 'It continues by itself' },
-  { isOwed: false, outlook: 'Nothing continues it by itself' },
-])('without room on any account the starter hears "$outlook"', async ({ isOwed, outlook }) => {
+  { isOwed: true, kind: 'no-room', outlook: 'It continues by itself' },
+  { isOwed: false, kind: 'ask', outlook: 'Nothing continues it by itself' },
+])('without room on any account the starter hears "$outlook"', async ({ isOwed, kind, outlook }) => {
   const { context, id, cut, decided, tellSender } = await openLimited('automatic')
   if (!isOwed) vi.spyOn(context.live.acp.get(id)!.callbacks, 'continuesAfterLimit').mockReturnValue(false)
   await cut()
-  await decided('no-room')
+  await decided(kind)
   await vi.waitFor(() => expect(tellSender.mock.calls[0]?.[2]).toContain(outlook))
 })
 
