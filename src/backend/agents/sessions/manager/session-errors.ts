@@ -70,12 +70,16 @@ export class ShuttingDownError extends CodedError {
   }
 }
 
-/** The session is at work, and whoever asked did not say that this may be cut off. */
+/**
+ * The session is at work, and whoever asked did not say that this may be cut off. `input`: only the person is, who has
+ * written something into its terminal.
+ */
 export class SessionBusyError extends CodedError {
   override name = 'SessionBusyError'
 
-  constructor() {
-    super('session_busy', 'The agent is still working.', { kind: 'conflict' })
+  constructor(work: 'turn' | 'input' = 'turn') {
+    const message = work === 'input' ? 'Its terminal holds words that were not sent.' : 'The agent is still working.'
+    super('session_busy', message, { kind: 'conflict', data: { work } })
   }
 }
 

@@ -15,6 +15,8 @@ export const sessionActions = {
   'session.archiveFailed': 'Unable to archive the session',
   'session.continueAs.confirm.action': 'Stop and continue',
   'session.continueAs.confirm.background': "The agent's background work stops, and the session continues as {login}.",
+  'session.continueAs.confirm.input':
+    'Its terminal may hold words that you have not sent. They are lost when the session continues as {login}.',
   'session.continueAs.confirm.title': 'Continue as {login}?',
   'session.continueAs.confirm.turn': 'The agent is still at work. That stops, and the session continues as {login}.',
   'session.strategySwitch.chat': 'Chat',
@@ -23,6 +25,8 @@ export const sessionActions = {
   'session.strategySwitch.confirm.action': 'Stop and switch',
   'session.strategySwitch.confirm.background': "The agent's background work stops before the session continues.",
   'session.strategySwitch.confirm.chat': 'Continue as a chat?',
+  'session.strategySwitch.confirm.input':
+    'Its terminal may hold words that you have not sent. They are lost when the session continues.',
   'session.strategySwitch.confirm.terminal': 'Continue in a terminal?',
   'session.strategySwitch.confirm.turn': 'The agent is still at work. That stops before the session continues.',
   'session.continueAs.continued': 'The session continues as {login}',

@@ -16,6 +16,8 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.continueAs.confirm.action': 'Detener y continuar',
   'session.continueAs.confirm.background':
     'El trabajo en segundo plano del agente se detiene y la sesión continúa como {login}.',
+  'session.continueAs.confirm.input':
+    'Puede que su terminal contenga texto que no has enviado. Se pierde cuando la sesión continúa como {login}.',
   'session.continueAs.confirm.title': '¿Continuar como {login}?',
   'session.continueAs.confirm.turn':
     'El agente sigue trabajando. Su trabajo se detiene y la sesión continúa como {login}.',
@@ -26,6 +28,8 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.strategySwitch.confirm.background':
     'El trabajo en segundo plano del agente se detiene antes de que la sesión continúe.',
   'session.strategySwitch.confirm.chat': '¿Continuar como chat?',
+  'session.strategySwitch.confirm.input':
+    'Puede que su terminal contenga texto que no has enviado. Se pierde cuando la sesión continúa.',
   'session.strategySwitch.confirm.terminal': '¿Continuar en un terminal?',
   'session.strategySwitch.confirm.turn':
     'El agente sigue trabajando. Su trabajo se detiene antes de que la sesión continúe.',

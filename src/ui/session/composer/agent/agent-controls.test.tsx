@@ -5,6 +5,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
 import type { McpListing } from '#common/agents/mcp-servers.ts'
 import type { UsageResult } from '#common/agents/usage.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import '#ui/shell/theme/base.css'
@@ -190,6 +191,19 @@ test('running work is stopped for a terminal only when the person says so', asyn
   expect(switchSessionStrategy).not.toHaveBeenCalled()
   await userEvent.click(page.getByRole('button', { name: 'Stop and switch' }))
   expect(switchSessionStrategy).toHaveBeenCalledWith(expect.any(String), 'terminal', { stopLiveWork: true })
+})
+
+test('words that stand unsent in a terminal are given up only when the person says so', async () => {
+  const refusal = new CodedError('session_busy', 'No', { data: { work: 'input' } })
+  const switchSessionStrategy = vi.fn<() => Promise<unknown>>().mockResolvedValue({ sessionId: '' })
+  switchSessionStrategy.mockRejectedValueOnce(refusal)
+  await drawSession({}, { switchSessionStrategy })
+  await userEvent.click(settings)
+  await userEvent.click(panel.getByRole('button', { name: 'Runs in: Chat' }))
+  await userEvent.click(page.getByRole('option', { name: 'Terminal' }))
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('words that you have not sent')
+  await userEvent.click(page.getByRole('button', { name: 'Stop and switch' }))
+  expect(switchSessionStrategy).toHaveBeenLastCalledWith(expect.any(String), 'terminal', { stopLiveWork: true })
 })
 
 test('a session that rests is resumed with other options, known from the catalogue, and on another account', async () => {

@@ -20,8 +20,8 @@ export function useStrategySwitch(
   const { id: sessionId, strategy: current, taskId } = session
   const [asked, ask] = useState<{ strategy: SessionStrategy; work: LiveWork } | null>(null)
   const live = useSwitchSessionStrategy({
-    onBusy({ strategy }) {
-      ask({ strategy, work: 'turn' })
+    onBusy({ strategy }, work) {
+      ask({ strategy, work })
       return true
     },
   })

@@ -28,8 +28,8 @@ export function useContinueAsRequest(): ContinueAsRequest {
   const t = useTranslation()
   const [asked, ask] = useState<Confirmation | null>(null)
   const { isPending, mutate, variables } = useContinueSessionAs({
-    onBusy(refused) {
-      ask({ ...refused, login: refused.login ?? '', work: 'turn' })
+    onBusy(refused, work) {
+      ask({ ...refused, login: refused.login ?? '', work })
       return true
     },
   })
@@ -49,10 +49,7 @@ export function useContinueAsRequest(): ContinueAsRequest {
         open
         destructive
         title={t('session.continueAs.confirm.title', { login: asked.login })}
-        description={t(
-          asked.work === 'background' ? 'session.continueAs.confirm.background' : 'session.continueAs.confirm.turn',
-          { login: asked.login },
-        )}
+        description={t(`session.continueAs.confirm.${asked.work}`, { login: asked.login })}
         confirmLabel={t('session.continueAs.confirm.action')}
         onConfirm={() => {
           const { work: _work, ...wanted } = asked

@@ -4,6 +4,7 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { failureData, isFailure, isQuiet } from '../failures/error-kinds.ts'
 import { strategySwitchUnavailableText } from '../failures/failure-texts.ts'
+import type { LiveWork } from '../status/session-facts.ts'
 import { useSessionAction, whatIsSet } from './session-action.ts'
 import { beginReplacement, endReplacement } from './terminal-replacement.ts'
 
@@ -31,8 +32,12 @@ function tellUnavailable(error: Error, strategy: SessionStrategy): boolean {
   return true
 }
 
-/** `onBusy` may ask the person whether the agent's work can be cut off; it answers true when it takes care of that. */
-export const useSwitchSessionStrategy = ({ onBusy }: { onBusy?: (variables: StrategyVariables) => boolean } = {}) =>
+/** May ask the person whether the work can be cut off; answers true when it takes care of that. */
+type OnBusy<Variables> = (variables: Variables, work: LiveWork) => boolean
+
+const busyWorkOf = (error: Error): LiveWork => (failureData(error, 'busy')?.work === 'input' ? 'input' : 'turn')
+
+export const useSwitchSessionStrategy = ({ onBusy }: { onBusy?: OnBusy<StrategyVariables> } = {}) =>
   useSessionAction(
     (agent, { sessionId, strategy, stopLiveWork }: StrategyVariables) =>
       agent.switchSessionStrategy(sessionId, strategy, whatIsSet({ stopLiveWork })),
@@ -46,7 +51,7 @@ export const useSwitchSessionStrategy = ({ onBusy }: { onBusy?: (variables: Stra
       handlesFailure(error, variables) {
         if (tellUnavailable(error, variables.strategy)) return true
         const isBusy = isFailure(error, 'busy')
-        if (isBusy && !variables.stopLiveWork && onBusy?.(variables)) return true
+        if (isBusy && !variables.stopLiveWork && onBusy?.(variables, busyWorkOf(error))) return true
         if (isQuiet(error) && !isBusy) return true
         const message = isBusy ? translate('session.action.continueBusy') : error.message
         toast.error({ title: translate('session.strategySwitchFailed'), message })
@@ -81,7 +86,7 @@ export interface ContinueAsVariables extends OfSession {
   trigger?: string
 }
 
-export const useContinueSessionAs = ({ onBusy }: { onBusy?: (variables: ContinueAsVariables) => boolean } = {}) =>
+export const useContinueSessionAs = ({ onBusy }: { onBusy?: OnBusy<ContinueAsVariables> } = {}) =>
   useSessionAction(
     (agent, { sessionId, accountId, stopLiveWork, resumeWork, trigger }: ContinueAsVariables) =>
       agent.continueSessionAs(sessionId, accountId, whatIsSet({ stopLiveWork, resumeWork, trigger })),
@@ -97,7 +102,7 @@ export const useContinueSessionAs = ({ onBusy }: { onBusy?: (variables: Continue
         const isBusy = isFailure(error, 'busy')
         // A busy agent has lost nothing: its terminal shows what it did before.
         endReplacement(variables.sessionId, { failure: isBusy ? undefined : error })
-        if (isBusy && !variables.stopLiveWork && onBusy?.(variables)) return true
+        if (isBusy && !variables.stopLiveWork && onBusy?.(variables, busyWorkOf(error))) return true
         const message = continueAsFailureText(error)
         if (message !== null) toast.error({ title: translate('session.continueAs.failed'), message })
         return true

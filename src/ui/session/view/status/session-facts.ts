@@ -11,7 +11,8 @@ export const isDormant = ({ state }: Pick<SessionRecord, 'state'>): boolean => i
 /** The agent has a turn to do, or waits in the middle of one. */
 export const isTurnActive = ({ state }: SessionRecord): boolean => isBusy(state)
 
-export type LiveWork = 'turn' | 'background'
+/** `input`: what the person has begun to write in its terminal. Only the back end knows of that. */
+export type LiveWork = 'turn' | 'background' | 'input'
 
 /** What is lost when the session's agent is stopped now. */
 export const liveWorkOf = (session: SessionRecord): LiveWork | null =>

@@ -6,6 +6,7 @@ import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
+import { assertNoUnsentWords } from '../registry/unsent-words.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
 import { checkAccountMove } from './account-check.ts'
 import { accountHoldOf } from './account-hold.ts'
@@ -136,6 +137,8 @@ async function takeOver(
   if (entry && accountId === fromAccountId) return isResumed ? { row, releasedHeldPrompts: 0, cutoff } : undefined
   if (options.fromAccountId !== undefined && options.fromAccountId !== fromAccountId) return undefined
   if (!stopLiveWork && isAtWork(room, id, holdParkedIsIdle)) throw new SessionBusyError()
+  // Nobody may be there to answer when a usage limit moves it.
+  if (!stopLiveWork && trigger !== 'automatic') assertNoUnsentWords(room, id)
   if (!(await reconnecting.endAgent(id, stops))) return undefined
 
   const move = { fromAccountId, toAccountId: accountId, trigger }

@@ -309,6 +309,16 @@ describe('a session that is to run the other way', () => {
     expect(record().state).toBe('initialized')
   })
 
+  test('loses no words that stand unsent in its terminal without a question', async () => {
+    const terminals: TerminalAgents = { ...noTerminalAgents, relaunchBlocker: () => 'unsent-text' }
+    const { manager, context, id, starts } = await openSession({ adapter, options: { terminals } }, { taskId: 't' })
+    const found = vi.spyOn(context.live.terminal, 'get').mockReturnValue({ id } as TerminalAgentSession)
+    const refusal = { code: 'session_busy', data: { work: 'input' } }
+    await expect(manager.switchSessionStrategy(id, 'terminal')).rejects.toMatchObject(refusal)
+    found.mockRestore()
+    expect([context.live.has(id), starts()]).toEqual([true, 1])
+  })
+
   test('takes along what waited for the chat', async () => {
     const terminal = { id: '', toRecord: () => ({ id: '' }) } as TerminalAgentSession
     const launch = vi.fn<TerminalAgents['launch']>(async () => terminal).mockRejectedValueOnce(new Error('No room'))

@@ -4,6 +4,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import { isBusy, type SessionStrategy } from '#common/session/state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
+import { assertNoUnsentWords } from '../registry/unsent-words.ts'
 import {
   SessionBusyError,
   SessionClosedError,
@@ -42,6 +43,7 @@ export async function switchSessionStrategy(
     if (entry && entry.session !== before && entry.kind === strategy) return { sessionId: id }
     if (entry) {
       if (!stopLiveWork && isBusy(entry.session.state)) throw new SessionBusyError()
+      if (!stopLiveWork) assertNoUnsentWords(room, id)
       if (!(await endAgent(room, id, stops))) throw new SessionClosedError()
     }
     const stopped = entry !== undefined
