@@ -45,12 +45,15 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   const lastListings = new Map<string, { fingerprint: string; worktrees: WorktreeEntry[] }>()
 
   async function list({ id, path }: RepoRecord, unthrottled: boolean): Promise<WorktreeEntry[]> {
-    const snapshot = await readWorktreeAdminSnapshot(path, logger)
+    const readFingerprint = async () => (await readWorktreeAdminSnapshot(path, logger))?.fingerprint
+    const fingerprint = await readFingerprint()
     const last = lastListings.get(id)
-    if (last && !unthrottled && last.fingerprint === snapshot?.fingerprint) return last.worktrees
+    if (last && !unthrottled && last.fingerprint === fingerprint) return last.worktrees
     const worktrees = await git.worktreeDiscover(path, id, { fresh: true })
-    // An empty listing is a failed one.
-    if (snapshot && worktrees.length > 0) lastListings.set(id, { fingerprint: snapshot.fingerprint, worktrees })
+    // An empty listing is a failed one, and what changes meanwhile may be missing from it.
+    if (fingerprint && worktrees.length > 0 && fingerprint === (await readFingerprint())) {
+      lastListings.set(id, { fingerprint, worktrees })
+    }
     return worktrees
   }
 

@@ -64,6 +64,25 @@ test('what another shell does reaches the pages, also when it happened while not
   await expectScope('all', () => app.updateRepo(repoId, { trusted: true }))
 })
 
+test('a worktree whose folder went away while git listed the worktrees is found when it comes back', async () => {
+  const { root, repoId, repository, record } = await openGitPage()
+  const [path, changes] = [await repository.addWorktree('topic'), record('git-changed')]
+  const isGone = () => root.db.listWorktrees(repoId).find((row) => row.path === path)?.goneAt != null
+  await vi.waitFor(() => expect(root.db.listWorktrees(repoId)).toHaveLength(2))
+  const list = root.git.worktreeDiscover.bind(root.git)
+  vi.spyOn(root.git, 'worktreeDiscover').mockImplementationOnce((...request) => {
+    renameSync(path, `${path}-away`)
+    changes.length = 0
+    return list(...request)
+  })
+  await root.discovery.sweep(repoId)
+  await vi.waitFor(() =>
+    expect([isGone(), changes.some(({ scopes }) => scopes.includes('worktree-list'))]).toEqual([true, true]),
+  )
+  renameSync(`${path}-away`, path)
+  await vi.waitFor(() => expect(isGone()).toBe(false))
+})
+
 test('a commit right after a switch of branches, and a commit that is taken back, reach the pages', async () => {
   const { git, root, path, repository, record } = await openGitPage()
   const linked = await repository.addWorktree('topic')
