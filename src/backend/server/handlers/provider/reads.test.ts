@@ -314,17 +314,25 @@ test("the person's repositories give everybody's items, without those that are t
   github.addIssue('ada/app', { author: 'grace', title: 'Bug', updatedAt })
   for (let count = 0; count < 301; count++) github.addPullRequest('big/busy', { author: 'grace', updatedAt })
   const changes = record('repo-pull-requests-changed')
+  /** Hosts that take long for their answer are left out at first. */
+  const listWhole = (options: Parameters<typeof provider.listRepoPullRequests>[0]) =>
+    vi.waitFor(async () => {
+      const list = await provider.listRepoPullRequests(options)
+      expect(list.pendingRepos).toEqual([])
+      return list
+    })
 
-  const list = await provider.listRepoPullRequests({ updatedWithinDays: 3650 })
+  const list = await listWhole({ updatedWithinDays: 3650 })
   expect(titlesOf(list)).toEqual(['Hub', 'Lab', 'Theirs'])
   expect(list).toMatchObject({
     warnings: [],
     skippedRepos: [{ key: 'big/busy', openCount: 301 }],
     listedRepos: { length: 3 },
   })
+  const changesOfWhole = changes.length
   await provider.listRepoPullRequests({ updatedWithinDays: 3650 })
-  expect(changes).toHaveLength(1)
-  expect(await provider.listRepoPullRequests({ updatedWithinDays: 3650, includeRepos: ['Big/Busy'] })).toMatchObject({
+  expect([changesOfWhole > 0, changes.length]).toEqual([true, changesOfWhole])
+  expect(await listWhole({ updatedWithinDays: 3650, includeRepos: ['Big/Busy'] })).toMatchObject({
     pullRequests: { length: 203 },
     cappedRepos: [{ listed: 200 }],
   })
