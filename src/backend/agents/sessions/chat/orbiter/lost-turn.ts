@@ -22,8 +22,10 @@ export async function settleLostTurn(session: ChatSession, options: ChatLaunchOp
     if (mark?.opens) open.set(mark.requestId, mark)
     else if (mark) open.delete(mark.requestId)
   }
-  for (const mark of open.values()) emitUpdate(session, abandonmentOf(mark))
-  emitUpdate(session, { type: 'turn_closed', scope: 'process', outcome: 'failed' })
+  // Since then nobody has worked, or been waited for, and the insights count both.
+  const endedAt = Date.parse(persistedUpdates.at(-1)!.at)
+  for (const mark of open.values()) emitUpdate(session, abandonmentOf(mark), endedAt)
+  emitUpdate(session, { type: 'turn_closed', scope: 'process', outcome: 'failed' }, endedAt)
 }
 
 /** Some agents had not read yet what came into their turn. */

@@ -141,8 +141,11 @@ test('a question whose agent was switched off with the machine waits for no answ
   const read = async () => transcriptOf((await next.manager.getSessionHistory(id)).updates.map(({ update }) => update))
   const settled = ['permission_request', 'permission: abandoned', 'closed process: failed']
   expect((await read()).slice(-3)).toEqual(settled)
+  const lastSign = next.db.getSessionUpdates(id).at(-1)!.at
   await next.manager.reconnectSession(id)
   expect((await read()).slice(-3)).toEqual(settled)
+  const closed = next.db.getSessionUpdates(id).findLast(({ update }) => update.type === 'turn_closed')
+  expect(closed?.at).toBe(lastSign)
 })
 
 test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {
