@@ -235,9 +235,11 @@ describe('states', () => {
   test.each([
     { data: { statusCode: 400, copilotErrorType: 'query' }, hostCode: 'query', retries: [false] },
     { data: { statusCode: 503, copilotErrorType: 'query' }, hostCode: 'overloaded', retries: [true] },
+    { failure: 'stream disconnected before completion', data: {}, hostCode: 'unknown', retries: [true] },
     { data: { codexErrorInfo: 'usage_limit_exceeded' }, hostCode: 'session_limit', retries: [] },
-  ])('a failure that only the transcript tells ends its own turn as $hostCode', async ({ data, hostCode, retries }) => {
-    const last = { lastStep: 1, failure: 'No', failureAt: 0, data }
+  ])('a failure that only the transcript tells ends its own turn as $hostCode', async (told) => {
+    const { failure = 'No', data, hostCode, retries } = told
+    const last = { lastStep: 1, failure, failureAt: 0, data }
     const externalTranscripts = { readTurnFailure: async () => ({ ...last }) }
     const { service, session, hook, manager } = await startTurn({ ...hooked, externalTranscripts })
     const grow = async () => {

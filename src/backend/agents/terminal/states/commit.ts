@@ -1,4 +1,5 @@
 import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
+import { tellsOfNetworkLoss } from '#backend/agents/sessions/chat/turn/turn-failure.ts'
 import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-retries.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
@@ -48,7 +49,9 @@ function checkTurnFailure(session: TerminalSession): void {
   session.isFailureNew = false
   // Of a turn that began under an earlier back end, nobody knows whether it was dealt with.
   if (!session.turn && !run.freshProcess) return
-  if (failure.code !== 'session_limit') return manager.onTurnFailed(session, isPassingFailure(failure.code))
+  if (failure.code !== 'session_limit') {
+    return manager.onTurnFailed(session, isPassingFailure(failure.code) || tellsOfNetworkLoss(failure.message))
+  }
   checkLimitTurn(session)
 }
 

@@ -12,6 +12,11 @@ const retryKinds = new Set<string>([
   'server_error',
 ] satisfies RetryKind[])
 
+/** The service was not reached, as after the machine has slept. Agents give up on that within minutes. */
+const networkLoss =
+  /\bconnection error\b|unable to connect|request timed out|stream disconnected|error sending request|fetch failed|network error|socket hang up|\b(econnreset|econnrefused|enotfound|eai_again|etimedout)\b/i
+export const tellsOfNetworkLoss = (message: string): boolean => networkLoss.test(message)
+
 /** What the words of agents and model providers mean; the first that fits counts. */
 const wordings: [RetryKind, RegExp][] = [
   [
@@ -20,11 +25,7 @@ const wordings: [RetryKind, RegExp][] = [
   ],
   ['rate_limited', /rate[ _-]?limit|too many requests/i],
   ['overloaded', /\boverloaded\b|\bhigh demand\b/i],
-  // The service was not reached, as after the machine has slept. Agents give up on that within minutes.
-  [
-    'server_error',
-    /\bconnection error\b|unable to connect|request timed out|stream disconnected|error sending request|fetch failed|network error|socket hang up|\b(econnreset|econnrefused|enotfound|eai_again|etimedout)\b/i,
-  ],
+  ['server_error', networkLoss],
 ]
 
 /** Names why a prompt failed, in the words by which pages tell the user. */
