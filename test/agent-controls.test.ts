@@ -52,5 +52,5 @@ test('the agent gets the mode, the model and the files that the person picks, an
   const before = count()
   await bar.getByRole('button', { name: 'Try again' }).click()
   await waitUntil(() => count() === before + 1, { what: 'another try' })
-  await bar.waitFor()
+  await bar.waitFor({ state: 'detached' })
 }, 300_000)

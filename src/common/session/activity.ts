@@ -1,4 +1,4 @@
-import type { SessionRecord } from './record.ts'
+import type { LimitOutcome, SessionRecord } from './record.ts'
 import { isOver, type SessionState } from './state.ts'
 
 export type SessionDisplayState = SessionState | 'unconfirmed' | 'paused' | 'background'
@@ -16,6 +16,10 @@ export function limitWaitOf({ limitHeld, limitOutcome, limitWaiting }: SessionRe
   if (limitOutcome?.kind !== 'waiting' && limitOutcome?.kind !== 'no-room') return undefined
   return { releaseAt: limitOutcome.releaseAt ?? null }
 }
+
+/** Whether the session has had another turn since a usage limit cut one off. */
+export const hasGoneOnAfter = ({ limitAt }: LimitOutcome, { lastSentAt = '' }: Pick<SessionRecord, 'lastSentAt'>) =>
+  limitAt < Date.parse(lastSentAt)
 
 /** Orvane goes on by itself, so nobody needs to look at the error. */
 export const isErrorSetAside = (record: SessionRecord) =>

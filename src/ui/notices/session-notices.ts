@@ -6,7 +6,7 @@ import {
   snapshotOf,
   type SessionSnapshot,
 } from '#common/attention/notice-rule.ts'
-import { isUnread } from '#common/session/activity.ts'
+import { hasGoneOnAfter, isUnread } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { cleanNoticeText, isShownWhole } from '#common/text/notice-text.ts'
 import type { NotificationKind } from '#contract/settings/notifications.ts'
@@ -77,7 +77,8 @@ export function createSessionNotices(readContext: () => NoticeContext) {
       snapshots.set(session.id, after)
       const { lastStopReason, quietLanding: isQuietLanding, limitOutcome, turnRetryEnded } = session
       const { raise } = decideOnChange({ before, after, lastStopReason, isQuietLanding })
-      const isSetAside = raise === 'error' && (limitOutcome || turnRetryEnded?.reason === 'stopped')
+      const isOfLimit = limitOutcome && !hasGoneOnAfter(limitOutcome, session)
+      const isSetAside = raise === 'error' && (isOfLimit || turnRetryEnded?.reason === 'stopped')
       const isOfTurn = raise === 'reply' || raise === 'error'
       // Whoever also hears of the task in front of them has read its reply before they could see the notice.
       const goesWhenRead = isUnread(session) && !readContext().preferences.watchedTask

@@ -79,6 +79,7 @@ const limit = (kind: 'deciding' | 'moved') => ({
   ...failed,
   limitOutcome: { kind, limitAt: 0, at: 0, fromAccountId: null },
 })
+const over = { limitOutcome: limit('moved').limitOutcome, lastSentAt: '2026-01-01' }
 const held = { ...idle, backgroundTasks: [{ taskId: 'b', description: '' }] }
 const needs = 'Needs your permission'
 
@@ -116,6 +117,11 @@ test.each<[string, Partial<SessionRecord>[], string[]]>([
     [],
   ],
   ['a limit with a way on', [running, limit('deciding'), limit('moved')], []],
+  [
+    'a failure after a limit with a way on',
+    [running, limit('deciding'), { ...running, ...over }, { ...failed, ...over }],
+    ['Failed'],
+  ],
   ['a limit without one', [running, limit('deciding'), limit('deciding'), failed], ['Failed']],
   [
     'a retry that the person stopped',

@@ -7,7 +7,7 @@ import {
   type SessionSnapshot,
   type WaitingRequest,
 } from '#common/attention/notice-rule.ts'
-import { isUnread } from '#common/session/activity.ts'
+import { hasGoneOnAfter, isUnread } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#common/session/state.ts'
 import { cleanNoticeText } from '#common/text/notice-text.ts'
@@ -151,7 +151,8 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
     const tracked = Object.assign(known ?? {}, { taskId, snapshot: after, isReplyUnread }) as TrackedSession
     sessions.set(id, tracked)
     if (decision.retract) retract(id)
-    const isErrorSetAside = decision.raise === 'error' && (limitOutcome || record.turnRetryEnded?.reason === 'stopped')
+    const isOfLimit = limitOutcome && !hasGoneOnAfter(limitOutcome, record)
+    const isErrorSetAside = decision.raise === 'error' && (isOfLimit || record.turnRetryEnded?.reason === 'stopped')
     if (isErrorSetAside) tracked.hasDeferredError = isDeciding
     if (decision.raise && !isErrorSetAside) raise(record, tracked, decision.raise)
     else recheckDone(taskId)

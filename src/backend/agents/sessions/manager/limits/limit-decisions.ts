@@ -1,4 +1,5 @@
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import { hasGoneOnAfter } from '#common/session/activity.ts'
 import type { LimitOutcome } from '#common/session/record.ts'
 import { isOver, type SessionState } from '#common/session/state.ts'
 import { markUnseen } from '../registry/mark-unseen.ts'
@@ -73,14 +74,18 @@ export function clearLimitDecision(room: LimitsRoom, id: string): void {
 
 /** True when nobody may hear of the state before the decision is made. It is told with the outcome then. */
 export function holdsStateChange({ live, memory }: LimitsRoom, id: string, state: SessionState): boolean {
-  const kind = memory.limitDecisions.get(id)?.kind
+  const decision = memory.limitDecisions.get(id)
+  const kind = decision?.kind
   // The session is about to report the limit.
   if (kind === 'deciding' || live.acp.get(id)?.limitStopOpen) {
     memory.heldLimitStates.add(id)
     return true
   }
-  const hasFailed = state === 'errored' || live.get(id)?.turnFailure() !== undefined
-  return hasFailed && (kind === 'waiting' || kind === 'no-room' || kind === 'deferred')
+  const entry = live.get(id)
+  const hasFailed = state === 'errored' || entry?.turnFailure() !== undefined
+  if (!hasFailed || (kind !== 'waiting' && kind !== 'no-room' && kind !== 'deferred')) return false
+  // What goes wrong after the reset is another matter.
+  return !entry || !hasGoneOnAfter(decision!, entry.toCore())
 }
 
 function flushHeldLimitStateChange(room: LimitsRoom, id: string, { kind, releaseAt }: LimitVerdict): void {

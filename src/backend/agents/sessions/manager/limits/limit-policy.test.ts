@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { SessionInbox } from '../ports/session-inbox.ts'
 import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { limitAccounts } from './testing/test-limits.ts'
@@ -16,7 +17,8 @@ const continuation = 'The usage limit has reset'
 async function openLimited(policy: string, { prompts = {}, toldStarter = true } = {}) {
   const accounts = ['home', 'work'].map((id) => ({ id, label: id, isReady: true }))
   const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})
-  const inbox = { ...noInbox, tellSender, starterToTell: () => (toldStarter ? starter : undefined) }
+  const stateChanged = vi.fn<SessionInbox['stateChanged']>()
+  const inbox = { ...noInbox, stateChanged, tellSender, starterToTell: () => (toldStarter ? starter : undefined) }
   const opened = openTestManager({
     script: { prompts },
     adapter: { supportsMultiAccount: true },
@@ -52,6 +54,7 @@ async function openLimited(policy: string, { prompts = {}, toldStarter = true } 
     ...opened,
     id,
     tellSender,
+    stateChanged,
     outcome,
     decided,
     reset,
@@ -83,6 +86,17 @@ test('a continuation that meets the next limit is not continued again', async ()
   await decided('ask')
   reset()
   expect(await countContinuations()).toBe(1)
+})
+
+test('a turn that fails after the reset is told as any other, and no longer as one of the limit', async () => {
+  const prompts = { [continuation]: [{ do: 'fail', message: 'Broken' }] } as const
+  const { manager, id, cut, decided, reset, outcome, stateChanged } = await openLimited('wait', { prompts })
+  await cut()
+  await decided('waiting')
+  reset()
+  const news = { state: 'errored', landedQuietly: false }
+  await vi.waitFor(() => expect(stateChanged.mock.lastCall).toMatchObject([id, news]))
+  expect([outcome(), manager.findSessionRecord(id)?.unseen]).toEqual([undefined, true])
 })
 
 test.each([

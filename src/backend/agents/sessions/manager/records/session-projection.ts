@@ -1,7 +1,8 @@
 import type { AdapterMap, AgentAdapter, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionStarter } from '#backend/storage/tables/families.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { SessionRecord } from '#common/session/record.ts'
+import { hasGoneOnAfter } from '#common/session/activity.ts'
+import type { LimitOutcome, SessionRecord } from '#common/session/record.ts'
 import type { HeldLimitContinues } from './listing.ts'
 
 /** What is known of a session beside its record, by its id. */
@@ -47,6 +48,12 @@ export interface SessionProjection {
   /** Adds what only live sessions have. */
   overlayLive(record: SessionRecord): SessionRecord
 }
+
+const waysOfWaiting = new Set<LimitOutcome['kind']>(['waiting', 'no-room', 'ask', 'failed'])
+
+/** The work that waited for a usage limit, or for a word of the person, has gone on. */
+const isDoneWith = (outcome: LimitOutcome, session: SessionRecord) =>
+  waysOfWaiting.has(outcome.kind) && hasGoneOnAfter(outcome, session)
 
 export function createSessionProjection(lookups: SessionProjectionLookups): SessionProjection {
   const { approvals, inbox } = lookups
@@ -103,7 +110,7 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
         ...(lookups.limitHeld(base) && { limitHeld: true }),
         ...(waiting && { limitWaiting: waiting }),
         ...(row?.lastAccountMove && { lastAccountMove: row.lastAccountMove }),
-        ...(outcome && { limitOutcome: outcome }),
+        ...(outcome && !isDoneWith(outcome, base) && { limitOutcome: outcome }),
       }
       if (live) return overlayLive(record)
       if (row?.turnRetry?.phase !== 'ended') return withOffer(record)
