@@ -44,6 +44,9 @@ test('what was sealed without a keyring stays readable when one appears, and the
   expect(createSecrets({ folder, openKeyring }).decrypt(fromFile)).toBe('old')
   const fromKeyring = createSecrets({ folder, openKeyring }).encrypt('new')
   expect(() => createSecrets({ folder, openKeyring: noKeyring }).decrypt(fromKeyring)).toThrow('Unlock it')
+  // In a backup that came to another computer, whose keyring nobody can unlock.
+  const moved = createSecrets({ folder, openKeyring: noKeyring, readMachineId: () => 'another' })
+  expect(() => moved.decrypt(fromKeyring)).toThrow(LostKeyError)
 })
 
 test('the key file is private, and a damaged one is never used', () => {

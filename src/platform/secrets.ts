@@ -1,6 +1,6 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { createCipheriv, createDecipheriv, hash, randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { Entry } from '@napi-rs/keyring'
 import { once } from '#common/collections/once.ts'
@@ -17,6 +17,8 @@ export interface SecretsOptions {
   /** Holds the key file where there is no keyring. */
   folder: string
   openKeyring?: () => KeyringEntry
+  /** Tells this computer from others. */
+  readMachineId?: () => string
 }
 
 /** Linux has a second keyring, in the kernel, which forgets everything when the machine is switched off. */
@@ -24,6 +26,8 @@ const openSystemKeyring = () => new Entry('Orvane', 'secrets key', { linux: { st
 
 /** Holds the key where there is no keyring. */
 export const secretsKeyFileName = 'secrets.key'
+/** Says whose keyring the folder's secrets were last opened with. */
+const keyringOwnerFileName = 'keyring-owner'
 
 const cipher = 'aes-256-gcm'
 const keyBytes = 32
@@ -33,9 +37,18 @@ const tagBytes = 16
 const fromKeyring = 1
 const fromFile = 2
 
-export function createSecrets({ folder, openKeyring = openSystemKeyring }: SecretsOptions): Secrets {
+export function createSecrets({
+  folder,
+  openKeyring = openSystemKeyring,
+  readMachineId = readSystemId,
+}: SecretsOptions): Secrets {
+  const owner = createKeyringOwner(folder, readMachineId)
   // A keyring may put a question to the person each time.
-  const keyringKey = once(() => readKeyringKey(openKeyring))
+  const keyringKey = once(() => {
+    const key = readKeyringKey(openKeyring)
+    if (key) owner.note()
+    return key
+  })
   const fileKey = once(() => readFileKey(folder))
 
   return {
@@ -49,8 +62,11 @@ export function createSecrets({ folder, openKeyring = openSystemKeyring }: Secre
     },
     decrypt(sealed) {
       const key = sealed[0] === fromKeyring ? keyringKey() : fileKey()
-      if (!key)
+      if (!key) {
+        // The folder came from another computer, and nobody can unlock that one's keyring here.
+        if (owner.isElsewhere()) throw new LostKeyError('the keyring of another computer')
         throw new Error('The keyring that guards this secret cannot be opened. Unlock it and start Orvane again.')
+      }
       const [nonceEnd, tagEnd] = [1 + nonceBytes, 1 + nonceBytes + tagBytes]
       const opening = createDecipheriv(cipher, key, sealed.subarray(1, nonceEnd), { authTagLength: tagBytes })
       opening.setAuthTag(sealed.subarray(nonceEnd, tagEnd))
@@ -77,14 +93,47 @@ function readKeyringKey(openKeyring: () => KeyringEntry): Buffer | null {
   }
 }
 
+/** Only Linux may have no keyring at all. */
+function readSystemId(): string {
+  if (process.platform !== 'linux') return process.platform
+  try {
+    return readFileSync('/etc/machine-id', 'utf8').trim()
+  } catch {
+    // Some containers have none.
+    return ''
+  }
+}
+
+function createKeyringOwner(folder: string, readMachineId: () => string) {
+  const file = join(folder, keyringOwnerFileName)
+  // Programs may not show a machine's id to others.
+  const thisMachine = once(() => hash('sha256', `Orvane ${readMachineId()}`))
+  const read = () => (existsSync(file) ? readFileSync(file, 'utf8') : undefined)
+  return {
+    note() {
+      try {
+        if (read() !== thisMachine()) replaceWhole(file, thisMachine())
+      } catch {
+        // A full disk, for one. Nothing needs it today, and the next start tries again.
+      }
+    },
+    isElsewhere() {
+      const noted = read()
+      return noted !== undefined && noted !== thisMachine()
+    },
+  }
+}
+
+function replaceWhole(file: string, content: string | Uint8Array): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  writeFileSync(`${file}.new`, content, { mode: 0o600, flush: true })
+  renameSync(`${file}.new`, file)
+}
+
 function readFileKey(folder: string): Buffer {
   const file = join(folder, secretsKeyFileName)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
   // A full disk or a power cut leaves an empty file, whose key is nowhere.
-  if (!statSync(file, { throwIfNoEntry: false })?.size) {
-    writeFileSync(`${file}.new`, randomBytes(keyBytes), { mode: 0o600, flush: true })
-    renameSync(`${file}.new`, file)
-  }
+  if (!statSync(file, { throwIfNoEntry: false })?.size) replaceWhole(file, randomBytes(keyBytes))
   protectOwnFiles([file])
   const key = readFileSync(file)
   if (key.length !== keyBytes) throw new Error(`${file} is damaged. Remove it; what it guarded must be entered again.`)

@@ -31,7 +31,7 @@ export const providers = {
   'providers.connect.failure.missingPrefix': 'Enter this, too.',
   'providers.connect.failure.missingToken': 'Enter your token.',
   'providers.connect.failure.storageUnavailable':
-    'The token could not be stored. See that the disk has room and your keyring is unlocked, and try again.',
+    'The token could not be stored. See that the disk has room, or unlock your keyring and start Orvane again.',
   'providers.connect.failure.tokenRejected':
     '{provider} refused the token. See whether it was copied whole and has not expired, and paste it again.',
   'providers.connect.failure.unexpectedResponse':

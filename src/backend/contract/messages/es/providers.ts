@@ -32,7 +32,7 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.failure.missingPrefix': 'Escribe también esto.',
   'providers.connect.failure.missingToken': 'Escribe tu token.',
   'providers.connect.failure.storageUnavailable':
-    'No se pudo guardar el token. Mira si el disco tiene espacio y el llavero está desbloqueado, e inténtalo de nuevo.',
+    'No se pudo guardar el token. Mira si el disco tiene espacio, o desbloquea el llavero y reinicia Orvane.',
   'providers.connect.failure.tokenRejected':
     '{provider} ha rechazado el token. Mira si se copió entero y no ha caducado, y vuelve a pegarlo.',
   'providers.connect.failure.unexpectedResponse':

@@ -15,7 +15,7 @@ export class PendingRegistrationStorageError extends Error {
   override readonly name = 'PendingRegistrationStorageError'
 
   constructor(cause: unknown) {
-    super('The stored provider tokens are unavailable. Unlock the keyring and try again.', { cause })
+    super('The stored provider tokens are unavailable. Unlock the keyring and start Orvane again.', { cause })
   }
 }
 
