@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
+import { repeat } from '#backend/agents/sessions/manager/stopping/sweep.ts'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { migrateAgentDefaultStrategy } from '#backend/foundation/utilities/agent-default-strategy.ts'
 import { providerLinkRules } from '#backend/providers/link-rules.ts'
@@ -21,6 +23,8 @@ import { applyProfileSeedSettings, registerProfileSeedRepos } from './profile-se
 import { createServices, type BackendServices } from './services.ts'
 
 const strategiesMigratedKey = 'migrations.agentStrategies'
+/** What deleted tasks took goes back to the disk a little at a time. */
+const [spaceCheckMs, spacePauseMs] = [10 * 60_000, 50]
 
 /**
  * The back end of one data folder. The desktop program and the server without windows build one each, and hand it to
@@ -77,6 +81,12 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
       warn: (message) => logger.child('database').warn(message),
     })
     releases.push(() => db.close())
+    const releaseSpace = async () => {
+      while (!db.isClosed() && db.releaseFreePages()) await sleep(spacePauseMs)
+    }
+    releases.push(
+      repeat(spaceCheckMs, releaseSpace, (err) => logger.warn('the space of deleted tasks stays taken', { err })),
+    )
     // Once: what a person sets for single agents afterwards is meant for them alone.
     if (db.getSetting(strategiesMigratedKey) === undefined) {
       migrateAgentDefaultStrategy(db, db.transaction)

@@ -20,6 +20,7 @@
  * - Read stored JSON tolerantly: a value that cannot be read becomes null or a default, and `context.warn` hears of it.
  */
 import type { CatalogChangeListener } from './catalog-changes.ts'
+import { releaseFreePages } from './free-pages.ts'
 import { createInboxWakeEventStore } from './inbox-wake-events.ts'
 import { createOrbiterLedgerStore } from './ledger/orbiter-ledger.ts'
 import { appMigrations } from './migrations/index.ts'
@@ -185,6 +186,8 @@ export interface AppDatabaseCore {
   deferTaskRowChanges<T>(fn: (held: HeldTaskRowChanges) => Promise<T>): Promise<T>
   /** Reports held changes now. */
   flushTaskRowChanges(): void
+  /** Gives some of the space of what was deleted back to the disk; true when there is more. */
+  releaseFreePages(): boolean
   isClosed(): boolean
   close(): void
 }
@@ -223,6 +226,7 @@ function compose(database: SqliteDatabase, warn: (message: string) => void, link
     noteTaskResourcesAnnounced: taskRows.noteResourcesAnnounced,
     deferTaskRowChanges: taskRows.defer,
     flushTaskRowChanges: taskRows.flush,
+    releaseFreePages: () => releaseFreePages(db),
     isClosed: () => !db.isOpen,
     close: database.close,
   }

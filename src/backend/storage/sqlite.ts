@@ -87,7 +87,10 @@ export function openSqliteDatabase(options: SqliteDatabaseOptions): SqliteDataba
   const { path, migrations, enableForeignKeyConstraints, image } = options
   const db = image ? openImage(image, options) : openSqliteConnection(path, { enableForeignKeyConstraints })
   try {
-    if (!isInMemory(path)) db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    // Only a file that is still empty takes the first: it can then give free pages back to the disk.
+    if (!isInMemory(path)) {
+      db.exec('PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    }
     const transaction = createTransaction(db)
     migrate(db, transaction, migrations)
     return { db, transaction, close: () => closeDatabase(db) }

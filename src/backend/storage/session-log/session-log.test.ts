@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -168,6 +168,14 @@ test('a session that is deleted takes its log, its held prompts and its history 
   ].map((table) => db.prepare<{ count: number }>(`SELECT count(*) AS count FROM ${table}`).get()?.count)
   db.close()
   expect(counts).toEqual([1, 0, 0, 0, 0])
+})
+
+test('the space of a deleted log goes back to the disk', () => {
+  for (let message = 0; message < 50; message++) append(chunk('x'.repeat(100_000), `m${message}`))
+  database.deleteSessionUpdates(session)
+  while (database.releaseFreePages());
+  database.close()
+  expect(statSync(join(folder, 'app.db')).size).toBeLessThan(2_000_000)
 })
 
 test('a damaged row is left out, and the rest is read', () => {

@@ -1,4 +1,5 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
+import { releaseFreePages } from '#backend/storage/free-pages.ts'
 import {
   openSqliteDatabase,
   type SqliteConnection,
@@ -18,8 +19,10 @@ export interface InsightsDatabase {
   run(sql: string, parameters?: SqliteValue[]): { changes: number }
   /** A nested call joins the outer one. */
   transaction<T>(fn: () => T): T
-  /** Runs a script. One step of a prepared `incremental_vacuum` frees a single page, a script frees them all. */
+  /** Runs a script of any number of statements. */
   exec(script: string): void
+  /** Gives some of the free pages back to the disk; true when there are more. */
+  releaseFreePages(): boolean
   close(): void
 }
 
@@ -49,6 +52,7 @@ export function openInsightsDatabase(path: string): InsightsDatabase {
     run: (sql, parameters = []) => ({ changes: Number(prepare(sql).run(...parameters).changes) }),
     transaction: (fn) => database.transaction(fn),
     exec: (script) => db.exec(script),
+    releaseFreePages: () => releaseFreePages(db),
     close: () => database.close(),
   }
 }

@@ -22,9 +22,8 @@ export interface RetentionStore {
   releaseFreePages(): boolean
 }
 
-/** Both keep the event loop for a few milliseconds. */
+/** Keeps the event loop for a few milliseconds. */
 const batchRows = 2000
-const pagesPerStep = 500
 
 /** The time of a row of the alias `row`, or the next best one that is known. */
 const fallbackTime = `coalesce(row.at, (SELECT started_at FROM turns WHERE id = row.turn_id),
@@ -94,14 +93,6 @@ export function createRetentionStore(database: InsightsDatabase, onChange: Insig
       if (changes > 0) onChange({ kind: 'rows', to: cutoff })
     },
 
-    releaseFreePages() {
-      const countFree = () => database.get<{ freelist_count: number }>('PRAGMA freelist_count')!.freelist_count
-      const before = countFree()
-      if (before === 0) return false
-      // A prepared statement would free one page per step.
-      database.exec(`PRAGMA incremental_vacuum(${pagesPerStep})`)
-      const after = countFree()
-      return after > 0 && after < before
-    },
+    releaseFreePages: () => database.releaseFreePages(),
   }
 }
