@@ -30,7 +30,7 @@ export function quoteHeaderLine(item: QuotedItem, folder: string | undefined, is
 
 /** A prompt as its person reads it: the ids are for agents, who answer a comment by its own. */
 export const withoutItemIds = (prompt: string): string =>
-  prompt.replace(/^((?:Comment on|Context from) .*) \[(?:comment|context):[^\]\s]+\]$/gm, '$1')
+  prompt.replace(/^((?:Comment on|Reply to the comment on|Context from) .*) \[(?:comment|context):[^\]\s]+\]$/gm, '$1')
 
 const lineRange = ({ startLine, endLine }: Pick<ReviewItem, 'startLine' | 'endLine'>) =>
   startLine === endLine ? String(startLine) : `${startLine}-${endLine}`

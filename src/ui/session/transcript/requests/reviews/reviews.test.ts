@@ -6,7 +6,7 @@ import type { ReviewReplyInput } from '#contract/requests/signatures.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { commentHome, commentWorktreeChoices, type BoundWorktree, type CommentContainer } from './comment-home.ts'
-import { quoteHeaderLine } from './quote-header.ts'
+import { quoteHeaderLine, withoutItemIds } from './quote-header.ts'
 import { chooseQuoteTarget, quoteTargetOption, type QuoteTargetOption } from './quote-target.ts'
 import { agentReplyRows } from './reply-chips.ts'
 import { buildReviewPrompt, withoutComments } from './review-prompt.ts'
@@ -158,6 +158,10 @@ test.each([
   },
 ])('a quote is headed "$line"', ({ more, isCut = false, line }) => {
   expect(quoteHeaderLine(item(more), '/repo', isCut)).toBe(line)
+})
+
+test.each(['Comment on a.ts:3', 'Reply to the comment on a.ts:3'])('the person reads "%s" without the id', (header) => {
+  expect(withoutItemIds(`${header} [comment:c1]\n> Why?`)).toBe(`${header}\n> Why?`)
 })
 
 test('comments stand below the person’s words, and not twice when the prompt was taken back', () => {
