@@ -192,7 +192,7 @@ test('own words count in place of an option', async () => {
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Blue' } } }])
 })
 
-test('a phone does not zoom in on the answer that is written', async () => {
+test('a phone does not zoom in on the answer that is written, nor on any other field', async () => {
   const setTouch = (enabled: boolean) => cdp().send('Emulation.setTouchEmulationEnabled', { enabled })
   const { innerWidth, innerHeight } = window
   onTestFinished(async () => {
@@ -202,8 +202,11 @@ test('a phone does not zoom in on the answer that is written', async () => {
   await setTouch(true)
   await page.viewport(390, 844)
   await show([{ ...form, questions: form.questions.slice(0, 1) }])
-  const field = page.getByRole('textbox', { name: 'Other' }).element()
-  expect(parseFloat(getComputedStyle(field).fontSize)).toBeGreaterThanOrEqual(16)
+  await render(<input aria-label="Find" style={{ fontSize: 13 }} />)
+  for (const name of ['Other', 'Find']) {
+    const field = page.getByRole('textbox', { name }).element()
+    expect(parseFloat(getComputedStyle(field).fontSize)).toBeGreaterThanOrEqual(16)
+  }
 })
 
 test.each([
