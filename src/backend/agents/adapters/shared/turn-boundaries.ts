@@ -31,6 +31,7 @@ export class TurnBoundaries {
   stopReason: string | undefined
   lastAt: string | null = null
   emit: EmitTimed
+  #hasPrompt = false
 
   constructor(emit: EmitTimed) {
     this.emit = emit
@@ -43,6 +44,7 @@ export class TurnBoundaries {
       else if (isPrompt(update)) this.endTurn()
       else if (update.type === 'turn_complete' || update.type === 'turn_closed') this.#noteBoundary()
       else if (update.type === 'session_update' && !settingKinds.has(kindOf(update))) this.assistantSinceBoundary = true
+      this.#hasPrompt ||= isPrompt(update)
       this.emittedAny = true
       this.lastAt = at ?? this.lastAt
       this.emit(update, at)
@@ -50,15 +52,16 @@ export class TurnBoundaries {
     this.stopReason = stopReason ?? this.stopReason
   }
 
-  /** Nothing, unless the agent has said something since the last end. */
+  /** Nothing, unless the agent has said something since the last end, or was cut off before it could. */
   endTurn(): void {
-    if (this.assistantSinceBoundary)
+    if (this.assistantSinceBoundary || (this.#hasPrompt && this.stopReason))
       this.emit({ type: 'turn_complete', stopReason: this.stopReason ?? 'end_turn' }, this.lastAt)
     this.#noteBoundary()
   }
 
   #noteBoundary(): void {
     this.assistantSinceBoundary = false
+    this.#hasPrompt = false
     this.stopReason = undefined
   }
 }

@@ -3,16 +3,18 @@ import { join } from 'node:path'
 import { zstdCompressSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import { replayTimedTranscript } from '#backend/agents/adapters/shared/timed-replay.ts'
+import { kindOf } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { locateChildRollouts } from './children.ts'
-import { observationOf, promptCacheEventOf, touchedPathsOf, turnFactsOf } from './facts.ts'
+import { observationOf, promptCacheEventOf, stopReasonOf, touchedPathsOf, turnFactsOf } from './facts.ts'
 import { dayMs, locateRollout } from './files.ts'
 import { findTurnOfMessage, verifyFork } from './forks.ts'
 import { readLastPrompts, readLastRateLimits, readTurnFailure } from './last-turn.ts'
 import { storedThreads } from './stored-threads.ts'
 import { titleFolds } from './title.ts'
-import { replayTranscript } from './translate-line.ts'
+import { replayTranscript, translateLine } from './translate-line.ts'
 
 const timestamp = '2026-03-01T10:00:00.000Z'
 const record = (type: string, payload: object) => ({ timestamp, type, payload })
@@ -167,6 +169,17 @@ test.each<[(line: unknown) => unknown, object, unknown]>([
   [turnFactsOf, record('token_usage_record', { model: 'gpt-5.6' }), { model: { id: 'gpt-5.6', declared: 'response' } }],
 ])('facts of a record, case %#', (read, line, expected) => {
   expect(read(line)).toEqual(expected)
+})
+
+test('a prompt that was stopped before its answer is apart from the next one', async () => {
+  const { idOf, write } = openHome()
+  const path = write(1, {}, [message('user', 'Mend the wal'), event('turn_aborted'), message('user', 'Mend the wall')])
+  const kinds: string[] = []
+  const { logger } = createRecordingLogger()
+  await replayTimedTranscript(path, { translateLine, stopReasonOf }, idOf(1), logger, (update) =>
+    kinds.push(kindOf(update)),
+  )
+  expect(kinds).toEqual(['user_message_chunk', 'turn_complete', 'user_message_chunk'])
 })
 
 test('only the last turn tells a failure and the limits', async () => {
