@@ -29,6 +29,8 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   const requestId = session.orbiterRequestId ?? randomUUID()
   const answer = Promise.withResolvers<PermissionResponse>()
   const toolCallId = toolCall?.toolCallId ?? ''
+  // The call that holds the plan was announced to the last back end.
+  if (isAsked && toolCall) session.planProposals.observe({ sessionUpdate: 'tool_call_update', ...toolCall })
   const isPlan = toolCall?.kind === 'switch_mode' || session.planProposals.isAboutPlan(toolCallId)
   session.permissions.set(requestId, { toolCallId, options, isPlan, allowanceKey, resolve: answer.resolve })
   openQuestion(session, toPermissionAttention(requestId, { toolCall, options }), () =>

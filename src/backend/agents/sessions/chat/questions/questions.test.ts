@@ -221,6 +221,18 @@ test('questions outlive the back end that they were put to', async () => {
   expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
 })
 
+test('the approval of a plan is still known as one after a restart', async () => {
+  const { start } = openBackEnd({ road: 'Orbiter' })
+  const first = await start()
+  const call = { title: 'Plan', kind: 'switch_mode', rawInput: { plan: 'Do it.' } } as const
+  first.sendPrompt(promptOf({ do: 'tool', call, permission: {} }))
+  const { requestId } = await requestOf(first)
+  await first.detachOrbiter()
+  const second = await start({ orbiterReattach: true })
+  const { planSourceId } = second.toRecord()
+  expect(await requestOf(second)).toMatchObject({ requestId, toolCallId: planSourceId ?? 'none' })
+})
+
 test('a session that ends takes its questions back, and declines those that nobody can show', async () => {
   const { start, log } = openBackEnd({ adapter })
   const session = await start()
