@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { openTaskPage, scriptedAdapterId as adapterId } from '../handlers/tasks/testing/task-page.ts'
 import { buildTaskCreationPort } from './creation-port.ts'
 
@@ -74,6 +75,13 @@ test('an agent plans a sub-task, starts a session on it, and archives it with it
   })
   expect(await repository.git('branch', '--list', 'visit')).toBe('')
   expect((await port.sessionStart(caller, { ...outside, taskApproved: true })).kind).toBe('started')
+
+  // Whoever is to pick another agent hears of the worktree that is there.
+  const signedOut = new AdapterAuthRequiredError(adapterId, 'Scripted', [])
+  vi.spyOn(root.agent, 'startSession').mockRejectedValueOnce(signedOut)
+  const newPlace = { repoId: at.repoId, branchName: 'retry' }
+  await expect(port.sessionStart(caller, { newPlace })).rejects.toThrow(/is there now: pass place worktree:\w+,/)
+  expect(port.resolvePlace(parent.taskId, 'repository@retry', 'place').kind).toBe('repo')
 
   const { worktrees } = await port.taskArchivePlan(taskId, true)
   const { cleanup } = await port.taskArchive(caller, taskId, true, worktrees)

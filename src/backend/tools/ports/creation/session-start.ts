@@ -164,9 +164,9 @@ export async function sessionStart(
   const starting = startSessionWithPrompt(parts, start, prompt, files.attachments, origin)
   const { sessionId, promptDelivery } = await followStart(parts, taskId, starting).catch((err: unknown) => {
     if (!(err instanceof AdapterAuthRequiredError)) throw err
-    throw new ToolError(
-      `${target.name} is not signed in. Ask the user to sign it in, or pick another agent from agent_list.`,
-    )
+    const signedOut = `${target.name} is not signed in. Ask the user to sign it in, or pick another agent from agent_list.`
+    const made = `The new worktree is there now: pass place ${typedId('worktree', worktreeId)}, not newPlace.`
+    throw new ToolError(request.newPlace ? `${signedOut} ${made}` : signedOut)
   })
   if ((db.getTaskSummary(taskId)?.status ?? 'archived') === 'archived') throw archived()
   // One in a terminal is renamed there alone. Told of a failure now, the agent would start another one.
