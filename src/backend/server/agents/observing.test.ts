@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startTerminalServer } from '#backend/agents/terminal/testing/test-terminal-server.ts'
@@ -63,6 +63,32 @@ test.skipIf(process.platform === 'win32')(
     await agent.stopSession(own.id, { force: true })
     await shows(own.id, 'Polish the marmalade')
     expect(await app.repairHooks('claude-code')).toEqual({ registered: false, hooksInstalled: true })
+  },
+  180_000,
+)
+
+test.skipIf(process.platform === 'win32')(
+  'what was said in a terminal is still shown when its program has deleted it, and has begun anew',
+  async () => {
+    await using server = await startTerminalServer()
+    const { agent, home } = server
+    const session = await server.start({ initialPrompt: 'Polish the marmalade' })
+    const saidIn = async () =>
+      (await agent.getSessionHistory(session.id)).updates.flatMap(({ update }) =>
+        update.type === 'user_prompt' ? update.text : [],
+      )
+    await session.rests(1)
+    await agent.sendPrompt(session.id, 'Wax the toast')
+    await session.rests(2)
+    await agent.stopSession(session.id, {})
+    rmSync(join(home, '.claude/projects'), { recursive: true })
+    expect(await saidIn()).toEqual(['Polish the marmalade', 'Wax the toast'])
+
+    await agent.reconnectSession(session.id)
+    await agent.sendPrompt(session.id, 'Dust the tea')
+    await session.rests(3)
+    await agent.stopSession(session.id, {})
+    expect(await saidIn()).toEqual(['Polish the marmalade', 'Wax the toast', 'Dust the tea'])
   },
   180_000,
 )

@@ -14,6 +14,7 @@ import { createChildRunRecorder, type ChildRunRecorder } from '#backend/agents/t
 import { createFolderPlaces } from '#backend/agents/terminal/transcripts/discovery/folder-places.ts'
 import { createConversationDiscovery } from '#backend/agents/terminal/transcripts/discovery/conversation-discovery.ts'
 import { createConversationTakeOver } from '#backend/agents/terminal/transcripts/discovery/take-over.ts'
+import { createKeptTranscripts } from '#backend/agents/terminal/transcripts/kept-transcripts.ts'
 import { createTranscriptFeedManager } from '#backend/agents/terminal/transcripts/feed/feed-manager.ts'
 import { createTranscriptFiles } from '#backend/agents/terminal/transcripts/transcript-files.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -108,6 +109,8 @@ export function createObserving(
   const childRuns: ChildRunRecorder = createChildRunRecorder({ db, hooks, logger })
 
   const files = createTranscriptFiles({ ...ofTranscripts, conversationScope })
+  const terminalFolders = createSessionFolders(join(dataDir, 'terminal-agents'))
+  const kept = createKeptTranscripts({ folders: terminalFolders, logger: ofTranscripts.logger })
   const discovery = createConversationDiscovery({
     ...ofTranscripts,
     files,
@@ -118,6 +121,7 @@ export function createObserving(
   const feeds = createTranscriptFeedManager({
     ...ofTranscripts,
     files,
+    keepTranscript: kept.keep,
     outside: external,
     watchKind: (sessionId) => streamWatchers.kindOf(sessionId),
     async lookUpTitle({ adapterId, conversationId, cwd: folder, accountId }) {
@@ -150,7 +154,7 @@ export function createObserving(
   return {
     hooks,
     feeds,
-    files,
+    files: kept.behind(files),
     childRuns,
     discovery,
     takeOver,
@@ -162,7 +166,7 @@ export function createObserving(
       conversationScope: (...scope) => accounts.conversationScopeOf(...scope),
     }),
 
-    terminalFolders: createSessionFolders(join(dataDir, 'terminal-agents')),
+    terminalFolders,
     /** `recovered` settles when the sessions that outlived the last back end were found again. */
     start(recovered: Promise<unknown>): void {
       const endRecovery = () => void (isRecovering = false)

@@ -44,7 +44,8 @@ export async function readStoredTranscript(room: HistoryRoom, id: string): Promi
   if (adapter.conversationStore && (!conversationScope || conversationScope !== currentScope)) {
     return { epoch: null, lastSeq: 0, updates: [], transcriptStatus: 'unreadable' }
   }
-  const source = { adapterId, platformSessionId: resumeHandle, cwd, accountId, conversationScope, resumeSource }
+  const ofAgent = { adapterId, platformSessionId: resumeHandle, cwd, accountId, conversationScope, resumeSource }
+  const source = { sessionId: id, ...ofAgent }
   const read = await transcripts.read(source)
   const { transcriptStatus: status } = read
   if (status !== 'ok') {

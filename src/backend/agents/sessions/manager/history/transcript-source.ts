@@ -31,6 +31,7 @@ export function transcriptSourceOf(
   const platformSessionId = followedId ?? row?.resumeHandle
   if (!row || !isPlatformSessionId(platformSessionId) || !keepsTranscripts(row.adapterId)) return undefined
   return {
+    sessionId: id,
     adapterId: row.adapterId,
     platformSessionId,
     cwd: row.worktreePath,

@@ -11,6 +11,8 @@ export interface TranscriptSource {
   transcriptPath?: string
   conversationScope?: string
   resumeSource?: ResumeSource
+  /** The session that has no other record of it: its transcript is kept, and can be read when the program has deleted it. */
+  sessionId?: string
 }
 
 export interface TranscriptRead {

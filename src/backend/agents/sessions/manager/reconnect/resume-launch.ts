@@ -132,6 +132,7 @@ async function resumeTerminal(
   const { firstPrompt } = options
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
+  if (startFresh) await takeOverTerminalTurns(room, row, { replaced: true })
   if (options.stops?.stopped()) throw new SessionClosedError()
   const start = prompts.withWaitingPrompts(id, firstPrompt)
   await starting.launchTerminal({

@@ -33,6 +33,8 @@ export interface FeedManagerOptions {
   logger: ScopedLogger
   getAdapterMap: GetAdapterMap
   files: Pick<TranscriptFiles, 'locate'>
+  /** The transcript of a session in a terminal. */
+  keepTranscript: (sessionId: string, conversationId: string, path: string) => void
   lookUpTitle: (conversation: Conversation) => Promise<string | null>
   watchKind: (sessionId: string) => WatchKind
   outside: { getSessionByOrvaneId(id: string): ExternalSession | undefined; publish(session: ExternalSession): void }
@@ -104,7 +106,10 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
       lookUpTitle: () => options.lookUpTitle(conversation),
       checkpoints: {
         load: () => db.getTranscriptFeedCheckpoint(key),
-        save: (checkpoint) => db.saveTranscriptFeedCheckpoint(key, checkpoint),
+        save(checkpoint) {
+          db.saveTranscriptFeedCheckpoint(key, checkpoint)
+          if (kind === 'terminal') options.keepTranscript(sessionId, platformSessionId, checkpoint.filePath)
+        },
       },
       stream: {
         emit: (update, stamp) => void events.emit('session-update', { sessionId, update, ...stamp }),
