@@ -121,6 +121,13 @@ async function prepareBase(
       fetched = (await fetching.catch(unlessRefIsMissing)) ?? fetched
     }
   }
+  if (!baseBranch && !forkedFrom && listed?.remote) {
+    const own = branches.find((branch) => !branch.remote && branch.name === listed.nameWithoutRemote)
+    const [here, there] = [`refs/heads/${own?.name}`, `refs/remotes/${base}`]
+    // Whoever merges here has that work in their next task also before they push it.
+    if (own && !(await git.isAncestor(repoPath, here, there)) && (await git.isAncestor(repoPath, there, here)))
+      return { base: own.name, fetched }
+  }
   if (listed?.lastCommitHash || (await git.resolveRef(repoPath, base))) return { base, fetched }
   return { ...(await fallbackBaseBranch(context, repoPath, base, logger)), fetched: 'fallback-local' }
 }

@@ -199,6 +199,14 @@ test('places start from what the remote has now, and from what is here when it c
   expect(await review()).toMatchObject({ branch: 'pr-pr', head: latest })
   expect([await repository.git('log', '-1', '--format=%s', 'pr'), diverted.length]).toEqual(['Mine', 1])
 
+  // What the person has merged here counts before they push it, but for a branch that lacks what others have pushed.
+  await repository.commit({ 'merged.txt': '' })
+  expect((await placeOf(newBranch())).head).toBe(newest)
+  await repository.git('rebase', '--quiet', newest)
+  const merged = await repository.git('rev-parse', 'main')
+  expect(await placeOf(newBranch())).toMatchObject({ head: merged, base: 'main' })
+  await repository.git('reset', '--quiet', '--hard', newest)
+
   rmSync(remote, { recursive: true })
   expect(await placeOf(newBranch())).toMatchObject({ head: newest })
   expect(
