@@ -25,5 +25,6 @@ export const taskCleanup = {
   'taskCleanup.deleteRemoteBranchesHelp':
     'One with an open pull request, or with commits that were never merged, stays.',
   'taskCleanup.deleteWorktrees': 'Delete worktrees',
+  'taskCleanup.holdsWork': 'The worktree holds work, and stays unless you tick it.',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',
 } as const satisfies MessageCatalog

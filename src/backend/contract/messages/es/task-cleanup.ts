@@ -25,5 +25,6 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.deleteRemoteBranchesHelp':
     'Se queda la que tenga una pull request abierta o commits que nunca se fusionaron.',
   'taskCleanup.deleteWorktrees': 'Eliminar los worktrees',
+  'taskCleanup.holdsWork': 'El worktree contiene trabajo y se queda si no lo marcas.',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
 }

@@ -159,6 +159,11 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
             deletesUnsafe={false}
           />
         )}
+        {choices?.deleteWorktrees && selection?.rows.length === 1 && selection.rows[0]!.atRisk && lost.length === 0 && (
+          <p role="status" className={styles.stays}>
+            {t('taskCleanup.holdsWork')}
+          </p>
+        )}
         {lost.length > 0 && (
           <DialogWarning role="status">
             <span>
