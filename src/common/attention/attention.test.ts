@@ -38,15 +38,22 @@ function modelOf(tasks: Record<string, [task: object, ...sessions: SessionRecord
 const errored = (id: string, members: object = {}) => sessionOf(id, 'errored', members)
 const retried = errored('r', { turnRetry: {} })
 const gone = errored('g', { lastError: { code: 'process_gone' } })
+const cutOff = (lastState: string) => sessionOf('c', 'disconnected', { lastState, unseen: true })
+const asksAtLimit = { limitOutcome: { kind: 'ask' } } as object
 const notices = [{ kind: 'changes-requested' }, { kind: 'woke', detail: 'merged', linkUrl: 'https://x/pull/7' }]
 
 test.each<[string, object, SessionRecord[], string | null]>([
   ['on hold', { status: 'on-hold' }, [errored('e')], null],
   ['a stop, and then a failed turn', {}, [gone, errored('e')], 'turn-failed'],
-  ['a limit that asks', {}, [errored('e', { limitOutcome: { kind: 'ask' } })], 'usage-limit'],
+  ['a limit that asks', {}, [errored('e', asksAtLimit)], 'usage-limit'],
   ['a limit that is being decided', {}, [errored('e', { limitOutcome: { kind: 'deciding' } })], null],
   ['a retry on its way', { ciFailing: true }, [retried], null],
   ['a stop', {}, [gone], 'agent-stopped'],
+  ['work that ended with the machine', {}, [cutOff('running')], 'agent-stopped'],
+  ['such work that somebody has looked at', {}, [{ ...cutOff('running'), unseen: undefined }], null],
+  ['such work that goes on at a reset', {}, [{ ...cutOff('running'), limitWaiting: { releaseAt: 1 } }], null],
+  ['a limit from before that', {}, [{ ...cutOff('errored'), ...asksAtLimit }], 'usage-limit'],
+  ['a reply from before that', {}, [cutOff('unread')], null],
   ['failing checks', { ciFailing: true, notices }, [sessionOf('s', 'idle')], 'ci-failing'],
   ['a sign-in', { notices: [{ kind: 'awaits-sign-in' }] }, [sessionOf('s', 'running')], 'sign-in'],
   ['two notices', { notices }, [], 'changes-requested'],

@@ -1,4 +1,4 @@
-import { agentStateWord, isRetryPending, isUnread, sessionWaitingKind } from '#common/session/activity.ts'
+import { agentStateWord, hasBrokenOff, isRetryPending, isUnread, sessionWaitingKind } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 
 /** The most pressing first. */
@@ -11,7 +11,7 @@ export function attentionKindOf(record: SessionRecord): AttentionKind | undefine
   if (state === 'waiting') return sessionWaitingKind(record)?.kind ?? 'input'
   if (record.awaitingApproval) return 'approval'
   if (state === 'running' || state === 'starting' || isRetryPending(record)) return undefined
-  if (state === 'errored') return 'errored'
+  if (state === 'errored' || hasBrokenOff(record)) return 'errored'
   return isUnread(record) ? 'unread' : undefined
 }
 

@@ -1,4 +1,4 @@
-import { agentStateWord } from '#common/session/activity.ts'
+import { agentStateWord, hasBrokenOff } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import type { TaskNotice, TaskSummary } from '#common/tasks/task-summary.ts'
@@ -19,6 +19,11 @@ export type TaskAttention =
 /** By these errors the agent has ended on its own; any other is one of its turn. */
 const stopCodes: ReadonlySet<string> = new Set(['process_gone', 'session_link_lost'])
 
+const hasFailed = (session: SessionRecord) =>
+  (session.state === 'errored' && agentStateWord(session) === 'errored') || hasBrokenOff(session)
+const isOfTurn = ({ state, lastError, lastState }: SessionRecord) =>
+  state === 'disconnected' ? lastState === 'errored' : !stopCodes.has(lastError?.code ?? '')
+
 export function taskAttention({
   task,
   sessions,
@@ -27,8 +32,8 @@ export function taskAttention({
   sessions: readonly SessionRecord[]
 }): TaskAttention | null {
   if (task.status !== 'active') return null
-  const failed = sessions.filter((session) => session.state === 'errored' && agentStateWord(session) === 'errored')
-  const turn = failed.find(({ lastError }) => !stopCodes.has(lastError?.code ?? ''))
+  const failed = sessions.filter(hasFailed)
+  const turn = failed.find(isOfTurn)
   if (turn) return ['ask', 'failed'].includes(turn.limitOutcome?.kind ?? '') ? 'usage-limit' : 'turn-failed'
   if (failed.length > 0) return 'agent-stopped'
   if (findAwaitedSignIn(task)) return 'sign-in'

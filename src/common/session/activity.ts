@@ -1,5 +1,5 @@
 import type { LimitOutcome, SessionRecord } from './record.ts'
-import { isOver, type SessionState } from './state.ts'
+import { isBusy, isOver, type SessionState } from './state.ts'
 
 export type SessionDisplayState = SessionState | 'unconfirmed' | 'paused' | 'background'
 
@@ -71,5 +71,12 @@ export function agentStateWord(record: SessionRecord): AgentStateWord {
 
 export const isUnread = ({ state, lastState, unseen }: SessionRecord): boolean =>
   unseen === true || state === 'unread' || (state === 'disconnected' && lastState === 'unread')
+
+/** Its agent ended in the middle of its work or after a failure, as with the machine, and nobody has looked since. */
+export const hasBrokenOff = (record: SessionRecord): boolean => {
+  const { lastState, state, unseen } = record
+  if (state !== 'disconnected' || !unseen || !lastState || isErrorSetAside(record)) return false
+  return isBusy(lastState) || lastState === 'errored'
+}
 
 export const isRetryPending = ({ turnRetry }: SessionRecord): boolean => turnRetry !== undefined
