@@ -24,6 +24,14 @@ test('on a phone, a task goes from its prompt over a question and a review to it
     isMobile: true,
     viewport: { width: 390, height: 844 },
   })
+  // What the browser of an older iPhone lacks.
+  await page.addInitScript(() => {
+    Reflect.deleteProperty(globalThis, 'requestIdleCallback')
+    for (const { prototype } of [Map, WeakMap]) {
+      for (const name of ['getOrInsert', 'getOrInsertComputed']) Reflect.deleteProperty(prototype, name)
+    }
+  })
+  await page.reload()
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
   await addAgent(page, { name: 'Scripted', ...agent })

@@ -95,7 +95,8 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
       <RouterProvider router={createPageRouter(context)} />
     </StrictMode>,
   )
-  requestIdleCallback(logStartupResourceSummary)
+  // Safari has none.
+  globalThis.requestIdleCallback?.(logStartupResourceSummary)
 }
 
 function captureError(error: unknown, info: { componentStack?: string | undefined }) {

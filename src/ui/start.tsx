@@ -1,4 +1,5 @@
-// Some modules need it as soon as they are read.
+// Some modules need them as soon as they are read.
+import './foundation/start/map-insertion.ts'
 import './foundation/start/random-uuid.ts'
 import './first-page.ts'
 // oxlint-disable-next-line no-restricted-imports -- the version's one home
