@@ -60,7 +60,7 @@ test.each<Case>([
   expect(said).toMatch(notice)
 })
 
-test('a page with unsaved work is not loaded anew when its server is back', async () => {
+test('a page with unsaved work is not loaded anew when its server is back, and says why', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const release = holdUnsavedWork()
   const look = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({}))
@@ -83,4 +83,5 @@ test('a page with unsaved work is not loaded anew when its server is back', asyn
     await vi.advanceTimersByTimeAsync(3000)
     expect(look).toHaveBeenCalledTimes(looks)
   }
+  await expect.element(screen.getByText(/something that you have not saved/)).toBeVisible()
 })

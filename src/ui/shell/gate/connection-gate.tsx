@@ -25,10 +25,10 @@ function ServedPage({ connection, children }: { connection: ServerConnection; ch
   if (state === 'connected' && !wasConnected) setWasConnected(true)
   const bridge = getHostBridge()
   // A desktop sees to the pages of its own windows.
-  useReloadWhenBack(state === 'server-shutdown' && bridge?.bindingKind !== 'remote')
+  const isHeld = useReloadWhenBack(state === 'server-shutdown' && bridge?.bindingKind !== 'remote')
 
   const host = bridge?.remote?.connection?.name
-  const end = describeEnd(state)
+  const end = isHeld ? 'stale' : describeEnd(state)
   const texts = end && { title: t(`connection.${end}.title`), body: t(`connection.${end}.detail`) }
   if (texts && !wasConnected) return <SkyMessageScreen {...texts} />
   return (
@@ -51,16 +51,25 @@ function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' 
 
 const lookEveryMs = 3000
 
-/** A server that was told to stop is often started again soon. What the person has not saved can be saved there first. */
-function useReloadWhenBack(isStopped: boolean) {
+/**
+ * A server that was told to stop is often started again soon. What the person has not saved can be saved there first; answers
+ * whether the page waits for that.
+ */
+function useReloadWhenBack(isStopped: boolean): boolean {
+  const [isHeld, setHeld] = useState(false)
   useEffect(() => {
     if (!isStopped) return
     const timer = setInterval(() => {
       fetch(serverPaths.health).then(
-        ({ ok }) => ok && !isPageNeeded() && location.reload(),
-        () => {},
+        ({ ok }) => {
+          const isNeeded = isPageNeeded()
+          setHeld(ok && isNeeded)
+          if (ok && !isNeeded) location.reload()
+        },
+        () => setHeld(false),
       )
     }, lookEveryMs)
     return () => clearInterval(timer)
   }, [isStopped])
+  return isHeld
 }

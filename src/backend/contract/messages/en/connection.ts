@@ -12,7 +12,7 @@ export const connection = {
     'It signs in one browser, once. Start Orvane again and open the new address that it prints.',
   'connection.revoked.title': 'This browser is not signed in',
   'connection.revoked.detail': 'Open the address that Orvane prints when it starts.',
-  'connection.stale.title': 'Orvane was updated, and this page has to reload',
+  'connection.stale.title': 'Orvane has started again, and this page has to reload',
   'connection.stale.detail':
     'It waits for something that you have not saved, such as a half-written comment or an edited file.',
   'connection.stopped.title': 'Orvane has stopped on that machine',

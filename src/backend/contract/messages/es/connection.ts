@@ -12,7 +12,7 @@ export const connection: TranslationOf<typeof english> = {
     'Inicia sesión en un solo navegador, una sola vez. Inicia Orvane de nuevo y abre la nueva dirección que muestra.',
   'connection.revoked.title': 'Este navegador no ha iniciado sesión',
   'connection.revoked.detail': 'Abre la dirección que Orvane muestra al iniciarse.',
-  'connection.stale.title': 'Orvane se ha actualizado y esta página tiene que volver a cargarse',
+  'connection.stale.title': 'Orvane se ha reiniciado y esta página tiene que volver a cargarse',
   'connection.stale.detail':
     'Espera a algo que no has guardado, como un comentario a medio escribir o un archivo editado.',
   'connection.stopped.title': 'Orvane se ha detenido en ese equipo',
