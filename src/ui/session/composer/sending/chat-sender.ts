@@ -422,7 +422,7 @@ export class ChatSender {
 
   /** Takes a prompt that waits for its turn into the composer, unless the agent gets it first. */
   async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
-    const { client, sent, readStream, view } = this.#context
+    const { client, sent, readStream, refreshStream, view } = this.#context
     // If it were asked for without a line, nobody could tell later which device has taken the prompt back.
     if (client.connection?.state() === 'reconnecting') return tellTakingBackFailed(new ConnectionLostError())
     const { session, reviewComments = noComments } = view()
@@ -431,14 +431,14 @@ export class ChatSender {
       text: reviewComments.takeOut(text, [promptId]),
       attachments: attachments.map(composerAttachmentOf),
     }
-    sent.takenBack.set(promptId, { sessionId, content })
     try {
-      // The line may be dead without the page knowing yet.
-      if (client.connection) await client.app.getConnectionRole()
+      // The line may be dead without the page knowing yet, or have stood still while another device took the prompt.
+      const { queuedPrompts } = await refreshStream()
+      if (!queuedPrompts.some((queued) => queued.promptId === promptId)) return
     } catch (err) {
-      sent.takenBack.delete(promptId)
       return tellTakingBackFailed(err)
     }
+    sent.takenBack.set(promptId, { sessionId, content })
     try {
       await retryOnce(() => client.agent.removeQueuedPrompt(sessionId, promptId))
     } catch (err) {

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import '#ui/shell/theme/base.css'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ComposerDraft } from '#common/session/session-requests.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { numbered, prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
@@ -300,17 +301,36 @@ test.each([
   expect(textOf(chat)).toBe(text)
 })
 
+const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued' } as const
+const removed = { type: 'prompt_dropped', promptId: 'q', reason: 'removed' } as const
+const historyOf = (...updates: SessionUpdate[]) => ({
+  epoch: 'log',
+  lastSeq: updates.length,
+  updates: numbered(updates),
+})
+const readQueuedOnce = () =>
+  vi.fn<BackendClient['agent']['getSessionHistory']>().mockResolvedValueOnce(historyOf(queued))
+
 test.each([
   { name: 'offline', connectionState: 'reconnecting' },
   { name: 'on a dead line', connectionState: 'connected' },
 ] as const)('a prompt that was not taken back $name does not come with another device', async ({ connectionState }) => {
-  const fail = () => Promise.reject(new ConnectionLostError())
-  const requests = { agent: { removeQueuedPrompt: fail }, app: { getConnectionRole: fail } }
-  const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued' } as const
-  const chat = await renderChat({ connectionState, ...requests, log: [queued] })
+  const getSessionHistory = readQueuedOnce().mockRejectedValue(new ConnectionLostError())
+  const chat = await renderChat({ connectionState, agent: { getSessionHistory }, log: [queued] })
   await button('Edit').click()
   await expect.element(page.getByText('could not be taken back')).toBeVisible()
-  chat.push({ type: 'prompt_dropped', promptId: 'q', reason: 'removed' })
+  chat.push(removed)
+  await expect.element(button('Edit')).not.toBeInTheDocument()
+  expect(textOf(chat)).toBe('')
+})
+
+test('a queued prompt that another device takes while the line stands still does not come here, too', async () => {
+  const answer = Promise.withResolvers<ReturnType<typeof historyOf>>()
+  const getSessionHistory = readQueuedOnce().mockReturnValue(answer.promise)
+  const chat = await renderChat({ agent: { getSessionHistory }, log: [queued] })
+  await button('Edit').click()
+  chat.push(removed)
+  answer.resolve(historyOf(queued, removed))
   await expect.element(button('Edit')).not.toBeInTheDocument()
   expect(textOf(chat)).toBe('')
 })

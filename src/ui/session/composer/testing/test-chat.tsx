@@ -65,7 +65,6 @@ export async function renderChat({
     },
     app: {
       getSettings: async () => [],
-      getConnectionRole: async () => 'owner',
       getEditorDraft: async (_scope: string, id: string) => drafts.get(id) ?? null,
       searchFiles: async () => ({ matches: [], truncated: false, superseded: false }),
       setEditorDraft: async (_scope, id, _field, text, base) => {

@@ -82,13 +82,7 @@ export async function renderView({
       listSessions: async () => queryClient.getQueryData<SessionRecord[]>(queryKeys.agentSessions()) ?? [],
       ...agent,
     },
-    app: {
-      getSettings: async () => [],
-      getConnectionRole: async () => 'owner',
-      getEditorDraft: async () => null,
-      setEditorDraft: async () => null,
-      ...app,
-    },
+    app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => null, ...app },
     git,
     provider,
   })
