@@ -14,17 +14,21 @@ export type StepStatus =
  */
 export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
 
-/** Replays the detached HEAD: naming the branch would move it, or fail while it is checked out. */
+/**
+ * Replays the detached HEAD: naming the branch would move it, or fail while it is checked out. With `forkPoint`, the
+ * upstream is a ref, and what it once held is left out too.
+ */
 export function rebaseOnto(
   port: SyncGitPort,
   onto: string,
   upstream: string | undefined,
-  options: OpOptions = {},
+  { forkPoint = false, ...options }: OpOptions & { forkPoint?: boolean } = {},
 ): Promise<StepStatus> {
   refuseOptionLike(onto, upstream)
   return runStep(
     port,
     ['rebase', '--merge', '--no-autostash', '--no-autosquash'].concat(
+      forkPoint ? ['--fork-point'] : [],
       ['--onto', onto],
       ['--end-of-options', upstream ?? onto],
     ),

@@ -8,6 +8,7 @@ import { statusWords } from '#backend/repos/diffs/changed-files.ts'
 import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
+import { isTargetRewritten } from './rewritten-target.ts'
 import { resolveEndsNow, resolveSyncTarget } from './sync-target.ts'
 
 const maxLandedCommits = 500
@@ -16,16 +17,19 @@ const maxCommitsPerFile = 5
 const previewShaLength = 7
 
 /**
- * What merging one commit into another would run into, without touching any working tree. By their shas: each worktree
- * has a HEAD of its own, and they share what is remembered.
+ * What merging the tip of its target into a branch would run into, without touching any working tree. By their shas: each
+ * worktree has a HEAD of its own, and they share what is remembered.
  */
 async function predictMergeConflicts(
   repository: RepositoryHandle,
-  theirs: string | undefined,
-  ours: string | undefined,
+  target: string,
+  { tip, head }: { tip?: string | undefined; head?: string | undefined },
 ) {
-  const prediction = ours && theirs && (await repository.branches.getPotentialMergeConflicts(ours, theirs))
-  if (!prediction || prediction.status !== 'conflicts') return { conflicts: false, files: [], treeOid: undefined }
+  const none = { conflicts: false, files: [], treeOid: undefined }
+  const prediction = head && tip && (await repository.branches.getPotentialMergeConflicts(head, tip))
+  if (!prediction || prediction.status !== 'conflicts') return none
+  // The old commits of a rewritten target would conflict with its new ones, but an update leaves them out.
+  if (await isTargetRewritten(repository, target, { tip, head })) return none
   return {
     conflicts: true,
     files: prediction.conflict.files.map(({ path }) => path),
@@ -51,7 +55,7 @@ export async function detectSync(
   const [changes = [], { conflicts, files }] = await Promise.all([
     ahead > 0 ? repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')) : [],
     // Only where both have moved on is there something to merge.
-    predictMergeConflicts(repository, behind > 0 ? tip : undefined, ahead > 0 ? head : undefined),
+    predictMergeConflicts(repository, target, behind > 0 && ahead > 0 ? { tip, head } : {}),
   ])
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
@@ -131,7 +135,7 @@ export async function previewConflicts(
   const target = await resolveSyncTarget(repository, requested, undefined)
   if (!target) return []
   const { head, tip } = await resolveEndsNow(repository, 'HEAD', target)
-  const { files, treeOid } = await predictMergeConflicts(repository, tip, head)
+  const { files, treeOid } = await predictMergeConflicts(repository, target, { tip, head })
   if (!tip || !treeOid) return []
   const mergeBase = await repository.refs
     .getMergeBase('HEAD', tip)

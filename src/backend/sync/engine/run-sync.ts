@@ -11,6 +11,7 @@ import type { ConflictHandler } from './conflict-rounds.ts'
 import { countCommits, resolveTarget, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import type { SyncResult } from './publish.ts'
+import { isTargetRewritten } from './rewritten-target.ts'
 import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
 import type { BranchPlace, BranchSyncParts } from './sync-parts.ts'
@@ -109,11 +110,15 @@ export async function runSync(
       signal,
     })
     const handler = resolving?.handler ?? leaveConflicts(place)
+    const repository = parts.lib.forRepo(place.repoPath)
+    const head = operation === 'rebase' && (await place.readTip())
+    const isRewritten = head && (await isTargetRewritten(repository, target, { tip: targetSha, head }, signal))
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,
         target: targetSha,
         targetName: shortRefName(target),
+        ...(isRewritten && { rewrittenTarget: target }),
         isolation: createIsolation({ publishTo: reviewRefOf, worktreeDir: place.scratchRoot }),
         handler: {
           handleConflicts(round) {
@@ -127,7 +132,6 @@ export async function runSync(
         signal,
         squashMode: 'squash',
       })
-    const repository = parts.lib.forRepo(place.repoPath)
     const result = await parts.signing.withSigningGuard(repository, operation, params.caller, prepare, signal)
     if (result.status === 'up-to-date') return finish({ status: 'up-to-date' })
     if (result.status === 'conflicted')

@@ -16,6 +16,8 @@ export interface SyncBranchOptions {
   target: string
   /** The target's name, for the message of a merge. */
   targetName: string
+  /** The target's ref, where it has in another form what it held when the branch left it. A rebase leaves that out. */
+  rewrittenTarget?: string
   isolation: Isolation
   handler: ConflictHandler
   emit: (event: ConflictEvent) => void
@@ -37,8 +39,9 @@ export interface SyncBranchResult extends SyncResult {
 export async function syncBranch(
   port: SyncGitPort,
   branch: string,
-  { operation, target, targetName, isolation, handler, emit, signal, source, squashMode }: SyncBranchOptions,
+  options: SyncBranchOptions,
 ): Promise<SyncBranchResult> {
+  const { operation, target, targetName, rewrittenTarget, isolation, handler, emit, signal, source } = options
   refuseOptionLike(source)
   if (source !== undefined && !isolation.publishesToCustomTarget)
     throw new SyncError('INVALID_OPTIONS', `Only a sync that leaves '${branch}' alone can replay another revision.`)
@@ -47,15 +50,18 @@ export async function syncBranch(
   if (await port.mergeBaseIsAncestor(onto, tip, { signal })) return { branch, status: 'up-to-date', previousSha: tip }
 
   // While the worktree is filled. It answers null for any failure but the caller's abort, which the isolation meets too.
-  const landing = operation === 'rebase' ? detectLandedPrefix(port, branch, onto, squashMode, signal, tip) : null
+  const landing =
+    operation === 'rebase' && !rewrittenTarget
+      ? detectLandedPrefix(port, branch, onto, options.squashMode, signal, tip)
+      : null
   landing?.catch(() => {})
   await using context = await isolation(port, branch, { signal })
   const { git, tip: previousSha } = context
   if (source !== undefined) await git.exec([...withoutHooks, 'checkout', '--quiet', '--detach', tip], { signal })
-  const landed = await landing
+  const upstream = rewrittenTarget ?? (await landing)?.prefixTip
   const initialStatus =
     operation === 'rebase'
-      ? await rebaseOnto(git, onto, landed?.prefixTip, { signal })
+      ? await rebaseOnto(git, onto, upstream, { forkPoint: rewrittenTarget !== undefined, signal })
       : await mergeNoFastForward(git, onto, `Merge branch '${targetName}' into ${branch}`, { signal })
 
   const rounds = await runConflictRounds({

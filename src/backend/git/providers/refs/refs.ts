@@ -93,9 +93,9 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
       return !include || types.size === 3 ? tips : tips.filter(({ type }) => types.has(type))
     },
 
-    async getMergeBase(cwd, ref1, ref2, { forkPoint, priority } = {}, cancellation) {
+    async getMergeBase(cwd, ref1, ref2, { forkPoint, force, priority } = {}, cancellation) {
       refuseOptionLike(ref1, ref2)
-      const options = { cwd, priority, cancellation, expectedExitCodes: [1], caching: cached(commitAnswerTtlMs) }
+      const options = { cwd, priority, cancellation, expectedExitCodes: [1], caching: cached(commitAnswerTtlMs, force) }
       return git
         .run(options, 'merge-base', forkPoint ? '--fork-point' : undefined, ref1, ref2)
         .then(

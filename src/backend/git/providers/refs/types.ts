@@ -32,7 +32,7 @@ export interface RefsGitSubProvider extends RefWrites {
     repoPath: string,
     ref1: string,
     ref2: string,
-    options?: PriorityOption & { forkPoint?: boolean },
+    options?: PriorityOption & { forkPoint?: boolean; force?: boolean },
     signal?: AbortSignal,
   ): Promise<string | undefined>
   /** Newest first. Raises git's failure. */

@@ -130,6 +130,30 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
   expect(await sync.status(path)).not.toHaveProperty('failedRun')
 })
 
+test('after its target was amended, a branch is replayed without the old commits, but not without dropped ones', async () => {
+  const { repository, path, sync } = await openTopic({ stacked: '1\n2\n3\n4\n' })
+  await repository.git('switch', '--quiet', '--create', 'upper')
+  await repository.commit({ stacked: '1\n2\n3\nupper\n' }, 'Upper')
+  const update = async () => {
+    await repository.git('switch', '--quiet', 'upper')
+    expect(await sync.detect(path, 'topic')).toMatchObject({ target: 'topic', conflicts: false })
+    expect(await sync.run(path, { type: 'rebase', target: 'topic' })).toMatchObject({ status: 'prepared' })
+    await sync.apply(path)
+    return repository.git('log', '--format=%s', 'topic..upper')
+  }
+
+  await repository.git('switch', '--quiet', 'topic')
+  writeFiles(path, { stacked: 'amended\n2\n3\n4\n' })
+  await repository.git('commit', '--quiet', '--all', '--amend', '--message', 'Topic, better')
+  expect(await update()).toBe('Upper')
+  expect(readFileSync(join(path, 'stacked'), 'utf8')).toBe('amended\n2\n3\nupper\n')
+
+  await repository.git('switch', '--quiet', 'topic')
+  await repository.git('reset', '--quiet', '--hard', 'HEAD~')
+  await repository.git('commit', '--quiet', '--allow-empty', '--date', '2020-01-01T00:00:00Z', '--message', 'Other')
+  expect(await update()).toBe('Upper\nTopic, better')
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
