@@ -32,5 +32,8 @@ test('whoever deletes a task with its worktree is told that one with work stays,
   const stays = page.getByText('The worktree holds work, and stays unless you tick it.')
   await expect.element(stays).toBeVisible()
   await page.getByRole('checkbox', { name: 'cart' }).click()
+  // Their commits are on the remote, so no more is lost without the branch.
+  await page.getByRole('checkbox', { name: 'Delete their branches too' }).click()
+  await expect.element(page.getByRole('checkbox', { name: 'cart' })).toBeChecked()
   await expect.element(stays).not.toBeInTheDocument()
 })

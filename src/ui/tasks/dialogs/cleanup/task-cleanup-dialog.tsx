@@ -1,5 +1,5 @@
 import { useId, useState } from 'react'
-import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { listLosses, type WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { baseName } from '#common/text/base-name.ts'
@@ -64,9 +64,14 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
 
   function update(next: Partial<CleanupChoices>) {
     if (!choices) return
-    // What is lost depends on the branches, so only what was to stay still counts.
-    if (next.deleteBranches !== undefined) decide(new Map([...decisions].filter(([, chosen]) => !chosen)))
-    change({ ...choices, ...next })
+    const after = { ...choices, ...next }
+    const countLosses = (guard: WorktreeDeletionGuard, { deleteBranches }: CleanupChoices) =>
+      listLosses(guard, { deleteBranch: deleteBranches }).length
+    // Whoever has agreed to lose uncommitted files has not agreed to lose the commits of the branch, too.
+    const losesMore = (guard: WorktreeDeletionGuard) => countLosses(guard, after) > countLosses(guard, choices)
+    const outdated = new Set(guards.filter(losesMore).map(({ worktreeId }) => worktreeId))
+    decide(new Map([...decisions].filter(([id, chosen]) => !chosen || !outdated.has(id))))
+    change(after)
   }
 
   async function confirm(): Promise<void> {
