@@ -113,11 +113,9 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `loads` stands for the texts that were read
     [annotate, items, fileOf, texts, loads, admitted, draft, ledTo],
   )
-  const { places, draftPlace, notShown, unread } = annotated
+  const { places, draftPlace, movedDraft, notShown, unread } = annotated
   useUnreadTexts(unread, texts)
-  // Among the lines that a diff holds may be others that say the same.
-  const isDraftPlaced = !unread.some(({ id }) => id === draftPlace?.itemId)
-  useDraftFollowing(storeKey, draft, isDraftPlaced ? draftPlace?.placement : undefined)
+  useDraftFollowing(storeKey, draft, movedDraft)
   useReplyNews(threads)
 
   const lines = useLinePick({
@@ -401,12 +399,12 @@ function useUnreadTexts(unread: readonly ViewerItem[], texts: FullTexts): void {
 }
 
 /** What is being written stays with its lines, and is stored with their numbers as they are then. */
-function useDraftFollowing(storeKey: string, draft: CommentDraft | undefined, placement: CommentPlacement | undefined) {
+function useDraftFollowing(storeKey: string, draft: CommentDraft | undefined, moved: CommentPlacement | undefined) {
   useEffect(() => {
-    if (!draft || placement?.state !== 'moved') return
-    const { startLine, endLine } = placement
+    if (!draft || !moved) return
+    const { startLine, endLine } = moved
     commentHomes.setDraft(storeKey, { ...draft, startLine, endLine })
-  }, [storeKey, draft, placement])
+  }, [storeKey, draft, moved])
 }
 
 /** Says it when an agent has answered. */

@@ -113,19 +113,39 @@ test.each<{
   expect(placement).toMatchObject(expected)
 })
 
-test('the whole text is read before a comment moves to an equal line for good', () => {
-  const item = { id: 'a', type: 'diff', fileDiff: {} } as never
-  const annotated = createItemAnnotator()({
-    items: [item],
+const diffItem = { id: 'a', type: 'diff', fileDiff: {} } as never
+const annotate = (input: Partial<Parameters<ReturnType<typeof createItemAnnotator>>[0]>) =>
+  createItemAnnotator()({
+    items: [diffItem],
     fileOf: () => ({ path: 'a.ts', scope: 'working', pinned: false, baseRevision: null, partial: false }),
     documentsOf: () => partialDiff,
     wholeDiff: () => undefined,
-    comments: [{ ...comment(), id: 'c', path: 'a.ts', createdAt: 0 } as ReviewItem],
+    comments: [],
     draft: undefined,
     unfolded: new Set(),
+    ...input,
   })
+
+test('the whole text is read before a comment moves to an equal line for good', () => {
+  const annotated = annotate({ comments: [{ ...comment(), id: 'c', path: 'a.ts', createdAt: 0 } as ReviewItem] })
   expect(annotated.places.get('c')?.placement).toMatchObject({ state: 'moved', startLine: 11 })
-  expect(annotated.unread).toEqual([item])
+  expect(annotated.unread).toEqual([diffItem])
+})
+
+test('a comment that is written on the working copy keeps its line while a commit is shown that has an equal one', () => {
+  const draft = { ...comment(), path: 'a.ts', excerpt: null, baseRevision: null }
+  const lineIn = (scope: ReviewItem['scope']) => {
+    const { draftPlace, movedDraft } = annotate({
+      draft,
+      fileOf: () => ({ path: 'a.ts', scope, pinned: false, baseRevision: null, partial: false }),
+      documentsOf: () => wholeFile(filled(20, { 9: 'const wanted = true' })),
+    })
+    return [draftPlace?.placement.startLine, movedDraft?.startLine]
+  }
+  expect([lineIn('working'), lineIn({ commit: 'a1' })]).toEqual([
+    [9, 9],
+    [9, undefined],
+  ])
 })
 
 test('a comment on a commit stays with the working copy, and one on the working copy is of no single commit', () => {

@@ -44,6 +44,8 @@ export interface AnnotatedItems {
   /** By comment; of a file that stands there more than once, where it is shown. */
   places: ReadonlyMap<string, PlacedComment>
   draftPlace: PlacedComment | undefined
+  /** Where its lines went in the text that it is about. Another revision may have others that say the same. */
+  movedDraft: CommentPlacement | undefined
   notShown: ReadonlyMap<string, NotShownReason>
   /** Items whose whole text is needed to say where their comments are. */
   unread: readonly ViewerItem[]
@@ -83,6 +85,7 @@ export function createItemAnnotator() {
     const notShown = new Map<string, NotShownReason>(comments.map(({ id }) => [id, 'not-shown']))
     const unread: ViewerItem[] = []
     let draftPlace: PlacedComment | undefined
+    let movedDraft: CommentPlacement | undefined
 
     const annotated = items.map((item) => {
       const file = fileOf(item)
@@ -116,6 +119,7 @@ export function createItemAnnotator() {
       if (holdsDraft) {
         const placement = placeComment(draft, documents, how)
         if (isGuess(placement) && item.type === 'diff') unread.push(item)
+        else if (placement.state === 'moved' && draft.scope === file.scope) movedDraft = placement
         draftPlace = { itemId: item.id, placement }
         threadAt(placement).thread.draft = true
         if (isFolded(placement)) needsWhole = true
@@ -123,7 +127,7 @@ export function createItemAnnotator() {
       // The renderer draws no lines between hunks that it doesn't have.
       return withThreads(item, threads, needsWhole && item.type === 'diff' ? wholeDiff(item.fileDiff) : undefined)
     })
-    return { items: annotated, places, draftPlace, notShown, unread }
+    return { items: annotated, places, draftPlace, movedDraft, notShown, unread }
   }
 }
 
