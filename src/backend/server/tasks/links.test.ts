@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { assert, expect, onTestFinished, test, vi } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import type { StandIn } from '#test/kit/hosts/stand-in.ts'
-import { createRepository } from '#test/kit/repositories.ts'
+import { cloneRepository, createRepository } from '#test/kit/repositories.ts'
 import { createTaskForAgent } from '#backend/tasks/launch/task-creation.ts'
 import { openProviderPage } from '../handlers/provider/testing/provider-page.ts'
 
@@ -94,6 +95,34 @@ test('a pushed branch finds its pull request and its issue, and after the merge 
   await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true })
   await expect.poll(() => repository.git('branch', '--list', branch), soon).toBe('')
   expect(existsSync(folder)).toBe(false)
+})
+
+test('a worktree holds a merged pull request also when its host brought the branch up to date, squashed and deleted it', async () => {
+  const { github, app, provider, root, addWorktreeTask } = await start()
+  const { repository, folder, repoId, worktreeId, taskId, commit } = await addWorktreeTask('acme/app', 'topic')
+  const remote = await repository.git('remote', 'get-url', '--push', 'origin')
+  // The host's address leads nowhere here.
+  vi.spyOn(root.git, 'fetch').mockImplementation(async () => {
+    await repository.git('fetch', '--quiet', remote, 'main:refs/remotes/origin/main')
+  })
+  writeFiles(folder, { 'total.txt': '42' })
+  await repository.git('-C', folder, 'add', '--all')
+  const pullRequest = github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit() })
+  await app.addTaskLink(taskId, { url: `https://github.com/acme/app/pull/${pullRequest.number}` })
+  await root.git.push(folder, { publish: true })
+
+  const onHost = await cloneRepository(remote)
+  onTestFinished(() => onHost[Symbol.dispose]())
+  await onHost.commit({ 'README.md': '# Moved on' }, 'Main moves')
+  await onHost.git('merge', '--quiet', '--squash', 'origin/topic')
+  await onHost.commit({}, 'Squashed')
+  await onHost.git('push', '--quiet', 'origin', 'main', ':topic')
+  github.update(pullRequest, { state: 'MERGED', headSha: 'f'.repeat(40) })
+  expect(await app.refreshTaskProviderData(taskId)).toMatchObject({ status: 'refreshed' })
+  expect(await provider.getTaskPrLinkCheckouts(taskId)).toEqual({ links: [] })
+  await provider.getWorktreeCorrelationsBatch([{ repoId, worktreeId, taskId }])
+  const readCheckouts = () => provider.getTaskPrLinkCheckouts(taskId)
+  await expect.poll(readCheckouts, soon).toMatchObject({ links: [{ checkout: { worktreeId } }] })
 })
 
 test('a branch stays on its host while nobody can tell whether that would close a pull request', async () => {

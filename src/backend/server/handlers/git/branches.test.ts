@@ -65,6 +65,25 @@ test('the log holds the commits of the branch and of its upstream above the base
   expect(counted.map(({ stats }) => stats?.files)).toEqual([1, 1, 1, 1])
 })
 
+test('the work of a branch has landed once its target has it, merged or squashed', async () => {
+  const { root, repository, path } = await openGitPage()
+  const landed: boolean[] = []
+  const look = async () => landed.push(await root.git.hasLandedOnTarget(path, 'topic'))
+  for (const how of ['--no-ff', '--squash']) {
+    await repository.git('switch', '--quiet', '--force-create', 'topic', 'main')
+    await look()
+    await repository.commit({ [how]: '1' }, 'Work')
+    await look()
+    await repository.git('switch', '--quiet', 'main')
+    await repository.commit({ 'README.md': how }, 'Main moves')
+    await repository.git('merge', '--quiet', how, 'topic')
+    await repository.commit({}, 'Merged')
+    await look()
+    await repository.git('branch', '--delete', '--force', 'topic')
+  }
+  expect(landed).toEqual([false, false, true, false, false, true])
+})
+
 test('a saved merge target wins over a detected one, and saving the automatic one clears it', async () => {
   const { git, root, repository, path, base, record } = await openSharedBranch()
   const changes = record('git-changed')

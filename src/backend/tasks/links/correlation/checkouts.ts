@@ -37,11 +37,17 @@ export interface Checkout {
   trunks: string[]
 }
 
-export type HeadProof = 'holds' | 'refuted' | 'unknown'
+/** `unfetched`: it was merged after the worktree's last commit, and nothing that was fetched tells whether with that. */
+export type HeadProof = 'holds' | 'refuted' | 'unfetched' | 'unknown'
 
 type ProofReads = Pick<
   GitService,
-  'readHeadCommit' | 'firstParentWalkTo' | 'walkMetCommitBelow' | 'hasCommitsOfItsOwn' | 'isAncestor'
+  | 'readHeadCommit'
+  | 'firstParentWalkTo'
+  | 'walkMetCommitBelow'
+  | 'hasCommitsOfItsOwn'
+  | 'isAncestor'
+  | 'hasLandedOnTarget'
 >
 
 const proofConcurrency = 4
@@ -125,6 +131,9 @@ export async function proveCheckoutHead(
     // On its host the branch went on before the merge, as when somebody brought it up to date there.
     const isBelow = !walk && (await git.isAncestor(path, head.sha, headSha).catch(() => false))
     if (isBelow && (await hasOwnCommits(head.sha))) return 'holds'
+    // The merged head may be in no branch any more, as after a squash, and never be fetched. The target has its work.
+    if (!walk && status === 'merged' && Date.parse(settledBy ?? '') >= Date.parse(head.committedAt))
+      return (await git.hasLandedOnTarget(path, checkout.branch).catch(() => false)) ? 'holds' : 'unfetched'
     if (!walk || !mayRefute || !(await hasOwnCommits(head.sha))) return 'unknown'
     if ((await hasOwnCommits(walk.lastWalked)) !== false) return 'unknown'
     return (await git.walkMetCommitBelow(path, headSha, walk.lastWalked)) ? 'refuted' : 'unknown'

@@ -72,6 +72,9 @@ test.each<[Partial<PrCheckoutCandidate>, boolean, string]>([
   [{ headSha: 'elsewhere' }, true, 'unknown'],
   [{ headSha: 'further-on' }, false, 'holds'],
   [{ headSha: 'never-fetched' }, false, 'unknown'],
+  [{ headSha: 'never-fetched', settledBy: '2026-03-01' }, false, 'holds'],
+  [{ headSha: 'never-fetched', settledBy: '2026-03-01', status: 'closed' }, false, 'unknown'],
+  [{ headSha: 'never-fetched', settledBy: '2026-01-01' }, false, 'unknown'],
   [{ settledBy: '2026-03-01' }, false, 'holds'],
   [{ settledBy: '2026-01-01' }, true, 'refuted'],
   [{ settledBy: '2026-01-01' }, false, 'unknown'],
@@ -88,6 +91,7 @@ test.each<[Partial<PrCheckoutCandidate>, boolean, string]>([
     },
     walkMetCommitBelow: async (_path, sha) => sha === 'merged-below',
     hasCommitsOfItsOwn: async (_path, sha) => sha === 'head',
+    hasLandedOnTarget: async () => true,
   }
   expect(await proveCheckoutHead(git, { ...merged, ...facts }, checkout, { mayRefute })).toBe(proof)
 })

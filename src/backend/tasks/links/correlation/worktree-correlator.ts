@@ -46,6 +46,19 @@ function completenessOf(ofLinks: ReadCoverage | undefined, failed: ProviderId[])
 export function createWorktreeCorrelator(parts: CorrelationParts & HostReads): WorktreeCorrelator {
   const { db, git, events, logger } = parts
   const detectMergeTarget = createMergeTargetDetector(git)
+  /** The merged heads for which the remotes were asked. */
+  const fetchedFor = new Set<string>()
+
+  async function fetchFor(headSha: string, { path }: Checkout): Promise<void> {
+    if (fetchedFor.has(headSha)) return
+    fetchedFor.add(headSha)
+    try {
+      await git.fetch(path, 'unattended')
+      events.emit('provider-correlations-changed', {})
+    } catch (err) {
+      logger.info('the target of a merged branch could not be fetched', { path, err })
+    }
+  }
 
   /** Empty for a pull request of an earlier branch of the same name, unless the task is linked to it. */
   async function withCheckout(found: CorrelatedPullRequest, checkout: Checkout): Promise<CorrelatedPullRequest[]> {
@@ -53,6 +66,7 @@ export function createWorktreeCorrelator(parts: CorrelationParts & HostReads): W
     if (!found.branchMatched && !checkoutFitsPullRequest(checkout, candidate)) return [found]
     const proof = await proveCheckoutHead(git, candidate, checkout, { mayRefute: true }).catch(() => 'unknown')
     if (proof === 'holds') return [{ ...found, checkout: checkout.checkout }]
+    if (proof === 'unfetched') void fetchFor(candidate.headSha!, checkout)
     return proof === 'refuted' && found.source === 'branch-match' ? [] : [found]
   }
 
