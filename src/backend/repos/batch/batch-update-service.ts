@@ -126,10 +126,21 @@ export function createBatchUpdateService(ports: BatchUpdatePorts): BatchUpdateSe
       const settings = settingsOf(repoId, options)
       const targets = await resolveTargets(ports, repoId, ids)
       const plans = await mapSettledWithConcurrency(targets, maxPlansAtOnce, (one) => planItem(ports, one, settings))
-      return plans.map((plan) => {
+      const items = plans.map((plan) => {
         if (plan.status === 'rejected') throw plan.reason
         return plan.value.item
       })
+      // What is level with a branch that gets commits falls behind it, and so does what stands on that.
+      const due = items.filter(({ verdict }) => verdict === 'will-update')
+      for (const { branch, behind } of due) {
+        for (const [at, { base, reason, behind: lag }] of items.entries()) {
+          if (base !== branch || reason || lag > 0) continue
+          const { item } = await planItem(ports, targets[at]!, settings, behind)
+          items[at] = item
+          if (item.verdict === 'will-update') due.push(item)
+        }
+      }
+      return items
     },
 
     async runBatchUpdate(repoId, ids, options) {

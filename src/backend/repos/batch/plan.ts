@@ -95,11 +95,15 @@ async function planPush(
   return { push: push.outcome === 'ready' ? 'will-push' : 'no-upstream', capture: { push } }
 }
 
-/** The run plans each item again just before it updates it, so a preview and a run judge alike. */
+/**
+ * The run plans each item again just before it updates it, so a preview and a run judge alike. `coming`: how many commits
+ * the base is to get before that.
+ */
 export async function planItem(
   ports: BatchUpdatePorts,
   target: BatchTarget,
   settings: BatchSettings,
+  coming = 0,
 ): Promise<ItemPlan> {
   const item: BatchPlanItem = { ...describeTarget(target), verdict: 'skip', reason: null, push: 'off' }
   const skip = (reason: BatchSkipReason): ItemPlan => ({ item: { ...item, reason } })
@@ -116,7 +120,8 @@ export async function planItem(
   const detected = await engine.detect(undefined, branch)
   if (!detected) return skip('error')
   if (!detected.target) return skip('no-base')
-  const { target: base, behind, ahead } = detected
+  const { target: base, ahead } = detected
+  const behind = detected.behind || coming
   const upstream = await ports.branchHasUpstream(repoPath, branch).catch(() => false)
   Object.assign(item, { base, behind, ahead, upstream })
 

@@ -75,6 +75,26 @@ test('the plan says what would become of each item', async () => {
   expect(onBase).toMatchObject({ upstream: false, push: 'no-upstream' })
 })
 
+test('a stack is updated in one run, also where a branch changes what the one below it has added', async () => {
+  const { batch, repoId, repository, runToEnd } = await openBatch(['lower'])
+  await repository.git('switch', '--quiet', 'lower')
+  await repository.addBranch('middle', { lower: 'middle' })
+  await repository.git('switch', '--quiet', 'middle')
+  await repository.addBranch('upper', { lower: 'upper' })
+  await repository.git('switch', '--quiet', 'main')
+  const ids = ['lower', 'middle', 'upper'].map(branchItemId)
+  const plan = await batch.planBatchUpdate(repoId, ids.toReversed())
+  expect(plan.map(({ base, verdict, behind }) => `${base} ${verdict} ${behind}`)).toEqual([
+    'middle will-update 1',
+    'lower will-update 1',
+    'origin/main will-update 1',
+  ])
+  expect((await runToEnd(ids)).items.map(({ status }) => status)).toEqual(['updated', 'updated', 'updated'])
+  expect(await repository.git('log', '--format=%s', 'main..upper')).toBe(
+    ['upper', 'middle', 'lower'].map((name) => `Work on ${name}`).join('\n'),
+  )
+})
+
 test('a run pushes and publishes only what was previewed, and never over new commits', async () => {
   const names = ['pushed', 'raced', 'redirected', 'broken', 'fresh', 'taken']
   const { repository, remote, hooks, runToEnd, remoteTip, record } = await openBatch(names.slice(0, 4), names.slice(4))

@@ -1,6 +1,6 @@
 import { queryOptions } from '@tanstack/react-query'
 import { waitWithTimeout } from '#common/async/cancellation.ts'
-import type { BatchOperation, BatchUpdateRun } from '#common/git/batch-update.ts'
+import type { BatchOperation, BatchPlanItem, BatchUpdateRun } from '#common/git/batch-update.ts'
 import { fetchDueRemotes } from '#ui/changes/data/remote-fetches.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -30,6 +30,14 @@ export const batchPlanQuery = (
     staleTime: 0,
     gcTime: 0,
   })
+
+/** Each branch after the one that it is updated from. */
+export function orderByBase<Item extends Pick<BatchPlanItem, 'branch' | 'base'>>(items: readonly Item[]): Item[] {
+  const left = new Set(items)
+  const take = (item: Item): Item[] =>
+    left.delete(item) ? [...items.filter(({ branch }) => branch === item.base).flatMap(take), item] : []
+  return items.flatMap(take)
+}
 
 export const latestBatchRunQuery = ({ sync }: Pick<BackendClient, 'sync'>, repoId: string) =>
   queryOptions({

@@ -19,7 +19,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/tasks/data/task-action.ts'
-import { batchPlanQuery } from './batch-runs.ts'
+import { batchPlanQuery, orderByBase } from './batch-runs.ts'
 import styles from './cleanup.module.css'
 
 export interface UpdateTarget {
@@ -65,7 +65,7 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
     const failures: Error[] = []
     let hasStarted = false
     for (const [repoId, ids] of byRepo) {
-      const chosen = due.filter(({ worktreeId }) => ids.includes(worktreeId))
+      const chosen = orderByBase(due.filter(({ worktreeId }) => ids.includes(worktreeId)))
       if (chosen.length === 0) continue
       // Each goes where the person saw that it would.
       const pushTargets = Object.fromEntries(

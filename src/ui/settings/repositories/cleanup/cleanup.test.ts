@@ -9,6 +9,7 @@ import type {
 } from '#common/git/worktree-inventory.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { orderByBase } from './batch-runs.ts'
 import { batchItemText } from './batch-update-results.tsx'
 import { branchEvidence, branchRefusalText, buildBranchRows, isStaleBranch } from './branches.ts'
 import { deleteBranches } from './delete-branches.ts'
@@ -47,6 +48,14 @@ test('a branch and its copies on remotes are one row, which follows the local on
     [],
   ])
   expect(rows.map((row) => isStaleBranch(row, null))).toEqual([true, false, false])
+})
+
+test('stacked branches are updated from the bottom to the top', () => {
+  const items = ['c>b', 'x>main', 'b>a', 'a>main', 'y>z', 'z>y'].map((item) => {
+    const [branch = '', base = ''] = item.split('>')
+    return { branch, base }
+  })
+  expect(orderByBase(items).map(({ branch }) => branch)).toEqual(['a', 'b', 'c', 'x', 'z', 'y'])
 })
 
 test('a refusal says what is in the way', () => {
