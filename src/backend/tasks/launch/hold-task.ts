@@ -1,12 +1,18 @@
 import { requireTask, TaskRequestRefusal } from '../service/task-errors.ts'
 import type { LaunchParts } from './launch-parts.ts'
 
-/** Keeps the task from being archived or deleted under a start. Refuses when it is too late for that. */
-export function holdForStart({ db, tasks }: Pick<LaunchParts, 'db' | 'tasks'>, taskId: string): Disposable {
+type HoldParts = Pick<LaunchParts, 'db' | 'tasks'>
+
+/** Refuses a start in a task that has left. */
+export function assertMayStartIn({ db, tasks }: HoldParts, taskId: string): void {
   requireTask(db, taskId)
-  const held = tasks.holdTask(taskId)
-  if (!held) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
-  return held
+  if (tasks.hasLeft(taskId)) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
+}
+
+/** Keeps the task from being archived or deleted under a start. Refuses when it is too late for that. */
+export function holdForStart(parts: HoldParts, taskId: string): Disposable {
+  assertMayStartIn(parts, taskId)
+  return parts.tasks.holdTask(taskId)!
 }
 
 type FollowParts = Pick<LaunchParts, 'background' | 'db' | 'tasks'> & {

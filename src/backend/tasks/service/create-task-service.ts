@@ -23,6 +23,7 @@ export function createTaskService(parts: TaskParts): TaskService {
     ...createTaskEdits(parts),
     ...createTaskBindings(parts),
     ...createTaskRetirement(parts, guard),
+    hasLeft: guard.hasLeft,
     holdTask: guard.holdTask,
     followSessionStart: guard.followStart,
     withPlannedPlaces: (taskId, work) => plans.run(taskId, work),

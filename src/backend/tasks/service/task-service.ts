@@ -59,10 +59,9 @@ export interface TaskService {
   resumeCutOff(): Promise<void>
   /** Deletes the tasks whose agents were still being ended when the last back end was. */
   resumeDeletions(): Promise<void>
-  /**
-   * Archiving and deleting the task wait until the result is disposed. Nothing for a task that is missing, archived or
-   * on its way there.
-   */
+  /** It is deleted or archived, or on its way there. */
+  hasLeft(taskId: string): boolean
+  /** Archiving and deleting the task wait until the result is disposed. Nothing for a task that has left. */
   holdTask(taskId: string): Disposable | undefined
   /** An archive doesn't wait for `start`, which sees by itself that the task has left; the clean-up behind it does. */
   followSessionStart(taskId: string, start: Promise<unknown>): void

@@ -6,7 +6,13 @@ export function createTaskUseGuard(db: AppDatabase) {
   const retirements = new Set<readonly string[]>()
   const starts = new Set<{ taskId: string; start: Promise<unknown> }>()
 
+  function hasLeft(taskId: string): boolean {
+    const status = db.getTaskSummary(taskId)?.status
+    return !status || status === 'archived' || retirements.values().some((ids) => ids.includes(taskId))
+  }
+
   return {
+    hasLeft,
     followStart(this: void, taskId: string, start: Promise<unknown>): void {
       const followed = { taskId, start }
       starts.add(followed)
@@ -19,8 +25,7 @@ export function createTaskUseGuard(db: AppDatabase) {
     },
 
     holdTask(this: void, taskId: string): Disposable | undefined {
-      const status = db.getTaskSummary(taskId)?.status
-      if (!status || status === 'archived' || retirements.values().some((ids) => ids.includes(taskId))) return undefined
+      if (hasLeft(taskId)) return undefined
       const { promise: ended, resolve } = Promise.withResolvers<void>()
       const use = { taskId, ended }
       uses.add(use)

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { followStart, holdForStart } from '#backend/tasks/launch/hold-task.ts'
+import { assertMayStartIn, followStart } from '#backend/tasks/launch/hold-task.ts'
 import { materializePlannedPlaces } from '#backend/tasks/launch/planned-places.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
@@ -19,8 +19,7 @@ export const createStartHandlers = ({
     startSession: checked([startRequest], async ({ reviewItemIds: ids, ...request }) => {
       const { taskId } = request
       const home = taskId ? await materializePlannedPlaces(launchParts, taskId) : undefined
-      // Refuses when the task has left, and holds it no longer than that.
-      if (taskId) holdForStart(launchParts, taskId)[Symbol.dispose]()
+      if (taskId) assertMayStartIn(launchParts, taskId)
       const starting = agent.startSession({
         ...request,
         ...(home && { repoId: home.repoId, worktreeId: home.worktreeId, worktreePath: home.worktreePath }),

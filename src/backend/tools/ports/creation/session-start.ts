@@ -132,8 +132,7 @@ export async function sessionStart(
   }
   const { repoId, worktreeId, worktreePath } =
     'home' in place ? place.home : await makePlace(parts, taskId, place, hold, callerSessionId)
-  // Refuses when the task has left, and holds it no longer than that.
-  hold()[Symbol.dispose]()
+  if (tasks.hasLeft(taskId)) throw archived()
   const { role, reason, taskContext } = request
   const files =
     taskContext === false || task.hasHadSession ? { leftOut: [] } : taskFilesForFirstPrompt(db, taskId, logger)
