@@ -178,6 +178,29 @@ test('commits of one pull request form one group, with a range only when they ar
 })
 
 test.skipIf(process.platform === 'win32')(
+  'a rebase that can write nothing once it has left its branch can be aborted, which gives back all changes',
+  async () => {
+    using kit = createTestLibrary()
+    using repository = await createRepository({ a: 'old', b: 'old' })
+    await repository.addBranch('topic', { a: 'theirs' })
+    await repository.commit({ c: 'ours' })
+    writeFiles(repository.path, {
+      b: 'edited',
+      '.git/hooks/post-checkout': '#!/bin/sh\ncd .git/rebase-merge && mkdir end msgnum git-rebase-todo.lock\n',
+    })
+    chmodSync(join(repository.path, '.git/hooks/post-checkout'), 0o755)
+    const repo = kit.library.forRepo(repository.path)
+    const rebase = () => repo.operations.rebase('topic')
+    await expect(leavingFilesWhole(kit.library, repo, { ref: 'topic', how: 'rebase' }, rebase)).rejects.toThrow(
+      'rebase',
+    )
+    await repo.pausedOps.abortPausedOperation()
+    expect(await repository.git('status', '--porcelain', '--branch')).toBe('## main\n M b')
+    expect(await repository.git('stash', 'list')).toBe('')
+  },
+)
+
+test.skipIf(process.platform === 'win32')(
   'where the index can’t be written, a switch takes its files back, and a rebase no edit',
   async () => {
     const withLittleRoom = `trap '' XFSZ; ulimit -f 8; exec "$0" "$@"`

@@ -64,8 +64,11 @@ async function restoreFiles(
   const port = createGitExecPort(lib, repo.path, ['-c', 'submodule.recurse=false'])
   const isHalfWritten = unwrittenFile.test(output)
   const paused = await repo.pausedOps.getPausedOperationStatus({ force: true })
-  // A rebase that has no steps yet can't go on. Any other operation can, also one that had been waiting before.
-  if (!incoming || (paused && (incoming.how === 'merge' || paused.type !== 'rebase' || paused.steps))) {
+  // A rebase that has no steps yet can't go on, but once it has left its branch only an abort leads back there. Any other
+  // operation can go on, also one that had been waiting before.
+  const hasLeft =
+    paused?.onto !== undefined && (await repo.refs.validateReference('HEAD', { force: true })) === paused.onto
+  if (!incoming || (paused && (incoming.how === 'merge' || paused.type !== 'rebase' || paused.steps || hasLeft))) {
     const to = paused?.commit?.sha
     if (isHalfWritten && to) await takeBackFiles(port, { from: `${to}^`, to, head: 'HEAD', output })
     return undefined
