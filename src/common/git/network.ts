@@ -1,6 +1,9 @@
 /** Only a fetch that the person started may ask them for a password. */
 export type FetchIntent = 'user' | 'unattended'
 
+/** A launch waits this long for a branch that it has already, and then starts from what it has. */
+export const refreshBudgetMs = 15_000
+
 /** The remote branch is replaced only while it still points at `expectedUpstreamSha`. */
 export interface PushLease {
   branch: string

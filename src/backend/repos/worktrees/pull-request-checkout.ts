@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
+import { withTimeout } from '#common/async/cancellation.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
-import type { FetchIntent } from '#common/git/network.ts'
+import { refreshBudgetMs, type FetchIntent } from '#common/git/network.ts'
 import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
@@ -179,7 +180,9 @@ export function createPullRequestCheckout(
         const tipOf = (ref: string) => repo.refs.validateReference(ref, { force: true })
         const [local, before] = await Promise.all([tipOf(localRef), tipOf(remoteRef)])
         await trackRemoteBranch(lib, repo, remote, headBranch)
-        const isFetched = await fetchBranch(repo, repoId, remote, headBranch, intent).then(
+        const fetching = fetchBranch(repo, repoId, remote, headBranch, intent)
+        // A local branch of that name alone may be other work.
+        const isFetched = await (before ? withTimeout(fetching, refreshBudgetMs) : fetching).then(
           () => true,
           (err: unknown) => (local || before ? false : Promise.reject(err)),
         )

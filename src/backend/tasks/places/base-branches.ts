@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { withTimeout } from '#common/async/cancellation.ts'
 import type { BranchRecord } from '#common/git/branch-record.ts'
-import type { FetchIntent } from '#common/git/network.ts'
+import { refreshBudgetMs, type FetchIntent } from '#common/git/network.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { BaseFetchOutcome, RepoConfig } from '#common/tasks/repo-config.ts'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -10,9 +10,6 @@ import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 import { placeRefusal, type PlaceContext } from './place-context.ts'
 
 type FetchKind = BaseFetchOutcome['kind']
-
-/** A launch waits this long for a branch that it has already, and then starts from what it has. */
-const refreshBudgetMs = 15_000
 
 /** The names that a new branch must not take: a remote's branch of that name would be pushed over. */
 export const takenBranchNames = (branches: readonly BranchRecord[]): string[] =>

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { refreshBudgetMs } from '#common/git/network.ts'
 import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
@@ -322,6 +323,23 @@ test('a pull request that is looked at again is there as it is now, but not over
   writeFiles(worktreePath, { 'new.txt': 'mine' })
   await push('4')
   expect(await review()).toMatchObject({ worktreePath, head: third.head })
+})
+
+test('a pull request that was fetched before is worked on also while its host does not answer', async () => {
+  const { at, folder, repository, prepare } = await openTaskPage()
+  await repository.addRemote()
+  await repository.git('push', '--quiet', 'origin', 'main:topic')
+  await repository.git('fetch', '--quiet')
+  const [isAsked, mayAnswer] = [join(folder, 'asked'), join(folder, 'answer')]
+  const silence = `touch '${isAsked}'; while [ ! -e '${mayAnswer}' ]; do sleep 0.05; done; git-upload-pack`
+  await repository.git('config', 'remote.origin.uploadpack', silence)
+  const wait = setTimeout
+  const hurry = (work: () => void, ms?: number) => wait(work, ms === refreshBudgetMs ? 0 : ms)
+  using _impatient = vi.spyOn(globalThis, 'setTimeout').mockImplementation(hurry as typeof setTimeout)
+  const { place } = await prepare('Review', { repos: [{ strategy: 'pr-branch', ...at, branch: 'topic' }] })
+  expect(place).toMatchObject({ branch: 'topic', head: await repository.git('rev-parse', 'main') })
+  await until(() => existsSync(isAsked))
+  writeFileSync(mayAnswer, '')
 })
 
 test("a pull request from the fork that was cloned is worked on in the person's own branch", async () => {
