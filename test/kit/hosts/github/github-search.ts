@@ -21,7 +21,7 @@ export function searchItems(state: GitHubState, viewer: GitHubViewer, query: str
   for (const [, minus, key, quoted, bare] of query.matchAll(/(-?)(?:([a-z-]+):)?(?:"([^"]*)"|(\S+))/g)) {
     const value = quoted ?? bare ?? ''
     if (key === 'sort') sort = value
-    // Several scopes widen a search, where all other qualifiers narrow it.
+    // In the older search several scopes widen it, where all other qualifiers narrow it.
     else if (key === 'repo' && !minus) scopes.push((item) => sameName(pathOf(item.repository), value))
     else if ((key === 'org' || key === 'user') && !minus) scopes.push((item) => sameName(item.repository.owner, value))
     else {
@@ -29,6 +29,7 @@ export function searchItems(state: GitHubState, viewer: GitHubViewer, query: str
       tests.push(minus ? (item) => !test(item) : test)
     }
   }
+  if (state.narrowsByScope) tests.push(...scopes.splice(0))
   const [, field = '', direction] = /^(.*?)(?:-(asc|desc))?$/.exec(sort) ?? []
   const valueOf = sortValues[field]
   if (!valueOf) throw new Error(`The stand-in doesn't know sort:${sort}`)

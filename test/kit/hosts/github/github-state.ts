@@ -33,6 +33,8 @@ export class GitHubState {
   readonly forbiddenFields = new Set<string>()
   /** The most results that one search serves, however many match. */
   searchLimit = 1000
+  /** As in the newer search, an item must lie in all repositories and owners that a query names. */
+  narrowsByScope = false
   /** The most nodes on a page, however many were asked for: a few rows then fill several pages. */
   pageLimit = 100
   /** Every page after the first names the cursor that it was asked with. */

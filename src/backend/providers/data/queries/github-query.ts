@@ -69,6 +69,18 @@ async function ask<Answer>(request: ApiRequest, answer: z.ZodType<Answer>, query
   throw new Error(message || "GitHub's answer can't be read.")
 }
 
+/**
+ * The query for each repository or owner that it names, when these are several: in its newer search, GitHub finds nothing
+ * in all of them at once. Whoever writes `OR` says how they are meant.
+ */
+export function splitByScope(query: string): string[] {
+  const terms = query.match(/(?:"[^"]*"|[^\s"])+/g) ?? []
+  const scopes = terms.filter((term) => /^(?:repo|org|user):/i.test(term))
+  if (scopes.length < 2 || terms.some((term) => /^\(|^OR$/.test(term))) return []
+  const others = terms.filter((term) => !scopes.includes(term))
+  return scopes.map((scope) => [...others, scope].join(' '))
+}
+
 export async function searchGitHubPage(request: ApiRequest, text: string, after?: string): Promise<ItemPage> {
   const query = `${text.replace(/(?<!\S)sort:\S+/g, '').trim()} sort:updated-desc`
   const { nodes, pageInfo } = (await ask(request, searchAnswer, searchQuery, { query, after })).search

@@ -3,7 +3,7 @@ import { gitHubApiUrl } from '#backend/providers/clients/github/model/github-ser
 import { createApiRequest } from '../comments/api-requests.ts'
 import type { ItemReadNeighbours } from '../comments/issue-comments.ts'
 import type { ChangeAuthor } from './change-author.ts'
-import { searchGitHubPage } from './github-query.ts'
+import { searchGitHubPage, splitByScope } from './github-query.ts'
 import { searchJiraPage } from './jira-query.ts'
 
 export interface FoundItem {
@@ -30,7 +30,7 @@ export type ItemSearch = (query: ItemQuery) => Promise<{ items: FoundItem[]; isW
 /** GitHub gives no more. */
 const maxItems = 1000
 
-export function createItemSearch({ fetch, resolveToken, jiraApiBase }: ItemReadNeighbours): ItemSearch {
+export function createItemSearch({ fetch, resolveToken, jiraApiBase }: Omit<ItemReadNeighbours, 'logger'>): ItemSearch {
   async function openQuery(asked: ItemQuery): Promise<(cursor?: string) => Promise<ItemPage>> {
     if (asked.provider === 'github') {
       const token = await resolveToken('github', new URL('https://github.com'))
@@ -47,7 +47,7 @@ export function createItemSearch({ fetch, resolveToken, jiraApiBase }: ItemReadN
     return (cursor) => searchJiraPage({ request, webUrl, isCloud: providerId === 'jira' }, query, cursor)
   }
 
-  return async (asked) => {
+  const search: ItemSearch = async (asked) => {
     const readPage = await openQuery(asked)
     // An item that changes between two pages is on both.
     const found = new Map<string, FoundItem>()
@@ -60,5 +60,18 @@ export function createItemSearch({ fetch, resolveToken, jiraApiBase }: ItemReadN
       hasMore = next !== undefined && found.size > before
     }
     return { items: [...found.values()], isWhole: cursor === undefined && found.size < maxItems }
+  }
+
+  return async (asked) => {
+    const found = await search(asked)
+    const apart = asked.provider === 'github' && found.items.length === 0 ? splitByScope(asked.query) : []
+    if (apart.length === 0) return found
+    const parts = await Promise.all(apart.map((query) => search({ provider: 'github', query })))
+    // An owner may be named beside one of their repositories.
+    const items = new Map(parts.flatMap((part) => part.items.map((item) => [item.ref, item])))
+    return {
+      items: [...items.values()].sort((a, b) => b.changedAt.localeCompare(a.changedAt)),
+      isWhole: parts.every(({ isWhole }) => isWhole),
+    }
   }
 }

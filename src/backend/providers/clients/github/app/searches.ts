@@ -53,15 +53,22 @@ export interface MyIssuesSearch extends Paging {
 function searchIssuesByAlias(
   github: GitHubRequests,
   queries: { alias: string; qualifiers: string[] }[],
-  options: Paging & { includeBody?: boolean; sort: IssueSort; operation: string; projection: ReadProjection },
+  options: Paging & {
+    scopes: string[]
+    includeBody?: boolean
+    sort: IssueSort
+    operation: string
+    projection: ReadProjection
+  },
 ) {
-  const { operation, sort, cursor, pageSize } = options
+  const { scopes, operation, sort, cursor, pageSize } = options
   return searchByAlias(
     github,
     {
       operation,
       type: 'Issue',
       fields: () => issueFields(options),
+      scopes,
       queries: queries.map(({ alias, qualifiers }) => ({ alias, query: qualifiers.join(' ') })),
       sort,
       cursor,
@@ -75,37 +82,37 @@ function searchIssuesByAlias(
   )
 }
 
-const issueQualifiers = ({ criteria = {}, ...scope }: GitHubSearchScope<IssueSearchCriteria>) => [
-  ...scopeQualifiers(scope),
-  ...buildIssueSearchQualifiers(criteria, normalizeSort(criteria.sort)),
-]
+const issueQualifiers = ({ criteria = {} }: GitHubSearchScope<IssueSearchCriteria>) =>
+  buildIssueSearchQualifiers(criteria, normalizeSort(criteria.sort))
 
-function pullRequestQueries({ criteria = {}, ...scope }: GitHubSearchScope<PullRequestSearchCriteria>) {
-  const inScope = scopeQualifiers(scope)
-  return buildPullRequestSearchVariants(criteria).map(({ alias, qualifiers }) => ({
-    alias,
-    query: [...inScope, ...qualifiers].join(' '),
-  }))
-}
+const pullRequestQueries = ({ criteria = {} }: GitHubSearchScope<PullRequestSearchCriteria>) =>
+  buildPullRequestSearchVariants(criteria).map(({ alias, qualifiers }) => ({ alias, query: qualifiers.join(' ') }))
 
-/** The count of each search by its alias. It reads no rows. */
+/** The count of each search. It reads no rows. Each scope is counted by itself, for the reason that `searchByAlias` tells. */
 async function readCounts(
   github: GitHubRequests,
   operation: string,
-  searches: readonly { alias: string; variable: string; query: string }[],
-): Promise<Partial<Record<string, { issueCount: number } | null>>> {
-  if (searches.length === 0) return {}
+  searches: readonly { scopes: string[]; query: string }[],
+): Promise<(number | undefined)[]> {
+  if (searches.length === 0) return []
+  const parts = searches.map(({ scopes, query }, i) =>
+    (scopes.length > 0 ? scopes : ['']).map((scope, n) => ({ alias: `s${i}_${n}`, query: `${scope} ${query}`.trim() })),
+  )
   const { declarations, variables } = declareVariables(
-    searches.map(({ variable, query }) => ({ [variable]: ['String!', query] })),
+    parts.flat().map(({ alias, query }) => ({ [alias]: ['String!', query] })),
   )
-  const fields = searches.map(
-    ({ alias, variable }) => `${alias}: search(query: $${variable}, type: ISSUE, first: 0) { issueCount }`,
+  const fields = parts
+    .flat()
+    .map(({ alias }) => `${alias}: search(query: $${alias}, type: ISSUE, first: 0) { issueCount }`)
+  const answer = await github.graphql<Partial<Record<string, { issueCount: number } | null>>>(
+    `query ${operation}(${declarations}) { ${fields.join('\n')} }`,
+    variables,
   )
-  return (
-    (await github.graphql<Record<string, never>>(
-      `query ${operation}(${declarations}) { ${fields.join('\n')} }`,
-      variables,
-    )) ?? {}
+  return parts.map((ofSearch) =>
+    ofSearch.reduce<number | undefined>((sum, { alias }) => {
+      const count = answer?.[alias]?.issueCount
+      return sum === undefined || count === undefined ? undefined : sum + count
+    }, 0),
   )
 }
 
@@ -113,11 +120,8 @@ export const searchOperations = {
   searchMyIssues(github: GitHubRequests, options: MyIssuesSearch = {}) {
     const { search, user, repos, state, includeAllAssignees, categories } = options
     const sort = normalizeSort(options.sort)
-    const base = [
-      ...(user ? [nameQualifier('user', user)] : []),
-      ...scopeQualifiers({ repos }),
-      ...buildIssueSearchQualifiers({ state, text: search }, sort),
-    ]
+    const scopes = [...(user ? [nameQualifier('user', user)] : []), ...scopeQualifiers({ repos })]
+    const base = buildIssueSearchQualifiers({ state, text: search }, sort)
     const queries = (['assigned', 'mentioned', 'authored'] as const)
       .filter((category) => !categories || categories[category])
       .map((alias) => {
@@ -126,6 +130,7 @@ export const searchOperations = {
       })
     return searchIssuesByAlias(github, queries, {
       ...options,
+      scopes,
       sort,
       operation: 'searchMyIssues',
       projection: 'account',
@@ -141,6 +146,7 @@ export const searchOperations = {
     const queries = related.map(({ alias, qualifier }) => ({ alias, qualifiers: [...base, qualifier] }))
     return searchIssuesByAlias(github, queries.length > 0 ? queries : [{ alias: 'matched', qualifiers: base }], {
       ...options,
+      scopes: scopeQualifiers(options),
       sort: normalizeSort(options.criteria?.sort),
       operation: 'searchIssuesPage',
       projection: 'search',
@@ -165,6 +171,7 @@ export const searchOperations = {
         operation: 'searchPullRequestsPage',
         type: 'PullRequest',
         fields: (features) => pullRequestFields(selection, features),
+        scopes: scopeQualifiers(options),
         queries: pullRequestQueries(options),
         sort: options.criteria?.sort ?? defaultSort,
         cursor,
@@ -184,23 +191,25 @@ export const searchOperations = {
     )
   },
 
-  async countIssues(github: GitHubRequests, scopes: readonly GitHubSearchScope<IssueSearchCriteria>[]) {
-    const searches = scopes.map((scope, i) => {
-      const related = scope.criteria?.relationships?.slice(0, 1).map((word) => issueRelationships[word].qualifier) ?? []
-      return { alias: `s${i}`, variable: `q${i}`, query: [...issueQualifiers(scope), ...related].join(' ') }
-    })
-    const counts = await readCounts(github, 'countIssues', searches)
-    return searches.map(({ alias }) => counts[alias]?.issueCount)
-  },
+  countIssues: (github: GitHubRequests, scopes: readonly GitHubSearchScope<IssueSearchCriteria>[]) =>
+    readCounts(
+      github,
+      'countIssues',
+      scopes.map((scope) => {
+        const related =
+          scope.criteria?.relationships?.slice(0, 1).map((word) => issueRelationships[word].qualifier) ?? []
+        return { scopes: scopeQualifiers(scope), query: [...issueQualifiers(scope), ...related].join(' ') }
+      }),
+    ),
 
   /** The variants of a scope can overlap, so its count is that of its largest. */
   async countPullRequests(github: GitHubRequests, scopes: readonly GitHubSearchScope<PullRequestSearchCriteria>[]) {
-    const searches = scopes.map((scope, i) =>
-      pullRequestQueries(scope).map(({ query }, j) => ({ alias: `s${i}f${j}`, variable: `s${i}f${j}`, query })),
+    const searches = scopes.flatMap((scope) =>
+      pullRequestQueries(scope).map(({ query }) => ({ scope, scopes: scopeQualifiers(scope), query })),
     )
-    const counts = await readCounts(github, 'countPullRequests', searches.flat())
-    return searches.map((variants) => {
-      const answered = variants.flatMap(({ alias }) => counts[alias]?.issueCount ?? [])
+    const counts = await readCounts(github, 'countPullRequests', searches)
+    return scopes.map((scope) => {
+      const answered = counts.flatMap((count, i) => (searches[i]!.scope === scope ? (count ?? []) : []))
       return answered.length > 0 ? Math.max(...answered) : undefined
     })
   },

@@ -1,4 +1,7 @@
-/** GitHub serves a search up to its limit of results. What lies beyond is fetched repository by repository. */
+/**
+ * GitHub serves a search up to its limit of results, and its newer search none of several repositories at once. What is
+ * missing is fetched repository by repository.
+ */
 import type { ProviderPage } from '#common/providers/provider-records.ts'
 import type { ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
@@ -26,7 +29,8 @@ export async function searchRepositories<Item extends { id: string }>(
   read: RepositoriesSearch<Item>,
 ): Promise<ProviderPage<Item[]>> {
   const first = await read.search(qualifiersOf(read.repos), read.cursor)
-  const needsRecovery = read.cursor === undefined && read.repos.length > 1 && limitOmissionOf(first)
+  const isLacking = first.data.length === 0 || limitOmissionOf(first)
+  const needsRecovery = read.cursor === undefined && read.repos.length > 1 && isLacking
   return needsRecovery ? searchReposOneByOne(read, first.data) : first
 }
 

@@ -1,4 +1,6 @@
 /** Several searches in one request, read as one list: in order, each row once, and past GitHub's limit of results. */
+import { chunk } from '#common/collections/iterators.ts'
+import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProviderReadMetadata, ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
 import type { IssueSort } from '#common/providers/search-criteria.ts'
 import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
@@ -10,6 +12,8 @@ import { applySlide, parseSlidesFromCursor, searchKeyOf, type AliasPosition } fr
 
 /** The most results that GitHub serves for one search. */
 export const searchResultLimit = 1000
+/** GitHub gives up on a request after ten seconds. */
+const mostSearchesPerRequest = 20
 
 export interface SearchedNode {
   id: string
@@ -19,12 +23,19 @@ export interface SearchedNode {
   reactions?: { totalCount: number }
 }
 
+interface AliasedQuery {
+  alias: string
+  query: string
+}
+
 export interface AliasedSearch {
   operation: string
   type: 'Issue' | 'PullRequest'
   fields: (features: PullRequestFeatures) => string
+  /** The qualifiers of repositories or owners. What lies in any of them is wanted. */
+  scopes: readonly string[]
   /** Every one ends with the qualifier of `sort`. */
-  queries: readonly { alias: string; query: string }[]
+  queries: readonly AliasedQuery[]
   sort: IssueSort
   cursor: string | undefined
   /** Of each query. */
@@ -68,15 +79,40 @@ function slideBeyond(node: SearchedNode | undefined, sort: IssueSort): string | 
   return `${field}:${direction === 'asc' ? '>=' : '<='}${field === 'created' ? node.createdAt : node.updatedAt}`
 }
 
+/** `aliases` are those of the queries that have found the row, with more behind them where scopes are searched apart. */
+type MapRow<Node, Item> = (node: Node, viewer: ActorNode, aliases: readonly string[]) => Item
+
+const keyOf = (queries: readonly AliasedQuery[]) => searchKeyOf(queries.map(({ query }) => query))
+
+/**
+ * A GitHub with the newer search finds nothing in several scopes at once: an item would have to lie in all of them. There
+ * each is searched by itself.
+ */
 export async function searchByAlias<Node extends SearchedNode, Item>(
   github: GitHubRequests,
   search: AliasedSearch,
-  /** `aliases` are those of the queries that have found the row. */
-  map: (node: Node, viewer: ActorNode, aliases: readonly string[]) => Item,
+  map: MapRow<Node, Item>,
+): Promise<AliasedSearchPage<Item>> {
+  const { scopes, queries, cursor } = search
+  const together = queries.map(({ alias, query }) => ({ alias, query: [...scopes, query].join(' ') }))
+  const read = (asked: readonly AliasedQuery[]) => searchTogether(github, { ...search, queries: asked }, map)
+  if (scopes.length < 2) return read(together)
+  const apart = scopes.flatMap((scope, n) =>
+    queries.map(({ alias, query }) => ({ alias: `${alias}_${n}`, query: `${scope} ${query}` })),
+  )
+  if (cursor && recordOf(parseJson(cursor))?.key === keyOf(apart)) return read(apart)
+  const page = await read(together)
+  return page.totalCount === 0 ? read(apart) : page
+}
+
+async function searchTogether<Node extends SearchedNode, Item>(
+  github: GitHubRequests,
+  search: Omit<AliasedSearch, 'scopes'>,
+  map: MapRow<Node, Item>,
 ): Promise<AliasedSearchPage<Item>> {
   const { sort } = search
   const rankOf = rankingBy(sort)
-  const key = searchKeyOf(search.queries.map(({ query }) => query))
+  const key = keyOf(search.queries)
   const cursor = parseSlidesFromCursor(
     search.cursor,
     key,
@@ -175,29 +211,33 @@ function describeGaps(omissions: ProviderReadOmission[], unreadable: number): Pr
 
 async function requestSearches<Node>(
   github: GitHubRequests,
-  { operation, type, fields, pageSize, mostRows }: AliasedSearch,
+  { operation, type, fields, pageSize, mostRows }: Omit<AliasedSearch, 'scopes'>,
   open: readonly { alias: string; query: string; position: AliasPosition }[],
 ) {
-  const { declarations, variables } = declareVariables(
-    open.map(({ alias, query, position }): TypedVariables => ({
-      [alias]: ['String!', applySlide(query, position.slide)],
-      [`${alias}After`]: ['String', position.after],
-    })),
-  )
   const first = Math.min(clampPageSize(pageSize, 100, 100), Math.ceil(mostRows / open.length))
   const select = (
     alias: string,
   ) => `${alias}: search(query: $${alias}, type: ISSUE, first: ${first}, after: $${alias}After) {
     issueCount ${pageInfoFields} edges { cursor node { ...fields } }
   }`
-  const { data } = await github.pullRequestGraphql<{ viewer: ActorNode }>(
-    (features) => `query ${operation}(${declarations}) {
-      viewer { ${accountFields} }
-      ${open.map(({ alias }) => select(alias)).join('\n')}
-    }
-    fragment fields on ${type} { ${fields(features)} }`,
-    variables,
-  )
-  if (!data) throw new Error('GitHub returned no data for the search')
+  const parts = Array.from(chunk(open, mostSearchesPerRequest), async (part) => {
+    const { declarations, variables } = declareVariables(
+      part.map(({ alias, query, position }): TypedVariables => ({
+        [alias]: ['String!', applySlide(query, position.slide)],
+        [`${alias}After`]: ['String', position.after],
+      })),
+    )
+    const { data } = await github.pullRequestGraphql<{ viewer: ActorNode }>(
+      (features) => `query ${operation}(${declarations}) {
+        viewer { ${accountFields} }
+        ${part.map(({ alias }) => select(alias)).join('\n')}
+      }
+      fragment fields on ${type} { ${fields(features)} }`,
+      variables,
+    )
+    if (!data) throw new Error('GitHub returned no data for the search')
+    return data
+  })
+  const data = Object.assign({}, ...(await Promise.all(parts))) as { viewer: ActorNode }
   return { viewer: data.viewer, results: data as unknown as Partial<Record<string, SearchResult<Node>>> }
 }

@@ -107,9 +107,9 @@ const timeQualifiers = ({ updatedAfter, createdAfter }: { updatedAfter?: string;
   ...timeQualifier('created:>=', createdAfter),
 ]
 
-/** `repos` are texts of owner, a slash and name. GitHub widens a search by each scope, so repositories stand alone. */
+/** `repos` are texts of owner, a slash and name. They stand alone: what lies in any of the scopes is wanted. */
 export function scopeQualifiers({ org, repos }: { org?: string; repos?: readonly string[] }): string[] {
-  if (repos?.length) return repos.map((repo) => nameQualifier('repo', repo))
+  if (repos?.length) return [...new Set(repos)].map((repo) => nameQualifier('repo', repo))
   return org?.trim() ? [nameQualifier('org', org.trim())] : []
 }
 

@@ -110,6 +110,28 @@ test('pull requests are searched and counted by relationship and state', async (
   ).toEqual([1, 0])
 })
 
+test.each([false, true])('what lies in any of several repositories is found (newer search: %s)', async (isNewer) => {
+  await using world = await startGitHub()
+  const { api, call, provider, github } = world
+  github.narrowsByScope = isNewer
+  const names = range(30).map((n) => `app${n}`)
+  for (const name of [...names, 'other', 'app1', 'app1'])
+    github.addPullRequest(`acme/${name}`, { reviewRequests: ['ada'] })
+  const repos = names.map((name) => `acme/${name}`)
+  const criteria = { relationships: ['review-requested' as const] }
+  const found = []
+  for (let cursor: string | undefined, page = 0; page === 0 || cursor; page++) {
+    const read = await api.searchPullRequestsPage(call, { repos, criteria, cursor, pageSize: 2 })
+    found.push(...read.values)
+    cursor = read.cursor
+  }
+  expect(found).toHaveLength(32)
+  expect(new Set(found.map(({ url }) => url.split('/')[4]))).toEqual(new Set(names))
+  expect(await api.countPullRequests(call, [{ repos }, { repos: ['acme/app1'] }, { org: 'acme' }])).toEqual([32, 3, 33])
+  const named = names.slice(0, 3).map((name) => ({ namespace: 'acme', name }))
+  expect((await provider.getPullRequestsForRepos({ repos: named })).data).toHaveLength(5)
+})
+
 test.each<{ criteria: IssueSearchCriteria; added: string[] }>([
   { criteria: { labels: ['a" repo:other/app "', ' " '] }, added: ['label:"a repo:other/app"'] },
   { criteria: { text: 'crash org:other OR -label:x "' }, added: ['crash "org:other" "OR" "-label:x"'] },
