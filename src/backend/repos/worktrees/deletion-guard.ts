@@ -5,11 +5,11 @@ import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
-import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
-import { countUnlandedOnTarget } from '../facade/landed-count.ts'
+import { countUnlandedOnTarget, isLandedOnTarget } from '../facade/landed-count.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
@@ -179,8 +179,14 @@ async function readBranchWork(
 ): Promise<UnpushedWork> {
   const branch = await repo.branches.getBranch(name, { force: true })
   // A branch that merely tracks its base is not published.
-  if (branch?.upstream && (await findPushDestination(repo, branch)))
-    return { kind: 'counts', aheadBy: branch.sha === head ? branch.upstream.state.ahead : null }
+  if (branch?.upstream && (await findPushDestination(repo, branch))) {
+    if (branch.sha !== head) return { kind: 'counts', aheadBy: null }
+    const { name: upstream, state } = branch.upstream
+    // After a colleague's rebase the remote has the same changes in other commits.
+    const isRewritten =
+      state.ahead > 0 && state.behind > 0 && (await isLandedOnTarget(lib, repo.path, remotesPrefix + upstream, head))
+    return { kind: 'counts', aheadBy: isRewritten ? 0 : state.ahead }
+  }
 
   const own = await countOnlyAt(lib, repo, head, name)
   if (!own || !checkout) return { kind: 'no-upstream', localCommits: own }

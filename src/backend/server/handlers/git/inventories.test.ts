@@ -72,6 +72,26 @@ test('the guard follows a branch from local work to landed, and counts the unrea
   expect((await inspect()).unpushed).toEqual({ kind: 'unavailable' })
 })
 
+test('changes that a colleague has rebased, or squashed, are safe with the remote, but not those that were left out', async () => {
+  const { git, path, repoId, repository, remote, addWorktree } = await openWithRemote()
+  const { at, run } = await addWorktree('topic', { a: '1' }, { b: '2' })
+  await run('push', '--set-upstream', 'origin', 'topic')
+  using colleague = await cloneRepository(remote)
+  await colleague.commit({ c: '3' })
+  const inspectAfter = async (...pushed: string[]) => {
+    await colleague.git('push', '--force', 'origin', ...pushed)
+    await repository.git('fetch', '--prune')
+    return (await git.inspectWorktreeDeletion(path, repoId, at)).unpushed
+  }
+  await colleague.git('cherry-pick', 'origin/topic~')
+  expect(await inspectAfter('HEAD:topic')).toEqual({ kind: 'counts', aheadBy: 2 })
+  await colleague.git('cherry-pick', await run('rev-parse', 'HEAD'))
+  expect(await inspectAfter('HEAD:topic')).toEqual({ kind: 'counts', aheadBy: 0 })
+  await colleague.git('reset', '--soft', 'HEAD~2')
+  await colleague.commit({}, 'Squashed')
+  expect(await inspectAfter('HEAD:main', ':topic')).toMatchObject({ kind: 'no-upstream', localCommits: 0 })
+})
+
 test('a reclaim keeps what is dirty, locked or unpushed; force takes the named ones and passes no lock', async () => {
   const { git, path, repoId, root, repository, addWorktree } = await openWithRemote()
   const clean = await addWorktree('clean')
