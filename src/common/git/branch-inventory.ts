@@ -52,6 +52,8 @@ export interface DeleteLocalBranchOptions {
   requireLanded?: boolean
   /** The tip that the person saw. */
   expected?: string
+  /** Also a forced deletion is refused where the remote has let go of the commits, and nothing else has them. */
+  unlessLost?: boolean
 }
 
 export type BranchRefusalCode =

@@ -1,14 +1,20 @@
 import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
+import { withTimeout } from '#common/async/cancellation.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
+import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
 import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
+import type { InventoryBase } from './inventory-base.ts'
 import type { createLandedCheck } from './landed-check.ts'
 import { operationById, type InventoryParts } from './parts.ts'
+
+/** Whoever deletes a branch waits no longer for what its remote says of it. */
+const askBudgetMs = 10_000
 
 /** Deleting branches behind guards that refuse to lose work. */
 export function createBranchDeletion(
@@ -36,29 +42,41 @@ export function createBranchDeletion(
   }
 
   /** Git takes a branch for pushed by what was fetched last. The remote may have let go of it since. */
-  async function refuseLostUpstream(repo: RepositoryHandle, name: string) {
+  async function refuseLostUpstream(repo: RepositoryHandle, name: string, base: InventoryBase) {
     const branch = await repo.branches.getBranch(name, { force: true })
     const { remote, remoteBranch, missing, name: tracked } = branch?.upstream ?? {}
     // A clone that mirrors its remote tracks the branch itself.
     if (!branch || !remote || !remoteBranch || missing || tracked === remoteBranch) return
-    const refspecs = [`+${headsPrefix}${remoteBranch}:${remotesPrefix}${tracked}`]
+    const holders = [`--exclude=${name}`, '--branches', '--tags', `--exclude=${tracked}`, '--remotes']
+    const isElsewhere = async () =>
+      (await runGit(parts.lib, repo.path, ['rev-list', '-n1', branch.refName, '--not', ...holders])).stdout === ''
+    if (await isElsewhere()) return
+
+    const fetch = (refspecs: string[]) =>
+      withTimeout(
+        parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended'),
+        askBudgetMs,
+      )
+    const isHeldBy = async (ref: string) => (await checkLanded(repo, branch.refName, ref))?.landed === true
+    const trackingRef = remotesPrefix + tracked
     try {
-      await parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
+      await fetch([`+${headsPrefix}${remoteBranch}:${trackingRef}`])
+      if (await isHeldBy(trackingRef)) return
     } catch (err) {
       // A remote that can't be asked keeps nobody from deleting.
-      const isGone = err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? '')
-      if (isGone && !(await repo.commits.isAncestorOf(branch.refName, 'HEAD')))
-        throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is gone from ${remote}, and not fully merged`, {
-          cause: err,
-        })
+      if (!(err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? ''))) return
+      // Hosts delete a branch once they have merged it.
+      await fetch([]).catch(degradeTo(undefined, 'fetching what was merged'))
     }
+    if ((await isElsewhere()) || (await isHeldBy(base.ref))) return
+    throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${remote} lacks commits of it`)
   }
 
   async function deleteLocalBranch(
     repo: RepositoryHandle,
     _repoId: string,
     branch: string,
-    { force, requireLanded, expected }: DeleteLocalBranchOptions = {},
+    { force, requireLanded, expected, unlessLost }: DeleteLocalBranchOptions = {},
   ): Promise<void> {
     const base = await refuseBase(repo, branch)
     const holder = await findHolder(repo, branch)
@@ -79,7 +97,7 @@ export function createBranchDeletion(
       })
 
     if (expected) await refuseMoved(expected)
-    if (!force && !requireLanded) await refuseLostUpstream(repo, branch)
+    if (!requireLanded && (!force || unlessLost)) await refuseLostUpstream(repo, branch, base)
     if (!requireLanded)
       return force && expected ? deleteAt(expected) : repo.branches.deleteLocalBranch(branch, { force })
     const check = await checkLanded(repo, ref, base.ref)

@@ -59,7 +59,8 @@ export function createWorktreeReclaim(
     const { worktreeId, branch, headSha } = guard
     const removed = { repoId, worktreePath, worktreeId, branchDeleted: false }
     if (!options.deleteBranches || !branch || !headSha) return removed
-    return branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha }).then(
+    const unlessLost = !options.force && !guard.mergedPullRequest
+    return branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha, unlessLost }).then(
       () => ({ ...removed, branchDeleted: true }),
       (err: unknown) => ({ ...removed, branchError: errorMessage(err) }),
     )

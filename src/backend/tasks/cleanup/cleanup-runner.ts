@@ -134,7 +134,7 @@ async function cleanUp(
       deleted.push(entry)
       if (options.detachDeleted && options.ownerTaskId) detach(parts, options.ownerTaskId, worktreeId)
       stage = 'branch'
-      entry.branchDeleted = await deleteBranch(parts, repoId, target.removal, options, isResumed)
+      entry.branchDeleted = await deleteBranch(parts, repoId, target.removal, options, { isResumed, mayLoseWork })
       return target.removal.remotePlan
     })
 
@@ -186,16 +186,17 @@ async function deleteBranch(
   repoId: string,
   { branch, headSha, mergedPullRequest }: NonNullable<CleanupTarget['removal']>,
   { deleteBranches, deleteMergedBranchesOnly }: CleanupOptions,
-  mayBeGone: boolean,
+  { isResumed, mayLoseWork }: { isResumed: boolean; mayLoseWork: boolean },
 ): Promise<boolean> {
   if (!branch || !headSha || !(deleteBranches || deleteMergedBranchesOnly)) return false
   const requireLanded = deleteMergedBranchesOnly && !mergedPullRequest
+  const unlessLost = !mayLoseWork && !mergedPullRequest
   try {
-    await branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha, requireLanded })
+    await branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha, requireLanded, unlessLost })
     return true
   } catch (err) {
     const code = recordOf(err)?.code
-    if (code === 'not-landed' || code === 'base-branch' || (mayBeGone && code === 'moved')) return false
+    if (code === 'not-landed' || code === 'base-branch' || (isResumed && code === 'moved')) return false
     throw err
   }
 }

@@ -249,19 +249,24 @@ test('a squash-merged branch counts as landed and is deleted; the others are ref
   expect(await repository.git('branch', '--format=%(refname:short)')).toBe('main\nopen')
 })
 
-test('a branch is not taken for pushed once its remote has let go of it', async () => {
-  const { git, repoId, repository, remote } = await openWithRemote()
-  for (const branch of ['kept', 'gone', 'rewritten']) {
-    await repository.addBranch(branch, { [branch]: '' })
-    await repository.git('push', '--set-upstream', 'origin', branch)
-  }
-  await repository.git('-C', remote, 'branch', '-D', 'gone')
-  await repository.git('-C', remote, 'branch', '-f', 'rewritten', 'main')
-  const outcomes = []
-  for (const branch of ['kept', 'gone', 'rewritten'])
-    outcomes.push(await outcomeOf(git.deleteLocalBranch(repoId, branch)))
-  expect(outcomes).toEqual(['ok', 'BRANCH_NOT_MERGED', 'BRANCH_NOT_MERGED'])
-})
+test.each([{}, { force: true, unlessLost: true }])(
+  'a branch is not taken for pushed once its remote has let go of it: %j',
+  async (options) => {
+    const { git, repoId, repository, remote } = await openWithRemote()
+    const branches = ['kept', 'squashed', 'gone', 'rewritten']
+    for (const branch of branches) {
+      await repository.addBranch(branch, { [branch]: 'work' })
+      await repository.git('push', '--set-upstream', 'origin', branch)
+    }
+    using colleague = await cloneRepository(remote)
+    await colleague.git('merge', '--squash', 'origin/squashed')
+    await colleague.commit({}, 'Squashed')
+    await colleague.git('push', '--force', 'origin', 'HEAD:main', 'HEAD~:rewritten', ':squashed', ':gone')
+    const outcomes = []
+    for (const branch of branches) outcomes.push(await outcomeOf(git.deleteLocalBranch(repoId, branch, options)))
+    expect(outcomes).toEqual(['ok', 'ok', 'BRANCH_NOT_MERGED', 'BRANCH_NOT_MERGED'])
+  },
+)
 
 test('without a remote the local default branch is the base, and without that nothing is deleted', async () => {
   const { git, repoId, repository } = await openGitPage()

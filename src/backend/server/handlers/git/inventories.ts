@@ -31,7 +31,7 @@ export const createInventoryHandlers = ({
     checkBranchConflicts: checked([id, id], branches.checkBranchConflicts),
     checkBranchLanded: checked([id, id], branches.checkBranchLanded),
     deleteLocalBranch: checked(
-      [id, id, optional(z.object({ force: flag, requireLanded: flag, expected }))],
+      [id, id, optional(z.object({ force: flag, requireLanded: flag, expected, unlessLost: flag }))],
       branches.deleteLocalBranch,
     ),
     deleteRemoteBranch: checked([id, id, id, optional(z.object({ expected }))], branches.deleteRemoteBranch),

@@ -94,6 +94,24 @@ test('a clean-up leaves a pushed branch on its remote that was never merged: not
   expect(await repository.git('branch', '--list', 'pushed')).toBe('')
 })
 
+test('a clean-up keeps a pushed branch that somebody has meanwhile deleted on its remote', async () => {
+  const { app, repository, prepare, record } = await openTaskPage()
+  const remote = await repository.addRemote()
+  const { taskId, place } = await prepare('pushed')
+  const inWorktree = (...args: string[]) => repository.git('-C', place.worktreePath, ...args)
+  await inWorktree('commit', '--quiet', '--allow-empty', '-m', 'Work')
+  await inWorktree('push', '--quiet', '--set-upstream', 'origin', 'pushed')
+  await repository.git('-C', remote, 'branch', '--quiet', '-D', 'pushed')
+  const notices = record('task-cleanup-failed')
+  await app.archiveTask(taskId, everything)
+  await until(() => notices.length > 0)
+  expect(notices).toMatchObject([{ failures: [{ stage: 'branch' }] }])
+  expect([existsSync(place.worktreePath), await repository.git('branch', '--list', 'pushed')]).toEqual([
+    false,
+    expect.stringContaining('pushed'),
+  ])
+})
+
 test('worktrees go with tasks that are archived while their agents are being started', async () => {
   const { root, app, prepare, repository } = await openTaskPage()
   const launches = ['a', 'b', 'c', 'd'].map((name) => prepare(name, { adapterId, prompt: 'Work' }))

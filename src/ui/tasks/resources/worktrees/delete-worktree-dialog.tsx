@@ -52,9 +52,10 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
       if (!isSame) return
       await git.deleteWorktree(repo.path, repo.id, worktreePath, { taskId, force: atRisk, unlock: guard.lock !== null })
       onClose()
-      const { branch, headSha } = guard
+      const { branch, headSha, mergedPullRequest } = guard
       if (!deleteBranch || branch === null) return
-      const options = { force: true, ...(headSha !== null && { expected: headSha }) }
+      const unlessLost = !atRisk && !mergedPullRequest
+      const options = { force: true, unlessLost, ...(headSha !== null && { expected: headSha }) }
       await git
         .deleteLocalBranch(repo.id, branch, options)
         .catch((err: Error) => reportTaskFailure('taskDetail.wtDelete.branchFailed', err))
