@@ -39,6 +39,7 @@ const errored = (id: string, members: object = {}) => sessionOf(id, 'errored', m
 const retried = errored('r', { turnRetry: {} })
 const gone = errored('g', { lastError: { code: 'process_gone' } })
 const cutOff = (lastState: string) => sessionOf('c', 'disconnected', { lastState, unseen: true })
+const waitsForReset = { limitOutcome: { kind: 'waiting' } } as object
 const asksAtLimit = { limitOutcome: { kind: 'ask' } } as object
 const notices = [{ kind: 'changes-requested' }, { kind: 'woke', detail: 'merged', linkUrl: 'https://x/pull/7' }]
 
@@ -51,7 +52,7 @@ test.each<[string, object, SessionRecord[], string | null]>([
   ['a stop', {}, [gone], 'agent-stopped'],
   ['work that ended with the machine', {}, [cutOff('running')], 'agent-stopped'],
   ['such work that somebody has looked at', {}, [{ ...cutOff('running'), unseen: undefined }], null],
-  ['such work that goes on at a reset', {}, [{ ...cutOff('running'), limitWaiting: { releaseAt: 1 } }], null],
+  ['such work that goes on at a reset', {}, [{ ...cutOff('running'), ...waitsForReset }], null],
   ['a limit from before that', {}, [{ ...cutOff('errored'), ...asksAtLimit }], 'usage-limit'],
   ['a reply from before that', {}, [cutOff('unread')], null],
   ['failing checks', { ciFailing: true, notices }, [sessionOf('s', 'idle')], 'ci-failing'],

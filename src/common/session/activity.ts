@@ -75,8 +75,10 @@ export const isUnread = ({ state, lastState, unseen }: SessionRecord): boolean =
 /** Its agent ended in the middle of its work or after a failure, as with the machine, and nobody has looked since. */
 export const hasBrokenOff = (record: SessionRecord): boolean => {
   const { lastState, state, unseen } = record
-  if (state !== 'disconnected' || !unseen || !lastState || isErrorSetAside(record)) return false
-  return isBusy(lastState) || lastState === 'errored'
+  if (state !== 'disconnected' || !unseen || !lastState) return false
+  // What was held for a usage limit is sent at the reset, also when its agent has ended.
+  const goesOn = limitWaitOf({ ...record, limitHeld: true }) !== undefined
+  return !goesOn && (isBusy(lastState) || lastState === 'errored')
 }
 
 export const isRetryPending = ({ turnRetry }: SessionRecord): boolean => turnRetry !== undefined
