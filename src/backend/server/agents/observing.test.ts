@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, rmSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startTerminalServer } from '#backend/agents/terminal/testing/test-terminal-server.ts'
@@ -68,7 +68,7 @@ test.skipIf(process.platform === 'win32')(
 )
 
 test.skipIf(process.platform === 'win32')(
-  'what was said in a terminal is still shown when its program has deleted it, and has begun anew',
+  'a conversation in a terminal can be read and continued after its program has deleted it',
   async () => {
     await using server = await startTerminalServer()
     const { agent, home } = server
@@ -81,13 +81,21 @@ test.skipIf(process.platform === 'win32')(
     await agent.sendPrompt(session.id, 'Wax the toast')
     await session.rests(2)
     await agent.stopSession(session.id, {})
+    // As if it had been imported.
+    const kept = join(home, '../data/terminal-agents', session.id)
+    rmSync(kept, { recursive: true })
+    await server.restart()
+    await until(
+      'the kept transcript',
+      () => existsSync(kept) && readdirSync(kept).some((name) => name.endsWith('.jsonl')),
+    )
     rmSync(join(home, '.claude/projects'), { recursive: true })
     expect(await saidIn()).toEqual(['Polish the marmalade', 'Wax the toast'])
 
     await agent.reconnectSession(session.id)
     await agent.sendPrompt(session.id, 'Dust the tea')
-    await session.rests(3)
-    await agent.stopSession(session.id, {})
+    const { conversationId } = await session.rests(3)
+    expect(session.noted('start')[1]).toEqual(expect.arrayContaining(['--resume', conversationId]))
     expect(await saidIn()).toEqual(['Polish the marmalade', 'Wax the toast', 'Dust the tea'])
   },
   180_000,

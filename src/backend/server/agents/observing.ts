@@ -110,7 +110,8 @@ export function createObserving(
 
   const files = createTranscriptFiles({ ...ofTranscripts, conversationScope })
   const terminalFolders = createSessionFolders(join(dataDir, 'terminal-agents'))
-  const kept = createKeptTranscripts({ folders: terminalFolders, logger: ofTranscripts.logger })
+  const kept = createKeptTranscripts({ ...ofTranscripts, folders: terminalFolders })
+  const keptFiles = kept.behind(files)
   const discovery = createConversationDiscovery({
     ...ofTranscripts,
     files,
@@ -146,6 +147,18 @@ export function createObserving(
     if (proof && !background.aborted && external.getSessionByOrvaneId(session.id)) external.proveAccount(session, proof)
   }
 
+  /** Imported conversations have no feed yet. */
+  async function keepImportedTranscripts(): Promise<void> {
+    for (const row of db.getAllSessionMetadata()) {
+      const { id: sessionId, resumeHandle: platformSessionId, worktreePath: cwd } = row
+      if (background.aborted) return
+      if (!platformSessionId || db.hasSessionUpdates(sessionId)) continue
+      await keptFiles
+        .locate({ ...row, sessionId, platformSessionId, cwd })
+        .catch((err: unknown) => logger.debug('an imported transcript was not found', { sessionId, err }))
+    }
+  }
+
   onRelease(() => {
     feeds.dispose()
     return hooks.stop()
@@ -154,7 +167,7 @@ export function createObserving(
   return {
     hooks,
     feeds,
-    files: kept.behind(files),
+    files: keptFiles,
     childRuns,
     discovery,
     takeOver,
@@ -185,6 +198,7 @@ export function createObserving(
         if (background.aborted) return
         db.pruneTranscriptFeedCheckpoints()
         void takeOver.reconcileResumeCopies(background)
+        void keepImportedTranscripts()
         void updateQmCli(qm, context.logger)
         const installer = qm && new McpCliInstaller({ qm, events, settings: db, logger: context.logger })
         installer?.start()

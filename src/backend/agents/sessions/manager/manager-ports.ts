@@ -20,7 +20,7 @@ import type { SessionInbox } from './ports/session-inbox.ts'
 import type { SessionPlaces, CatchUpWorktree } from './ports/session-places.ts'
 import type { TerminalAgents } from './ports/terminal-agents.ts'
 import type { TranscriptFeeds } from './ports/transcript-feeds.ts'
-import type { TranscriptFiles } from './ports/transcript-files.ts'
+import type { KeptTranscriptFiles } from './ports/transcript-files.ts'
 import type { ConversationProof } from './records/stored-conversation.ts'
 import type { AgentVersions } from '#backend/agents/launch/discovery/agent-versions.ts'
 
@@ -49,7 +49,7 @@ export interface ManagerPorts {
   /** Makes a session of a conversation that an agent program stored; checks what it is given. */
   resumeDiscoveredSession: (conversation: Record<string, unknown>) => Promise<unknown>
   feeds: TranscriptFeeds
-  transcripts: TranscriptFiles
+  transcripts: KeptTranscriptFiles
   inbox: SessionInbox
   /** Keeps prompts that may not have reached a terminal. */
   submissions: Pick<TerminalSubmissionRecovery, 'clearAllTerminalSubmissions' | 'list' | 'save'>

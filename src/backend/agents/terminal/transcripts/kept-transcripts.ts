@@ -1,14 +1,19 @@
 import { hash } from 'node:crypto'
-import { existsSync, linkSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { TranscriptFiles, TranscriptSource } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
+import type {
+  KeptTranscriptFiles,
+  TranscriptFiles,
+  TranscriptSource,
+} from '#backend/agents/sessions/manager/ports/transcript-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { TranscriptFileStore, TranscriptKey } from '#backend/storage/tables/transcript-files.ts'
 import type { SessionFolders } from '../session-folders.ts'
 
 export interface KeptTranscripts {
-  keep: (sessionId: string, conversationId: string, path: string) => void
+  keep: (sessionId: string, conversation: TranscriptKey, path: string) => void
   /** Reads what was kept where the program's own file is gone. */
-  behind(files: TranscriptFiles): TranscriptFiles
+  behind(files: TranscriptFiles): KeptTranscriptFiles
 }
 
 /**
@@ -17,19 +22,21 @@ export interface KeptTranscripts {
  * program adds is there at once.
  */
 export function createKeptTranscripts({
+  db,
   folders,
   logger,
 }: {
+  db: Pick<TranscriptFileStore, 'getTranscriptPath' | 'saveTranscriptPath'>
   folders: Pick<SessionFolders, 'pathOf'>
   logger: ScopedLogger
 }): KeptTranscripts {
   const pathOf = (sessionId: string, conversationId: string) =>
     folders.pathOf(sessionId, `transcript-${hash('sha256', conversationId).slice(0, 16)}.jsonl`)
 
-  function keep(sessionId: string, conversationId: string, path: string) {
+  const keep: KeptTranscripts['keep'] = (sessionId, conversation, path) => {
     // A database that is open must have one name only.
     if (!path.endsWith('.jsonl')) return
-    const kept = pathOf(sessionId, conversationId)
+    const kept = pathOf(sessionId, conversation.platformSessionId)
     const draft = `${kept}.tmp`
     try {
       if (statSync(kept, { throwIfNoEntry: false })?.ino === statSync(path).ino) return
@@ -37,29 +44,43 @@ export function createKeptTranscripts({
       rmSync(draft, { force: true })
       linkSync(path, draft)
       renameSync(draft, kept)
+      db.saveTranscriptPath(conversation, path)
     } catch (err) {
       logger.debug('a transcript was not kept', { sessionId, err })
     }
   }
 
-  async function locate(files: TranscriptFiles, source: TranscriptSource) {
-    const { sessionId, platformSessionId } = source
-    const path = await files.locate(source)
-    if (sessionId === undefined) return path
-    if (path !== undefined) {
-      keep(sessionId, platformSessionId, path)
-      return path
-    }
-    const kept = pathOf(sessionId, platformSessionId)
-    return existsSync(kept) ? kept : undefined
+  function findKept({ sessionId, platformSessionId }: TranscriptSource): string | undefined {
+    const kept = sessionId && pathOf(sessionId, platformSessionId)
+    return kept && existsSync(kept) ? kept : undefined
   }
 
   return {
     keep,
-    behind: (files) => ({
-      ...files,
-      locate: (source) => locate(files, source),
-      read: async (source) => files.read({ ...source, transcriptPath: await locate(files, source) }),
-    }),
+    behind(files) {
+      async function locate(source: TranscriptSource) {
+        const path = await files.locate(source)
+        if (path !== undefined && source.sessionId !== undefined) keep(source.sessionId, source, path)
+        return path ?? findKept(source)
+      }
+      return {
+        ...files,
+        locate,
+        read: async (source) => files.read({ ...source, transcriptPath: await locate(source) }),
+        async restore(source) {
+          const kept = findKept(source)
+          const path = kept && db.getTranscriptPath(source)
+          if (!path || (await files.locate(source)) !== undefined) return
+          try {
+            mkdirSync(dirname(path), { recursive: true })
+            linkSync(kept, path)
+            // As it starts, the program deletes what looks old.
+            utimesSync(path, new Date(), new Date())
+          } catch (err) {
+            logger.warn('a deleted transcript was not put back', { sessionId: source.sessionId, err })
+          }
+        },
+      }
+    },
   }
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { TranscriptFiles, TranscriptRead } from '../ports/transcript-files.ts'
+import { noTranscriptFiles } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
@@ -19,6 +20,7 @@ function openTranscript(
   adapter?: Partial<AgentAdapter>,
 ) {
   const transcripts = {
+    ...noTranscriptFiles,
     read: vi.fn<TranscriptFiles['read']>(async () => read),
     locate: async () => '/transcript',
     readWhole: async () => whole,

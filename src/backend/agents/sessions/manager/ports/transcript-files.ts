@@ -32,3 +32,9 @@ export interface TranscriptFiles {
   locate(source: TranscriptSource): Promise<string | undefined>
   readWhole(source: TranscriptSource, path: string): Promise<TranscriptRead>
 }
+
+/** Those of sessions in terminals are kept, whatever the program does with its own. */
+export interface KeptTranscriptFiles extends TranscriptFiles {
+  /** Gives a program the transcript back that it has deleted, so that it can go on with the conversation. */
+  restore(source: TranscriptSource): Promise<void>
+}

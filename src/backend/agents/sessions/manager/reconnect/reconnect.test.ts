@@ -8,7 +8,7 @@ import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
 import type { TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
-import { noInbox, noTerminalAgents } from '../testing/quiet-ports.ts'
+import { noInbox, noTerminalAgents, noTranscriptFiles } from '../testing/quiet-ports.ts'
 import {
   openTestManager,
   scripted,
@@ -80,7 +80,7 @@ async function openWithTranscript(setup?: TestManagerSetup) {
   const note = (text: string) =>
     log.push({ seq: log.length + 1, update: { type: 'user_prompt', text }, at: new Date().toISOString() })
   const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
-  const transcripts = { read, locate: async () => '/no/file', readWhole: read }
+  const transcripts = { ...noTranscriptFiles, read, locate: async () => '/no/file', readWhole: read }
   const opened = await openSession({ ...setup, adapter: { externalTranscripts: {} }, options: { transcripts } })
   const { manager, id, settled } = opened
   await manager.sendPrompt(id, { text: 'say one' })

@@ -6,7 +6,7 @@ import type { ReconnectResult } from '#common/session/session-requests.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import { runsInTerminal } from '../records/resumable.ts'
-import { resumeHandleOf } from '../records/stored-conversation.ts'
+import { restoreTranscript, resumeHandleOf } from '../records/stored-conversation.ts'
 import { takeOverTerminalTurns } from '../records/terminal-turns.ts'
 import { assertMayStart } from '../registry/ownership.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
@@ -33,6 +33,7 @@ export async function launchResumed(
     assertMayStart(room, id)
     await stopping.endUnconfirmedStop(row)
     assertMayStart(room, id)
+    await restoreTranscript(room, row)
     const accountId = await chooseResumeAccount(room, row)
     assertMayStart(room, id)
     requireAdapter(launching.getAdapterMap(), row.adapterId)
@@ -132,7 +133,6 @@ async function resumeTerminal(
   const { firstPrompt } = options
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
-  if (startFresh) await takeOverTerminalTurns(room, row, { replaced: true })
   if (options.stops?.stopped()) throw new SessionClosedError()
   const start = prompts.withWaitingPrompts(id, firstPrompt)
   await starting.launchTerminal({

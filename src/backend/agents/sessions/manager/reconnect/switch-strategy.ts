@@ -3,6 +3,7 @@ import { effectiveStrategy, offeredStrategies } from '#backend/agents/adapters/s
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { isBusy, type SessionStrategy } from '#common/session/state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { restoreTranscript } from '../records/stored-conversation.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import { assertNoUnsentWords } from '../registry/unsent-words.ts'
 import {
@@ -76,6 +77,7 @@ async function chooseStrategy(
   // Each way reads what the other one has written, where the agent's program keeps it.
   const needsTranscript =
     strategy !== current && before.hasMessages && !adapter.externalTranscripts?.resumeWithoutLocating
+  if (needsTranscript) await restoreTranscript(room, before)
   if (needsTranscript && !(await locateTranscript(adapter, before))) refuse('history-missing')
   requireResting(room, id)
   db.updateSessionMetadata(id, { strategy, strategySwitchFrom: strategy === current ? null : current })

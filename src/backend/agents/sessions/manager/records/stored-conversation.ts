@@ -42,3 +42,22 @@ export async function hasConversation(
 /** The agent's id of the conversation to go on with. */
 export const resumeHandleOf = ({ resumeHandle, platformSessionId }: SessionMetadata) =>
   resumeHandle || platformSessionId || undefined
+
+/** Some agents delete conversations that nobody has continued for weeks. One that was held in a terminal can go on all the same. */
+export async function restoreTranscript(
+  { transcripts }: Pick<ManagerGround, 'transcripts'>,
+  row: SessionMetadata,
+): Promise<void> {
+  const { id: sessionId, adapterId, accountId, conversationScope, resumeSource, worktreePath: cwd } = row
+  const platformSessionId = resumeHandleOf(row)
+  if (!platformSessionId) return
+  await transcripts.restore({
+    sessionId,
+    adapterId,
+    platformSessionId,
+    cwd,
+    accountId,
+    conversationScope,
+    resumeSource,
+  })
+}

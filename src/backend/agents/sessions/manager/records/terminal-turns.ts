@@ -20,20 +20,19 @@ const conversationTypes: readonly SessionUpdate['type'][] = [
  * What is said while an agent runs in a terminal stands in its program's own transcript alone. A session that was a chat
  * before has a log, which gets those turns here once the terminal rests: else they would be missing in what is shown of the
  * session, and between the turns of the chat that goes on. With `outside`, it also gets what the person has said to the
- * program outside of Orvane since the chat's agent ended. With `replaced`, a session without a log gets one: the program
- * is about to begin another conversation, and the transcript of this one is not looked at again.
+ * program outside of Orvane since the chat's agent ended.
  */
 export async function takeOverTerminalTurns(
   { db, launching, logger, transcripts }: Pick<ManagerGround, 'db' | 'launching' | 'logger' | 'transcripts'>,
   row: SessionMetadata,
-  { outside = false, replaced = false } = {},
+  { outside = false } = {},
 ): Promise<void> {
   const { id, adapterId, accountId, conversationScope, forkPending, resumeSource, worktreePath: cwd } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   const platformSessionId = resumeHandleOf(row)
   if (!adapter?.externalTranscripts || forkPending || !isPlatformSessionId(platformSessionId)) return
   const wasInTerminal = (row.strategySwitchFrom ?? effectiveStrategy(adapter, row.strategy)) === 'terminal'
-  if (!(wasInTerminal || outside) || !(replaced || db.hasSessionUpdates(id))) return
+  if (!(wasInTerminal || outside) || !db.hasSessionUpdates(id)) return
   const isOfAccount =
     conversationScope && conversationScope === launching.accounts.conversationScope(adapterId, accountId)
   if (adapter.conversationStore && !isOfAccount) return

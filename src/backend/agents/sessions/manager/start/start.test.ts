@@ -6,6 +6,7 @@ import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.t
 import { waitUntil } from '#test/kit/processes.ts'
 import { chooseResumeAccount } from '../reconnect/resume-account.ts'
 import { hasConversation } from '../records/stored-conversation.ts'
+import { noTranscriptFiles } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 import { launchKindOf } from './launch-chat.ts'
 
@@ -191,7 +192,7 @@ describe('a start', () => {
     const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
     const { manager, folder, settled, agent, db } = openTestManager({
       adapter: { externalTranscripts: {} },
-      options: { transcripts: { read, locate: async () => undefined, readWhole: read } },
+      options: { transcripts: { ...noTranscriptFiles, read, locate: async () => undefined, readWhole: read } },
     })
     db.saveSessionMetadata({ ...row, strategy: 'terminal', resumeHandle: 'c' })
     const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say yes', sourceSessionId: row.id }

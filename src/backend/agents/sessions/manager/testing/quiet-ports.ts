@@ -4,7 +4,7 @@ import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
 import type { ObservedConversations } from '../ports/observed-conversations.ts'
 import type { TranscriptFeeds } from '../ports/transcript-feeds.ts'
-import type { TranscriptFiles } from '../ports/transcript-files.ts'
+import type { KeptTranscriptFiles } from '../ports/transcript-files.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 
 /** Every agent runs as a chat. */
@@ -91,7 +91,8 @@ export const noTranscriptFeeds: TranscriptFeeds = {
 }
 
 /** Sessions take no history from the transcripts that agents write themselves. */
-export const noTranscriptFiles: TranscriptFiles = {
+export const noTranscriptFiles: KeptTranscriptFiles = {
+  restore: async () => {},
   read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
   locate: async () => undefined,
   readWhole: (source) => noTranscriptFiles.read(source),

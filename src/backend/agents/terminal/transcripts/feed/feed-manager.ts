@@ -9,6 +9,7 @@ import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/tra
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { TranscriptKey } from '#backend/storage/tables/transcript-files.ts'
 import type { ExternalSession } from '#backend/agents/terminal/hooks/external/external-session.ts'
 import { likelyLifetime } from '../folds/prompt-cache-fold.ts'
 import type { FeedOptions, FeedPhase, WatchKind } from './feed-options.ts'
@@ -34,7 +35,7 @@ export interface FeedManagerOptions {
   getAdapterMap: GetAdapterMap
   files: Pick<TranscriptFiles, 'locate'>
   /** The transcript of a session in a terminal. */
-  keepTranscript: (sessionId: string, conversationId: string, path: string) => void
+  keepTranscript: (sessionId: string, conversation: TranscriptKey, path: string) => void
   lookUpTitle: (conversation: Conversation) => Promise<string | null>
   watchKind: (sessionId: string) => WatchKind
   outside: { getSessionByOrvaneId(id: string): ExternalSession | undefined; publish(session: ExternalSession): void }
@@ -108,7 +109,7 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
         load: () => db.getTranscriptFeedCheckpoint(key),
         save(checkpoint) {
           db.saveTranscriptFeedCheckpoint(key, checkpoint)
-          if (kind === 'terminal') options.keepTranscript(sessionId, platformSessionId, checkpoint.filePath)
+          if (kind === 'terminal') options.keepTranscript(sessionId, key, checkpoint.filePath)
         },
       },
       stream: {
