@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
@@ -61,6 +62,8 @@ interface LauncherPanelProps {
 
 export function LauncherPanel({ seed, tab }: LauncherPanelProps) {
   const t = useTranslation()
+  const { history } = useRouter()
+  const [openedAt] = useState(() => history.location.pathname)
   usePreloadedTaskPage()
   return (
     <Dialog open onOpenChange={closeLauncher}>
@@ -72,6 +75,11 @@ export function LauncherPanel({ seed, tab }: LauncherPanelProps) {
           if (!seed?.autoStart) return
           event.preventDefault()
           ;(event.currentTarget as HTMLElement).focus()
+        }}
+        onCloseAutoFocus={(event) => {
+          // It has led to a task, which takes the focus as soon as one can write there. Until then, the first space of what
+          // somebody types on would press the button that has opened this.
+          if (history.location.pathname !== openedAt) event.preventDefault()
         }}
         onEscapeKeyDown={(event) => {
           // A list of suggestions closes first.

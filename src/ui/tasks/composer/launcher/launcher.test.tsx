@@ -113,6 +113,30 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
+test('whoever types on after they have started a task does not open the form for another one', async () => {
+  await page.viewport(1000, 700)
+  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+  const Opener = () => <button onClick={() => openLauncher()}>Open</button>
+  await openTestWindow({
+    hosts: [launcherOverlay, { windows: ['main'], gates: 'inside', Component: Opener }],
+    pages: { 'task-detail': () => 'The task' },
+    client: {
+      app: { launchTask: () => new Promise(() => {}), listTasks: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  launcherComposition().clear()
+  await page.getByRole('button', { name: 'Open' }).click()
+  const dialog = page.getByRole('dialog', { name: 'New task' })
+  await expect.element(dialog.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  await userEvent.keyboard('Sort the goods{Enter}')
+  await expect.element(page.getByText('The task')).toBeVisible()
+  await expect.element(dialog).not.toBeInTheDocument()
+  await userEvent.keyboard('and the shelves')
+  await expect.element(dialog).not.toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'Open' })).not.toHaveFocus()
+})
+
 test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
