@@ -1,3 +1,4 @@
+import { LruMap } from '#common/collections/lru-map.ts'
 import type {
   BranchLanded,
   ConflictPreviewFile,
@@ -6,10 +7,13 @@ import type {
   SyncPush,
   SyncReview,
 } from '#common/git/branch-sync.ts'
+import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
+import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { applyPrepared, pushAfterSyncApply } from './apply-sync.ts'
 import { detectBranchLanded } from './branch-landed.ts'
+import { detectLandedPrefix } from './landed-prefix.ts'
 import { detectSync, previewConflicts, readLandedOnTarget } from './previews.ts'
 import { runSync, type SyncRunParams, type SyncRunResult } from './run-sync.ts'
 import { locateBranch, whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
@@ -56,7 +60,11 @@ export interface BranchSyncs {
   dispose(): Promise<void>
 }
 
+const maxRememberedChecks = 1000
+
 export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
+  /** By the last commits of a branch and its target: whether the target has the branch's first ones as a single one. */
+  const prefixChecks = new LruMap<string, boolean>(maxRememberedChecks)
   /** By working copy. */
   const runs = new Map<string, Set<AbortController>>()
   const ends = new Set<Promise<unknown>>()
@@ -127,6 +135,20 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     parts.logger.info('abort: done')
   }
 
+  /** Commits that the target has in a squashed one conflict with it in a merge, and an update leaves them out. */
+  async function detect(repository: RepositoryHandle, requested?: string, branch?: string): Promise<SyncDetection> {
+    const detection = await detectSync(repository, requested, branch)
+    const { target, head, conflicts } = detection
+    const { tip } = target && head && conflicts ? await resolveEndsNow(repository, head, target) : {}
+    if (!head || !tip) return detection
+    const port = createSyncGitPort(parts.lib, repository.path)
+    const key = `${head} ${tip}`
+    const find = async (signal: AbortSignal) => (await detectLandedPrefix(port, head, tip, 'squash', signal)) !== null
+    const hasLandedPrefix = prefixChecks.get(key) ?? (await withinBudget(find))
+    if (hasLandedPrefix !== undefined) prefixChecks.set(key, hasLandedPrefix)
+    return hasLandedPrefix ? { ...detection, conflicts: false, files: [] } : detection
+  }
+
   async function landed(repository: RepositoryHandle, requested?: string): Promise<BranchLanded | null> {
     const target = await resolveSyncTarget(repository, requested, undefined)
     const { head, tip } = target ? await resolveEndsNow(repository, 'HEAD', target) : {}
@@ -161,7 +183,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     apply: operation((repo, ...rest: Parameters<BranchSyncService['apply']>) => apply(repo.path, ...rest)),
     undoApply: operation((repo, ...rest: Parameters<BranchSyncService['undoApply']>) => undoApply(repo.path, ...rest)),
     abort: operation((repo, branch?: string) => abort(repo.path, branch)),
-    detect: operation(detectSync),
+    detect: operation(detect),
     landed: operation(landed),
     landedOnTarget: operation(readLandedOnTarget),
     conflictPreview: operation(previewConflicts),

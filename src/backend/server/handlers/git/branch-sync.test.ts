@@ -400,6 +400,7 @@ test('commits that the target has in one squashed commit are not replayed', asyn
   await repository.git('switch', '--quiet', 'topic')
   expect(await sync.landed(path, 'main')).toEqual({ confidence: 'high' })
   const own = await repository.commit({ base: 'c\n2\n3\n' }, 'Mine')
+  expect(await sync.detect(path, 'main')).toMatchObject({ ahead: 3, behind: 2, conflicts: false })
   expect(await sync.landedOnTarget(path, 'main')).toMatchObject({
     total: 2,
     truncated: false,
