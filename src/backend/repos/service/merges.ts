@@ -10,6 +10,7 @@ import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
 import { leavingFilesWhole } from '../facade/refused-operation.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { findRewrittenFork } from '../facade/rewritten-target.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
@@ -59,7 +60,8 @@ export function createMergeOperations({
         const revision = await branchRevision(repo, upstream)
         await assertSparesUntracked(lib, repo, revision, 'rebase')
         const env = await running()
-        const rebase = () => repo.operations.rebase(revision, {}, env)
+        const fork = await findRewrittenFork(repo, revision, { tip: revision, head: 'HEAD' })
+        const rebase = () => repo.operations.rebase(fork ?? revision, fork ? { onto: revision } : {}, env)
         return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'rebase' }, rebase))
       }),
     ),

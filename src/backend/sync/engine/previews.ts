@@ -6,9 +6,9 @@ import type { _GitFileChange } from '#backend/git/records/file-change.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { statusWords } from '#backend/repos/diffs/changed-files.ts'
 import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
+import { findRewrittenFork } from '#backend/repos/facade/rewritten-target.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
-import { isTargetRewritten } from './rewritten-target.ts'
 import { resolveEndsNow, resolveSyncTarget } from './sync-target.ts'
 
 const maxLandedCommits = 500
@@ -29,7 +29,7 @@ async function predictMergeConflicts(
   const prediction = head && tip && (await repository.branches.getPotentialMergeConflicts(head, tip))
   if (!prediction || prediction.status !== 'conflicts') return none
   // The old commits of a rewritten target would conflict with its new ones, but an update leaves them out.
-  if (await isTargetRewritten(repository, target, { tip, head })) return none
+  if (await findRewrittenFork(repository, target, { tip, head })) return none
   return {
     conflicts: true,
     files: prediction.conflict.files.map(({ path }) => path),

@@ -4,6 +4,7 @@ import type { SyncOperation, SyncPush, SyncResolution, SyncRunSummary } from '#c
 import { errorMessage } from '#common/text/error-message.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { toGitCommandError } from '#backend/repos/errors/to-git-command-error.ts'
+import { findRewrittenFork } from '#backend/repos/facade/rewritten-target.ts'
 import { isPushedToUpstream } from '#backend/repos/network/push.ts'
 import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
 import { applyPrepared } from './apply-sync.ts'
@@ -11,7 +12,6 @@ import type { ConflictHandler } from './conflict-rounds.ts'
 import { countCommits, resolveTarget, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import type { SyncResult } from './publish.ts'
-import { isTargetRewritten } from './rewritten-target.ts'
 import { removeSyncWorktree, scratchPathOf } from './scratch-worktree.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
 import type { BranchPlace, BranchSyncParts } from './sync-parts.ts'
@@ -112,7 +112,7 @@ export async function runSync(
     const handler = resolving?.handler ?? leaveConflicts(place)
     const repository = parts.lib.forRepo(place.repoPath)
     const head = operation === 'rebase' && (await place.readTip())
-    const isRewritten = head && (await isTargetRewritten(repository, target, { tip: targetSha, head }, signal))
+    const isRewritten = head && (await findRewrittenFork(repository, target, { tip: targetSha, head }, signal))
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,

@@ -131,7 +131,7 @@ test.each(['rebase', 'merge'] as const)('the conflicts of a %s are named, and no
 })
 
 test('after its target was amended, a branch is replayed without the old commits, but not without dropped ones', async () => {
-  const { repository, path, sync } = await openTopic({ stacked: '1\n2\n3\n4\n' })
+  const { repository, path, sync, connect } = await openTopic({ stacked: '1\n2\n3\n4\n' })
   await repository.git('switch', '--quiet', '--create', 'upper')
   await repository.commit({ stacked: '1\n2\n3\nupper\n' }, 'Upper')
   const update = async () => {
@@ -145,6 +145,9 @@ test('after its target was amended, a branch is replayed without the old commits
   await repository.git('switch', '--quiet', 'topic')
   writeFiles(path, { stacked: 'amended\n2\n3\n4\n' })
   await repository.git('commit', '--quiet', '--all', '--amend', '--message', 'Topic, better')
+  await repository.git('switch', '--quiet', '--create', 'by-git', 'upper')
+  expect(await connect('owner').git.rebase(path, 'topic')).toEqual({ conflicted: false })
+  expect(await repository.git('log', '--format=%s', 'topic..by-git')).toBe('Upper')
   expect(await update()).toBe('Upper')
   expect(readFileSync(join(path, 'stacked'), 'utf8')).toBe('amended\n2\n3\nupper\n')
 
