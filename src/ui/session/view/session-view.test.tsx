@@ -419,14 +419,17 @@ test('a shortcut reads the last reply aloud', async () => {
     .toContain('There is no reply to read aloud yet.')
 })
 
-test('whoever stops a turn with the keyboard can write at once', async () => {
+test.each(['keyboard', 'mouse'])('whoever stops a turn with the %s can write at once', async (device) => {
   const cancel = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
   await renderView({ session: sessionOf({ state: 'running' }), log: talk, agent: { cancel }, draw })
   const stop = page.getByRole('button', { name: 'Stop', exact: true })
   await expect.element(stop).toBeVisible()
-  await userEvent.keyboard('{Tab}')
-  ;(stop.element() as HTMLElement).focus()
-  await userEvent.keyboard('{Enter}')
+  if (device === 'mouse') await stop.click()
+  else {
+    await userEvent.keyboard('{Tab}')
+    ;(stop.element() as HTMLElement).focus()
+    await userEvent.keyboard('{Enter}')
+  }
   expect(cancel).toHaveBeenCalled()
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
 })

@@ -1,11 +1,12 @@
 import { Square } from 'lucide-react'
+import { isUsingTouch } from '#ui/components/menus/keyboard-mode.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useCancelTurn } from '../actions/turns.ts'
 
 interface StopTurnButtonProps {
   sessionId: string
-  /** Where the keyboard goes on: the button goes with the turn. */
+  /** Where the person goes on, who often corrects the agent now. The button goes with the turn. */
   focusNext: () => void
 }
 
@@ -17,9 +18,10 @@ export function StopTurnButton({ sessionId, focusNext }: StopTurnButtonProps) {
       variant="secondary"
       label={t('chat.stopTurn')}
       loading={isPending}
-      onClick={({ currentTarget }) => {
+      onClick={() => {
         mutate({ sessionId })
-        if (currentTarget.matches(':focus-visible')) focusNext()
+        // A phone's keyboard would cover what the agent has said.
+        if (!isUsingTouch()) focusNext()
       }}
     >
       <Square aria-hidden fill="currentColor" />
