@@ -44,7 +44,10 @@ export interface ChatComposerProps {
   onQuoteClick?: (index: number) => void
   /** At the left of the buttons, such as the agent's options. */
   options?: ReactNode
-  /** Beside the send button, such as the one that stops the agent. */
+  /**
+   * Left of the options, such as the button that stops the agent. When it goes, no other button moves to where somebody may
+   * press once more.
+   */
   actions?: ReactNode
 }
 
@@ -136,13 +139,17 @@ export function ChatComposer({
           // Nobody sees where the words go while an earlier prompt stands in the composer's place.
           dictationHotkeyScope={edit ? null : 'chat'}
           {...(onQuoteClick && { onQuoteClick })}
-          options={options}
+          options={
+            <>
+              {ownActions}
+              {options}
+            </>
+          }
         >
           {isRestoring && <span role="status">{t('composer.restoring')}</span>}
           {canSpeak() && (
             <ContinuousReadAloudToggle sessionId={session.id} readAloud={continuousReadAloud} variant="composer" />
           )}
-          {ownActions}
           <SendControl
             disabled={isRefused || (isEmpty && !sending.hasComments)}
             actionsDisabled={isRefused}

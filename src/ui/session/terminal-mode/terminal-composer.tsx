@@ -77,6 +77,7 @@ export function TerminalComposer({
       onSend={() => onSend({ kind: 'send' })}
       options={
         <>
+          {turnActive && <StopTurnButton sessionId={session.id} focusNext={focusNext} />}
           {options}
           <TerminalPermission session={session} focusNext={focusNext} />
         </>
@@ -90,7 +91,6 @@ export function TerminalComposer({
       >
         <SquareTerminal aria-hidden />
       </ComposerToolButton>
-      {turnActive && <StopTurnButton sessionId={session.id} focusNext={focusNext} />}
       <SendControl
         disabled={isRefused || (isEmpty && !hasComments)}
         actionsDisabled={isRefused}

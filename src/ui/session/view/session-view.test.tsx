@@ -434,6 +434,16 @@ test.each(['keyboard', 'mouse'])('whoever stops a turn with the %s can write at 
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
 })
 
+test('whoever presses Stop once more, when the turn has just ended, presses nothing else', async () => {
+  const { change } = await renderView({ session: sessionOf({ state: 'running' }), log: talk, draw })
+  const stop = page.getByRole('button', { name: 'Stop', exact: true })
+  await expect.element(stop).toBeVisible()
+  const { x, y, width, height } = stop.element().getBoundingClientRect()
+  change({ state: 'idle' })
+  await expect.element(stop).not.toBeInTheDocument()
+  expect(document.elementFromPoint(x + width / 2, y + height / 2)?.closest('button')).toBeNull()
+})
+
 test('whoever is writing while another window stops the session presses no button with the next keys', async () => {
   const reconnectSession = vi.fn<() => Promise<never>>()
   const { change } = await renderView({ session: sessionOf(), log: talk, agent: { reconnectSession }, draw })
