@@ -153,8 +153,10 @@ export function createObserving(
       const { id: sessionId, resumeHandle: platformSessionId, worktreePath: cwd } = row
       if (background.aborted) return
       if (!platformSessionId || db.hasSessionUpdates(sessionId)) continue
+      // A search for each that its program has deleted would keep the machine busy after every start.
+      const transcriptPath = db.getTranscriptPath({ ...row, platformSessionId }) ?? undefined
       await keptFiles
-        .locate({ ...row, sessionId, platformSessionId, cwd })
+        .locate({ ...row, sessionId, platformSessionId, cwd, transcriptPath })
         .catch((err: unknown) => logger.debug('an imported transcript was not found', { sessionId, err }))
     }
   }
