@@ -41,6 +41,14 @@ export interface BatchPlanItem extends BatchItemFacts {
   pushTarget?: PublishTarget
 }
 
+/** Whether an update of the other item moves this one's base: its branch, or the remote one that it is pushed to. */
+export function standsOn(
+  { base }: Pick<BatchPlanItem, 'base'>,
+  { branch, pushTarget }: Pick<BatchPlanItem, 'branch' | 'pushTarget'>,
+): boolean {
+  return base !== null && [branch, pushTarget && `${pushTarget.remote}/${pushTarget.branch}`].includes(base)
+}
+
 export interface BatchUpdateItem extends BatchItemFacts {
   status: 'pending' | 'running' | 'updated' | 'skipped' | 'conflict' | 'failed'
   reason: BatchSkipReason | 'up-to-date' | null

@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import type { BatchPlanItem, BatchUpdateItem, BatchUpdateOptions, BatchUpdateRun } from '#common/git/batch-update.ts'
+import {
+  standsOn,
+  type BatchPlanItem,
+  type BatchUpdateItem,
+  type BatchUpdateOptions,
+  type BatchUpdateRun,
+} from '#common/git/batch-update.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { describeTarget, planItem, resolveTargets, type BatchTarget } from './plan.ts'
@@ -132,10 +138,10 @@ export function createBatchUpdateService(ports: BatchUpdatePorts): BatchUpdateSe
       })
       // What is level with a branch that gets commits falls behind it, and so does what stands on that.
       const due = items.filter(({ verdict }) => verdict === 'will-update')
-      for (const { branch, behind } of due) {
-        for (const [at, { base, reason, behind: lag }] of items.entries()) {
-          if (base !== branch || reason || lag > 0) continue
-          const { item } = await planItem(ports, targets[at]!, settings, behind)
+      for (const below of due) {
+        for (const [at, level] of items.entries()) {
+          if (!standsOn(level, below) || level.reason || level.behind > 0) continue
+          const { item } = await planItem(ports, targets[at]!, settings, below.behind)
           items[at] = item
           if (item.verdict === 'will-update') due.push(item)
         }

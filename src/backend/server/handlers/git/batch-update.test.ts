@@ -95,6 +95,23 @@ test('a stack is updated in one run, also where a branch changes what the one be
   )
 })
 
+test('a stack of pull requests is updated in one run, where each goes into the remote branch below it', async () => {
+  const { batch, repoId, repository, root, path, runToEnd, remoteTip } = await openBatch(['lower'])
+  await repository.git('switch', '--quiet', 'lower')
+  await repository.addBranch('upper', { lower: 'upper' })
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('push', '--quiet', '--set-upstream', 'origin', 'upper')
+  await root.git.recordDetectedMergeTarget(path, 'upper', 'origin/lower')
+  const ids = ['lower', 'upper'].map(branchItemId)
+  const plan = await batch.planBatchUpdate(repoId, ids, { push: true })
+  expect(plan.map(({ base, verdict }) => `${base} ${verdict}`)).toEqual([
+    'origin/main will-update',
+    'origin/lower will-update',
+  ])
+  expect((await runToEnd(ids, { push: true })).items.map(({ push }) => push)).toEqual(['pushed', 'pushed'])
+  expect(await repository.git('rev-parse', 'upper~')).toBe(await remoteTip('lower'))
+})
+
 test('a run pushes and publishes only what was previewed, and never over new commits', async () => {
   const names = ['pushed', 'raced', 'redirected', 'broken', 'fresh', 'taken']
   const { repository, remote, hooks, runToEnd, remoteTip, record } = await openBatch(names.slice(0, 4), names.slice(4))

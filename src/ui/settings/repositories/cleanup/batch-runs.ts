@@ -1,6 +1,6 @@
 import { queryOptions } from '@tanstack/react-query'
 import { waitWithTimeout } from '#common/async/cancellation.ts'
-import type { BatchOperation, BatchPlanItem, BatchUpdateRun } from '#common/git/batch-update.ts'
+import { standsOn, type BatchOperation, type BatchPlanItem, type BatchUpdateRun } from '#common/git/batch-update.ts'
 import { fetchDueRemotes } from '#ui/changes/data/remote-fetches.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -32,10 +32,12 @@ export const batchPlanQuery = (
   })
 
 /** Each branch after the one that it is updated from. */
-export function orderByBase<Item extends Pick<BatchPlanItem, 'branch' | 'base'>>(items: readonly Item[]): Item[] {
+export function orderByBase<Item extends Pick<BatchPlanItem, 'branch' | 'base' | 'pushTarget'>>(
+  items: readonly Item[],
+): Item[] {
   const left = new Set(items)
   const take = (item: Item): Item[] =>
-    left.delete(item) ? [...items.filter(({ branch }) => branch === item.base).flatMap(take), item] : []
+    left.delete(item) ? [...items.filter((other) => standsOn(item, other)).flatMap(take), item] : []
   return items.flatMap(take)
 }
 

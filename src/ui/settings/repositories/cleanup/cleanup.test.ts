@@ -51,9 +51,9 @@ test('a branch and its copies on remotes are one row, which follows the local on
 })
 
 test('stacked branches are updated from the bottom to the top', () => {
-  const items = ['c>b', 'x>main', 'b>a', 'a>main', 'y>z', 'z>y'].map((item) => {
+  const items = ['c>origin/b', 'x>main', 'b>a', 'a>main', 'y>z', 'z>y'].map((item) => {
     const [branch = '', base = ''] = item.split('>')
-    return { branch, base }
+    return { branch, base, pushTarget: { remote: 'origin', branch } }
   })
   expect(orderByBase(items).map(({ branch }) => branch)).toEqual(['a', 'b', 'c', 'x', 'z', 'y'])
 })
