@@ -9,7 +9,7 @@ const newsStates = new Set<SessionState>(['unread', 'waiting', 'errored'])
  * was reported before changes nothing. Answers the state before.
  */
 export function routeState(room: StreamRoom, id: string, state: SessionState): SessionState | undefined {
-  const { db, inbox, limits, live, memory, operations, records, unseen } = room
+  const { limits, live, memory, operations, records, unseen } = room
   later(room, id, () => limits.retryDeferredAutomaticMove(id))
   const before = memory.lastStates.get(id)
   memory.lastStates.set(id, state)
@@ -17,33 +17,53 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
 
   // The user goes on with it, so nobody has to be told any more.
   if (state === 'running') records.setAuthRecovered(id, false)
-  const entry = live.get(id)
-  const turnFailure = entry?.turnFailure()
-  const hasFailed = state === 'errored' || turnFailure !== undefined
+  const hasFailed = state === 'errored' || live.get(id)?.turnFailure() !== undefined
   // Whoever deals with the failure tells of it when that is done.
   if (hasFailed && limits.turnRetryOf(id)) return before
   // A move to another account ends the agent, and the next one rests before it goes on.
   const isMoving = operations.has(id, 'account-move') && !isBusy(state)
   if ((hasFailed || state === 'unread' || isMoving) && limits.holdsStateChange(id, state)) return before
 
-  const isAsleep = isOver(state) && operations.has(id, 'sleep')
+  tellInbox(room, id, { before, state })
+  if (isNews(room, id, { before, state, hasFailed })) unseen.add(id)
+  return before
+}
+
+interface StateChange {
+  before: SessionState | undefined
+  state: SessionState
+}
+
+/** Whoever waits for the session hears of it there. */
+function tellInbox(room: StreamRoom, id: string, { before, state }: StateChange): void {
+  const { inbox, live, memory, operations } = room
   // An agent that rested goes on as another one, which is no end to whoever waits for it.
   const isReplaced = operations.has(id, 'account-move') || operations.has(id, 'restart')
   if (isOver(state) && isReplaced && !(before && isBusy(before))) {
     memory.heldEnds.add(id)
-  } else if (!isAsleep) {
-    // An agent that is started again rests for a moment before it has its prompt.
-    const hasJustStarted = before === 'spawning' && state === 'idle'
-    const landedQuietly = hasJustStarted || (entry?.landedQuietly() ?? false)
-    later(room, id, () => inbox.stateChanged(id, { state, turnFailure, landedQuietly }))
+    return
   }
+  if (isOver(state) && operations.has(id, 'sleep')) return
+  const entry = live.get(id)
+  const turnFailure = entry?.turnFailure()
+  // An agent that is started again rests for a moment before it has its prompt.
+  const hasJustStarted = before === 'spawning' && state === 'idle'
+  const landedQuietly = hasJustStarted || (entry?.landedQuietly() ?? false)
+  later(room, id, () => inbox.stateChanged(id, { state, turnFailure, landedQuietly }))
+}
+
+/** The person has to see it. */
+function isNews(
+  { db, live, operations }: StreamRoom,
+  id: string,
+  { before, state, hasFailed }: StateChange & { hasFailed: boolean },
+): boolean {
   const hasBrokenOff = isOver(state) && before !== undefined && (isBusy(before) || before === 'errored' || hasFailed)
   const isUnexpected = hasBrokenOff && !operations.isShuttingDown && !operations.has(id, 'stop')
   // A chat that is found again has its unread mark from its row: what the last back end has told is no news.
   const isFoundAgain = before === undefined && live.acp.has(id) && operations.has(id, 'reattach')
   const isKnown = isFoundAgain && db.getSessionMetadata(id)?.lastState === state
-  if (!isKnown && (newsStates.has(state) || (hasFailed && !isOver(state)) || isUnexpected)) unseen.add(id)
-  return before
+  return !isKnown && (newsStates.has(state) || (hasFailed && !isOver(state)) || isUnexpected)
 }
 
 /** The session was to have another agent. If it has none now, its end is reported after all. */
