@@ -29,7 +29,12 @@ export async function assertStashable(lib: GitLibrary, repo: RepositoryHandle): 
  * stash is gone then: edits that it was told to overlook, work in submodules, a folder in the place of a file. So such a
  * merge is refused before it begins.
  */
-export async function assertMergeSparesChanges(lib: GitLibrary, repo: RepositoryHandle, ref: string): Promise<void> {
+export async function assertMergeSparesChanges(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  ref: string,
+  shownRef = ref,
+): Promise<void> {
   const [hidden = [], { files }, head, tip] = await Promise.all([
     listHiddenEdits(lib, repo),
     repo.status.readStatus({ untracked: 'no', branch: false }),
@@ -53,5 +58,5 @@ export async function assertMergeSparesChanges(lib: GitLibrary, repo: Repository
   // Where both sides have commits, git takes nothing staged along.
   const isStaged = counts?.left && counts.right && visible.some(({ staged }) => staged)
   if (isStaged || (await listChanged(lib, repo, head, prediction.treeOid)).some((path) => edited.has(path)))
-    throw new MergeError({ reason: 'wouldOverwriteChanges', ref })
+    throw new MergeError({ reason: 'wouldOverwriteChanges', ref: shownRef })
 }

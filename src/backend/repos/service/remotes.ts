@@ -102,7 +102,7 @@ export function createRemoteOperations({
         const readMode = (key: string) => repo.config.getConfig(key)
         const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
         if (!/^(?:false|no|off|0)$/i.test(rebase)) how = 'rebase'
-        await (how === 'merge' ? assertMergeSparesChanges(lib, repo, ref) : assertStashable(lib, repo))
+        await (how === 'merge' ? assertMergeSparesChanges(lib, repo, ref, upstream.name) : assertStashable(lib, repo))
         await assertSparesUntracked(lib, repo, ref, how)
       }
       const pull = () =>

@@ -542,7 +542,7 @@ test('a merge that is refused keeps the edits that git was told to overlook', as
   await repository.addRemote()
   await repository.git('push', '--quiet', '--force', 'origin', 'topic:main')
   await repository.git('config', 'pull.rebase', 'false')
-  await expect(git.pull(path)).rejects.toThrow('some local changes would be overwritten')
+  await expect(git.pull(path)).rejects.toThrow("'origin/main' because some local changes would be overwritten")
   expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
 })
 
