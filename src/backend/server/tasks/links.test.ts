@@ -383,15 +383,18 @@ test('what Orvane writes on the host shows on the links at once, and a late read
 })
 
 test('a pull request that is refreshed shows as it is now, also where the list of all was read a moment ago', async () => {
-  const { github, app, provider, addLinkedTask } = await start()
+  const { github, app, provider, root, addLinkedTask } = await start()
   const pullRequest = github.addPullRequest('ada/app', { author: 'ada' })
   const taskId = await addLinkedTask('https://github.com/ada/app/pull/1')
   await provider.listAllPullRequests()
   github.push(pullRequest)
+  github.update(pullRequest, { queueEntry: { state: 'QUEUED', enqueuedAt: pullRequest.updatedAt } })
   await app.refreshTaskLinks(taskId, 'pr', true)
-  const [answer] = await provider.getTaskLinkCorrelations([{ taskId, kind: 'pr' }])
-  const entry = { pullRequest: { headSha: pullRequest.headSha } }
-  expect(answer).toMatchObject({ pullRequests: { pullRequests: [{ entry }] } })
+  const entry = { pullRequest: { headSha: pullRequest.headSha, mergeQueue: { status: 'queued' } } }
+  const read = async () => (await provider.getTaskLinkCorrelations([{ taskId, kind: 'pr' }]))[0]
+  expect(await read()).toMatchObject({ pullRequests: { pullRequests: [{ entry }] } })
+  await root.providerData.reads.listAllPullRequestsComplete({ forceRefresh: true })
+  expect(await read()).toMatchObject({ pullRequests: { pullRequests: [{ entry }] } })
 })
 
 test('a link follows its pull request when the repository is renamed, and so does a task that waits for that', async () => {

@@ -67,7 +67,12 @@ export function createLinkReads({ provider, logger }: CorrelationParts, cache: C
       if (listed) {
         // It may have been read by itself since, as by whoever refreshes it.
         const own = await provider.getPullRequest({ providerId, url }, { cachedOnly: true })
-        return resultOf(own && own.pullRequest.capturedAt > listed.pullRequest.capturedAt ? own : listed)
+        const newest = own && own.pullRequest.capturedAt > listed.pullRequest.capturedAt ? own : listed
+        const { mergeQueue } = link
+        // Lists leave out the merge queue, and the link has it from the last time that the pull request was read by itself.
+        return newest.pullRequest.mergeQueue || mergeQueue?.status !== 'queued'
+          ? resultOf(newest)
+          : resultOf({ ...newest, pullRequest: { ...newest.pullRequest, mergeQueue } })
       }
       if (parseItemLink(url, providerId)?.kind === 'pr') {
         return resultOf(await provider.getPullRequest({ providerId, url, visibility: 'repository' }))
