@@ -37,6 +37,8 @@ export const createStreamMemory = (states: SessionStates) => ({
   lastStates: states.field<SessionState>('lastStates'),
   /** The end of the session's agent was not reported, since another one was to follow. */
   heldEnds: states.flag('heldEnds'),
+  /** The session rests, and nobody was told, since agents that it left at work go on. */
+  heldRests: states.flag('heldRests'),
   /** The row says that the session has messages. */
   begun: states.flag('begun'),
   /** Sessions that are stored and announced at the end of the current step. */

@@ -89,6 +89,10 @@ test('that a session rests is no news as long as agents that it left at work go 
   await manager.sendPrompt(sessionId, { text: 'say done' })
   await settled(sessionId, 'idle')
   expect(stateChanged.mock.lastCall).toMatchObject([sessionId, { state: 'idle', landedQuietly: true }])
+  // They end with it, and another agent of the session knows nothing of them.
+  stateChanged.mockClear()
+  await manager.restartSession(sessionId)
+  expect(stateChanged.mock.calls).toContainEqual([sessionId, { state: 'terminated', landedQuietly: false }])
 })
 
 test('what a program writes of a turn after it has reported its end is searched too', () => {
