@@ -148,6 +148,26 @@ test('a question whose agent was switched off with the machine waits for no answ
   expect(closed?.at).toBe(lastSign)
 })
 
+test('the starter of a session that waited for agents of its own when the machine was switched off hears that it rests', async () => {
+  const stateChanged = vi.fn<SessionInbox['stateChanged']>()
+  const setup = openTestManager({ road: 'Orbiter', options: { inbox: { ...noInbox, stateChanged } } })
+  const { sessionId: id } = await setup.manager.startSession({ adapterId: scripted, worktreePath: setup.folder })
+  const session = setup.context.live.acp.get(id)!
+  const worker = { taskId: 't', role: 'detached', agent: true, ambient: false, description: 'Look around' } as const
+  session.tracker.replaceCensus([worker], Date.now())
+  await setup.manager.sendPrompt(id, { text: 'say done' })
+  await setup.settled(id, 'idle')
+  const { orbiter } = session.orbiterBinding!.record
+  const next = await setup.restart()
+  for (const pid of [orbiter.pid, setup.agent.log()[0]!.pid]) {
+    process.kill(pid, 'SIGKILL')
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
+  }
+  stateChanged.mockClear()
+  await next.manager.recoverOrbiterSessions()
+  expect(stateChanged.mock.calls).toEqual([[id, { state: 'unread', landedQuietly: false }]])
+})
+
 test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {
   const setup = openTestManager({ road: 'Orbiter', options: { times: { identityRecheckMs: 3_600_000 } } })
   const { manager, context, db } = setup

@@ -15,13 +15,15 @@ export const isIdentityUnknown = (err: unknown) =>
 
 /** Notes that the Orbiter of a stored chat has ended, if it has. Undefined when that can't be told. */
 export async function retireChatOrbiter(room: RecoveryRoom, row: SessionMetadata): Promise<RetireOutcome | undefined> {
-  const { logger, orbiters } = room
-  const { id } = row
+  const { inbox, logger, orbiters } = room
+  const { id, lastState: state } = row
   try {
     const outcome = await orbiters?.retireIfDead(id)
     if (outcome === 'retired') {
       forgetReattachHistory(room, id)
       noteBrokenOff(room, row)
+      // It may have waited for agents of its own until the last back end ended. Whoever knows that it rests hears nothing.
+      if (state === 'unread') later(room, id, () => inbox.stateChanged(id, { state, landedQuietly: false }))
     }
     return outcome
   } catch (err) {
