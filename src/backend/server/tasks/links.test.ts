@@ -138,16 +138,20 @@ test('a branch stays on its host while nobody can tell whether that would close 
   expect(await repository.git('ls-remote', '--heads', pushUrl, 'topic')).toContain('topic')
 })
 
-test('a merged branch stays on its host while the next pull request of a stack goes into it', async () => {
-  const { github, app, root, record, addWorktreeTask } = await start()
+test.each([
+  { listed: true, remoteReason: 'open-pull-request' },
+  { listed: false, remoteReason: 'pull-requests-unknown' },
+])('a merged branch stays on its host while the next pull request of a stack may go into it: %j', async (expected) => {
+  const { github, app, hosts, root, record, addWorktreeTask } = await start()
   const { repository, folder, taskId, commit } = await addWorktreeTask('acme/app', 'lower')
   github.addPullRequest('acme/app', { headRef: 'lower', headSha: await commit(), state: 'MERGED' })
   github.addPullRequest('acme/app', { headRef: 'upper', baseRef: 'lower' })
   await root.git.push(folder, { publish: true })
+  if (!expected.listed) hosts.intercept('searchPullRequestsPage', { status: 503 })
   await root.providerData.reads.listAllPullRequestsComplete({ forceRefresh: true })
   const notices = record('task-cleanup-failed')
   await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true, deleteRemoteBranches: true })
-  await expect.poll(() => notices, soon).toMatchObject([{ failures: [{ remoteReason: 'open-pull-request' }] }])
+  await expect.poll(() => notices, soon).toMatchObject([{ failures: [{ remoteReason: expected.remoteReason }] }])
   const pushUrl = await repository.git('remote', 'get-url', '--push', 'origin')
   expect(await repository.git('ls-remote', '--heads', pushUrl, 'lower')).toContain('lower')
 })

@@ -75,15 +75,22 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
     async isMergeTarget(repoId, branch) {
       const cache = createCorrelationCache(parts)
       const repoPath = cache.repoPathOf(repoId)
-      if (!repoPath || !(await cache.providers()).some(({ connected }) => connected)) return false
+      const providers = await cache.providers()
+      if (!repoPath || !providers.some(({ connected }) => connected)) return false
       const [remotes, open] = await withTimeout(
         Promise.all([cache.remotes(repoPath), cache.completePullRequests()]),
         readBudgetMs,
       )
-      return rowsOf(open).some(
+      const isTarget = rowsOf(open).some(
         ({ providerId, pullRequest }) =>
           pullRequest.baseBranch === branch && linkMatchesRepo(pullRequest, remotes, providerId),
       )
+      // A list that misses single ones, as without an organization's single sign-on, may never get better.
+      const hasFailed = remotes.some(({ host }) =>
+        open.failedProviderIds?.some((id) => id === providerIdForHost(host, providers)),
+      )
+      if (!isTarget && hasFailed) throw new Error('The open pull requests could not be read.')
+      return isTarget
     },
 
     /** From the person's own lists: a repository may have thousands of branches. */
