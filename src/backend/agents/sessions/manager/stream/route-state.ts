@@ -15,9 +15,6 @@ export function routeState(room: StreamRoom, id: string, state: SessionState): S
   memory.lastStates.set(id, state)
   if (state === before) return before
 
-  const leftAgentsAtWork = memory.heldRests.delete(id)
-  if (live.acp.get(id)?.tracker.unreadHeld) memory.heldRests.add(id)
-
   // The user goes on with it, so nobody has to be told any more.
   if (state === 'running') records.setAuthRecovered(id, false)
   const hasFailed = state === 'errored' || live.get(id)?.turnFailure() !== undefined
@@ -42,7 +39,8 @@ function tellInbox(room: StreamRoom, id: string, { before, state }: StateChange)
   const { inbox, live, memory, operations } = room
   // An agent that rested goes on as another one, which is no end to whoever waits for it.
   const isReplaced = operations.has(id, 'account-move') || operations.has(id, 'restart')
-  const endsWork = leftAgentsAtWork || (before !== undefined && isBusy(before))
+  const endsWork = memory.heldRests.delete(id) || (before !== undefined && isBusy(before))
+  if (live.acp.get(id)?.tracker.unreadHeld) memory.heldRests.add(id)
   if (isOver(state) && isReplaced && !endsWork) {
     memory.heldEnds.add(id)
     return
