@@ -6,6 +6,9 @@ import type { ChatSession } from '../state.ts'
 import { closesTurn, emitUpdate, opensTurn } from '../stream.ts'
 import { readRecoverySnapshot, restoredTurn } from './recovery-snapshot.ts'
 
+/** Agents write down their prompt a little after it was sent. One that they have later than the turn's end would be a new one. */
+const settlingMs = 60_000
+
 /**
  * Whoever ends an agent closes its turn in the transcript. One that was gone before anybody could, as when the machine was
  * switched off, has left the turn open. Call it before another agent is started.
@@ -23,7 +26,7 @@ export async function settleLostTurn(session: ChatSession, options: ChatLaunchOp
     else if (mark) open.delete(mark.requestId)
   }
   // Since then nobody has worked, or been waited for, and the insights count both.
-  const endedAt = Date.parse(persistedUpdates.at(-1)!.at)
+  const endedAt = Math.min(Date.now(), Date.parse(persistedUpdates.at(-1)!.at) + settlingMs)
   for (const mark of open.values()) emitUpdate(session, abandonmentOf(mark), endedAt)
   emitUpdate(session, { type: 'turn_closed', scope: 'process', outcome: 'failed' }, endedAt)
 }

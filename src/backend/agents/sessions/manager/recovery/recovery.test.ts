@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { transcriptOf } from '#backend/agents/sessions/chat/testing/test-session.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
@@ -141,11 +141,13 @@ test('a question whose agent was switched off with the machine waits for no answ
   const read = async () => transcriptOf((await next.manager.getSessionHistory(id)).updates.map(({ update }) => update))
   const settled = ['permission_request', 'permission: abandoned', 'closed process: failed']
   expect((await read()).slice(-3)).toEqual(settled)
-  const lastSign = next.db.getSessionUpdates(id).at(-1)!.at
+  const lastSign = Date.parse(next.db.getSessionUpdates(id).at(-1)!.at)
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: lastSign + 3_600_000, shouldAdvanceTime: true })
   await next.manager.reconnectSession(id)
   expect((await read()).slice(-3)).toEqual(settled)
   const closed = next.db.getSessionUpdates(id).findLast(({ update }) => update.type === 'turn_closed')
-  expect(closed?.at).toBe(lastSign)
+  expect(Date.parse(closed!.at) - lastSign).toBe(60_000)
 })
 
 test('the starter of a session that waited for agents of its own when the machine was switched off hears that it rests', async () => {
