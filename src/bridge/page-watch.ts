@@ -82,7 +82,9 @@ export function watchPage(shell: ShellSide): void {
       event.preventDefault()
       return tellKey('keyLeft', event)
     }
-    const group = !(event.ctrlKey || event.metaKey) ? 'plain' : event.shiftKey ? 'shift' : 'control'
+    // On a Mac, Control moves and deletes in text fields, and opens nothing of the browser's.
+    const isCommand = event.metaKey || (event.ctrlKey && !navigator.platform.startsWith('Mac'))
+    const group = !isCommand ? 'plain' : event.shiftKey ? 'shift' : 'control'
     if (browserKeys[group].includes(event.key.toLowerCase())) event.preventDefault()
   }
 

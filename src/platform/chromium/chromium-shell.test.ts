@@ -171,6 +171,16 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect(caught).toEqual(['k', 'left r', 'left ρ'])
   })
 
+  test("the browser gets none of its own shortcuts, while a Mac's text fields keep theirs", async () => {
+    const reaches = (held: string) =>
+      inPage(
+        `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ${held}: true, bubbles: true, cancelable: true }))`,
+      )
+    expect([await reaches('ctrlKey'), await reaches('metaKey')]).toEqual([false, false])
+    await inPage(`Object.defineProperty(navigator, 'platform', { value: 'MacIntel' })`)
+    expect([await reaches('ctrlKey'), await reaches('metaKey')]).toEqual([true, false])
+  })
+
   test('editing commands work at the focus', async () => {
     await window.page.loadFile('other.html')
     await inPage(
