@@ -252,7 +252,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       setBadge(text) {
         if (process.platform !== 'darwin') return false
         void running
-          ?.then(({ browser }) => browser.session.send('Browser.setDockTile', { label: text }))
+          ?.then(({ browser }) => browser.session.send('Browser.setDockTile', { badgeLabel: text }))
           .catch(() => {})
         return true
       },
