@@ -24,6 +24,7 @@ const keyCodes = {
 const script = `
 ObjC.import('AppKit')
 ObjC.import('Carbon')
+ObjC.import('stdlib')
 ObjC.bindFunction('GetApplicationEventTarget', ['void *', []])
 ObjC.bindFunction('RegisterEventHotKey', ['int', ['unsigned int', 'unsigned int', 'unsigned long', 'void *', 'unsigned int', 'void **']])
 ObjC.bindFunction('UnregisterEventHotKey', ['int', ['void *']])
