@@ -119,6 +119,16 @@ test('the keys lead from match to match and back to where the person wrote', asy
   expect(CSS.highlights.size).toBe(0)
 })
 
+test('words that are typed in the transcript, as after an answer, stand in the prompt, and other keys stay', async () => {
+  await openConversation([prompt('Hi'), say('Hello.'), end()])
+  await expect.element(page.getByText('Hello.')).toBeVisible()
+  list().focus()
+  await userEvent.keyboard('1 {Control>}c{/Control}')
+  expect(document.activeElement).toBe(list())
+  await userEvent.keyboard('¿Y tú?')
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent(/^¿Y tú\?$/)
+})
+
 test('a selected passage becomes a quote of the prompt, which leads back to it', async () => {
   await openConversation([
     prompt('Hi'),

@@ -1,5 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useCallback, useImperativeHandle, useLayoutEffect, useMemo, useRef, type Ref } from 'react'
+import {
+  useCallback,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  type KeyboardEvent,
+  type Ref,
+} from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
@@ -48,6 +56,8 @@ interface ConversationProps extends Omit<
   /** What the person writes. Passages are quoted in there. */
   draft?: PromptDraft
   onQuote?: (quote: string) => void
+  /** Leads to where the person writes. */
+  focusComposer?: () => void
 }
 
 /** A session's transcript with all that leads through it: search, quotes, older history, and the place that was left. */
@@ -59,6 +69,7 @@ export function Conversation({
   file = null,
   draft,
   onQuote,
+  focusComposer,
   ...transcriptProps
 }: ConversationProps) {
   const { id: sessionId, worktreePath: folder } = session
@@ -126,9 +137,14 @@ export function Conversation({
     // The live conversation is another list, and a busy page shows it later than with the next frame.
     requestAnimationFrame(controls.scrollToBottom)
   }, [isLive, controls])
+  /** An answer leaves the focus in the transcript. What the person types next is meant for the agent. */
+  function writeOn(event: KeyboardEvent): void {
+    if (event.target === controls.getScrollNode() && !event.defaultPrevented && isWriting(event)) focusComposer?.()
+  }
   useWaitingRequest(sessionId, { root, rows, leaveHistory: file || transcript.anchored ? leave : null })
   return (
-    <div ref={root} className={styles.conversation}>
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of the transcript in it
+    <div ref={root} className={styles.conversation} onKeyDown={writeOn}>
       {transcript.transcriptTruncated && <TranscriptTruncatedBanner />}
       {(file || transcript.anchored) && <AnchoredViewBanner onLeave={leave} />}
       <div className={styles.transcript}>
@@ -169,6 +185,10 @@ export function Conversation({
     </div>
   )
 }
+
+/** Space scrolls, and numbers pick the options of a question. */
+const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  /^[^\s\d]$/u.test(key) && !ctrlKey && !metaKey && !altKey
 
 /** An agent that hasn't answered yet may have written no file yet. */
 const isUnavailable = ({ transcriptStatus }: TranscriptViewModel, { lastReceivedAt }: SessionRecord) =>

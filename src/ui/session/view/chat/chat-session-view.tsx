@@ -175,6 +175,7 @@ function ChatView({
             onReply={onReply}
             onQuote={onQuote}
             onDiscuss={onDiscuss}
+            focusComposer={() => composer.current?.focus()}
             draft={draft}
             {...jumps}
             {...(editOfferOf && { editOfferOf })}
