@@ -2,6 +2,7 @@ import { constants } from 'node:os'
 import { createRequire } from 'node:module'
 import { isSea } from 'node:sea'
 import { createTerminalInput } from '#backend/foundation/processes/terminal-input.ts'
+import { joinWindowsArguments } from '#backend/foundation/processes/windows-command-line.ts'
 import type { HostedLaunch } from '#common/orbiter/frames.ts'
 
 /** The package with its native part lies beside the executable, which can't hold it. */
@@ -27,13 +28,13 @@ export function openPty(launch: HostedLaunch, size: { cols: number; rows: number
   const name = launch.env.TERM ?? 'xterm-256color'
   const { cwd, env } = launch
   // Without an encoding it gives bytes, which its types don't tell. Windows knows no other than text.
-  const raw = process.platform === 'win32' ? {} : { encoding: null }
-  const pty = spawn(file, args, { ...size, ...raw, name, cwd, env })
+  const isWindows = process.platform === 'win32'
+  const raw = isWindows ? {} : { encoding: null }
+  const pty = spawn(file, isWindows ? joinWindowsArguments(args) : args, { ...size, ...raw, name, cwd, env })
   pty.onData((output: string | Buffer) => listener.onOutput(typeof output === 'string' ? Buffer.from(output) : output))
   pty.onExit(({ exitCode, signal }) => {
     listener.onExit(signal ? { code: null, signal: signalName(signal) } : { code: exitCode, signal: null })
   })
-  const isWindows = process.platform === 'win32'
   return {
     pid: pty.pid,
     write: isWindows ? (bytes) => pty.write(bytes as unknown as string) : createTerminalInput(pty),

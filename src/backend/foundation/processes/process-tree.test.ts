@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { killProcessTree } from './kill.ts'
 import { createProcessTreeLister } from './process-tree.ts'
 import type { ProcessTreeRequest } from './process-tree.ts'
-import { splitWindowsCommandLine } from './windows-command-line.ts'
+import { interpreterArguments, joinWindowsArguments, splitWindowsCommandLine } from './windows-command-line.ts'
 
 const request: ProcessTreeRequest = {
   rootPid: 10,
@@ -186,4 +186,21 @@ test.each([
   ['\t ', []],
 ])('a Windows command line %s splits into %j', (line, argv) => {
   expect(splitWindowsCommandLine(line)).toEqual(argv)
+})
+
+test('arguments for Windows arrive as they were, and a command reaches the interpreter as it was written', () => {
+  const args = [
+    '"Save" belongs after "Cancel"',
+    'c:\\a b\\',
+    String.raw`d\e\"f`,
+    '',
+    '{"a":1}',
+    '--plain',
+    'two\nlines',
+  ]
+  expect(splitWindowsCommandLine(`a.exe ${joinWindowsArguments(args)}`)).toEqual(['a.exe', ...args])
+  const command = 'npm test -- --name "a b"\r\n"C:\\Program Files\\x.exe"\n'
+  expect(joinWindowsArguments(interpreterArguments(command))).toBe(
+    String.raw`/d /s /c "npm test -- --name "a b" & "C:\Program Files\x.exe""`,
+  )
 })

@@ -38,3 +38,21 @@ export function splitWindowsCommandLine(line: string): string[] {
   }
   return argv
 }
+
+/**
+ * Arguments as one text, which a program splits into the same ones again. What the command interpreter gets behind `/s /c`
+ * stays as it is, since there a backslash escapes no quote.
+ */
+export function joinWindowsArguments(args: readonly string[]): string {
+  const isForInterpreter = (at: number) => args[at - 2] === '/s' && args[at - 1] === '/c'
+  return args.map((arg, at) => (isForInterpreter(at) ? arg : quoteArgument(arg))).join(' ')
+}
+
+const quoteArgument = (arg: string) =>
+  /^[^\s"]+$/.test(arg) ? arg : `"${arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`
+
+/** What makes the command interpreter run a command. It would run the first of several lines alone. */
+export const interpreterArguments = (command: string): string[] => {
+  const lines = command.trim().split(/\s*\r?\n\s*/)
+  return ['/d', '/s', '/c', `"${lines.join(' & ')}"`]
+}

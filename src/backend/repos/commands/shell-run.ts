@@ -4,6 +4,7 @@ import type { CommandResult } from '#common/repositories/commands.ts'
 import { killProcessTree } from '#backend/foundation/processes/kill.ts'
 import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts'
 import { wrapHostLaunch } from '#backend/foundation/processes/host-launch.ts'
+import { interpreterArguments } from '#backend/foundation/processes/windows-command-line.ts'
 
 export type CommandEnd = Pick<CommandResult, 'exitCode' | 'error' | 'stopped' | 'lost'>
 
@@ -38,12 +39,7 @@ export function runInShell(
   const isCmd = /^cmd(?:\.exe)?$/i.test(win32.basename(shell))
   return new Promise<CommandEnd>((resolve) => {
     if (signal.aborted) return resolve(describeEnd(null, null, true))
-    // It would run the first of several lines alone.
-    const cmdLine = `"${line
-      .trim()
-      .split(/\s*\r?\n\s*/)
-      .join(' & ')}"`
-    const launch = wrapHostLaunch(shell, isCmd ? ['/d', '/s', '/c', cmdLine] : ['-c', line], {
+    const launch = wrapHostLaunch(shell, isCmd ? interpreterArguments(line) : ['-c', line], {
       forwardEnv: [],
       flatpak: isFlatpakSandbox(),
     })

@@ -2,6 +2,7 @@ import { constants } from 'node:os'
 import { spawn } from '@lydell/node-pty'
 import type { IPty } from '@lydell/node-pty'
 import { createTerminalInput } from '#backend/foundation/processes/terminal-input.ts'
+import { joinWindowsArguments } from '#backend/foundation/processes/windows-command-line.ts'
 
 export interface PtyLaunch {
   command: string
@@ -31,7 +32,8 @@ export interface PtyListener {
 const signalNames = new Map(Object.entries(constants.signals).map(([name, number]) => [number as number, name]))
 
 export function openPty({ command, args, ...options }: PtyLaunch, listener: PtyListener): Pty {
-  const pty = spawn(command, [...args], { ...options, name: 'xterm-256color' })
+  const isWindows = process.platform === 'win32'
+  const pty = spawn(command, isWindows ? joinWindowsArguments(args) : [...args], { ...options, name: 'xterm-256color' })
   let hasExited = false
   // Without a listener of ours, a failed read would be thrown out of the socket and end the back end.
   ;(pty as IPty & { on(event: 'error', listener: () => void): void }).on('error', () => {})
@@ -41,7 +43,7 @@ export function openPty({ command, args, ...options }: PtyLaunch, listener: PtyL
     if (signal) listener.onExit(null, signalNames.get(signal) ?? `signal ${signal}`)
     else listener.onExit(exitCode, null)
   })
-  const type = process.platform === 'win32' ? undefined : createTerminalInput(pty)
+  const type = isWindows ? undefined : createTerminalInput(pty)
   const assertRunning = () => {
     if (hasExited) throw new Error('The terminal has exited')
   }
@@ -59,7 +61,7 @@ export function openPty({ command, args, ...options }: PtyLaunch, listener: PtyL
       pty.resize(cols, rows)
     },
     kill(signal) {
-      if (!hasExited) pty.kill(process.platform === 'win32' ? undefined : signal)
+      if (!hasExited) pty.kill(isWindows ? undefined : signal)
     },
   }
 }

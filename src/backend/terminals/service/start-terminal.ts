@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { describeStartFailure } from '../orbiter-host/start-failure.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { interpreterArguments } from '#backend/foundation/processes/windows-command-line.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { PageTerminalStart } from '#common/terminal/calls.ts'
@@ -207,7 +208,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
 /** Runs one command as if it had been typed, and ends with it. */
 function commandArgs(shell: string, command: string): string[] {
   const name = shellNameOf(shell).toLowerCase()
-  if (name === 'cmd') return ['/d', '/c', command]
+  if (name === 'cmd') return interpreterArguments(command)
   if (name === 'powershell' || name === 'pwsh') return ['-NoLogo', '-Command', command]
   // Only interactive shells read what the user has set up for typing.
   return ['-i', '-c', command]
