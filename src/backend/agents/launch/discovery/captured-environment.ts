@@ -21,6 +21,9 @@ const neverImported =
 /** They belong to a desktop or a log-in, so those of a later shell may be those of another. */
 const importedOnce =
   /^(SSH_(AUTH_SOCK|AGENT_PID|CONNECTION|CLIENT|TTY)|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_(RUNTIME_DIR|SESSION_.*))$/
+/** The SSH agent that macOS names to every program, also to those whose user keeps the keys in another one. */
+const isSystemsAgent = (name: string, value: string) =>
+  name === 'SSH_AUTH_SOCK' && value.includes('/com.apple.launchd.')
 
 export function createCapturedEnvironment(processEnv: NodeJS.ProcessEnv = process.env): CapturedEnvironment {
   let known: Readonly<Environment> | undefined
@@ -37,7 +40,8 @@ export function createCapturedEnvironment(processEnv: NodeJS.ProcessEnv = proces
         if (unreadable.includes(name) || neverImported.test(name) || !isVariableName(name)) continue
         const value = Object.hasOwn(now, name) ? now[name] : undefined
         if (!before) {
-          if (processEnv[name] !== undefined || value === undefined) continue
+          const own = processEnv[name]
+          if (value === undefined || value === own || (own !== undefined && !isSystemsAgent(name, own))) continue
           processEnv[name] = value
           changes.added.push(name)
           continue

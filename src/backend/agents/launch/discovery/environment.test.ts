@@ -54,6 +54,16 @@ test('what the shell changes reaches the process, except where somebody else cha
   expect(env).toEqual({ HELD: 'process', PATH: '/bin', A: '2', B: 'user', GONE: '1', DISPLAY: ':0', NEW: '1' })
 })
 
+test('the SSH agent that a shell names takes the place of the one that macOS gives to every program', () => {
+  const held = (own: string) => {
+    const env: NodeJS.ProcessEnv = { SSH_AUTH_SOCK: own }
+    createCapturedEnvironment(env).apply({ SSH_AUTH_SOCK: '/of-shell' })
+    return env.SSH_AUTH_SOCK
+  }
+  expect(held('/private/tmp/com.apple.launchd.aB1/Listeners')).toBe('/of-shell')
+  expect(held('/of-login')).toBe('/of-login')
+})
+
 function openShell(
   script: string,
   env: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin' },
