@@ -24,15 +24,18 @@ export const managedAliasOf = ({ id }: Pick<ConnectionConfig, 'id'>): string => 
 export async function findEditorSshAlias(home: string, config: ConnectionConfig): Promise<string | undefined> {
   try {
     const text = (await unlessMissing(readFile(join(home, '.ssh', 'config'), 'utf8'))) ?? ''
-    const { sshHost, sshUser, sshPort = defaultSshPort, sshIdentityFile } = config
-    const entry = parseSshConfigHosts(text, home).find(
-      ({ configFragment: host }) =>
-        host.sshHost?.toLowerCase() === sshHost?.toLowerCase() &&
-        host.sshUser === sshUser &&
-        (host.sshPort ?? defaultSshPort) === sshPort &&
+    const { sshHost, sshUser, sshPort, sshIdentityFile } = config
+    const entry = parseSshConfigHosts(text, home).find(({ configFragment: host }) => {
+      // Whoever typed this very name as the address leaves the rest to the configuration.
+      const isTyped = host.sshAlias === sshHost
+      return (
+        (isTyped || host.sshHost?.toLowerCase() === sshHost?.toLowerCase()) &&
+        ((isTyped && !sshUser) || host.sshUser === sshUser) &&
+        ((isTyped && !sshPort) || (host.sshPort ?? defaultSshPort) === (sshPort ?? defaultSshPort)) &&
         (!sshIdentityFile || (host.sshIdentityFile && resolve(host.sshIdentityFile) === resolve(sshIdentityFile))) &&
-        isPlainAlias(host.sshAlias),
-    )
+        isPlainAlias(host.sshAlias)
+      )
+    })
     return entry?.configFragment.sshAlias
   } catch {
     return undefined

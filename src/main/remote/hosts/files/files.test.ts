@@ -76,16 +76,20 @@ test.skipIf(missingProgram('ssh'))('an editor reaches a saved host by a name tha
   expect(readFileSync(editorHostsFile(dataDir), 'utf8')).toBe('')
 })
 
-test("the person's own name for a host comes first", async () => {
-  using folder = temporaryFolder({ '.ssh/config': 'Host attic\n  HostName BOX\n  User ada\n  Port 2222\n' })
-  const { ask, opened } = openShell(folder.path, {
-    id: 'c1',
-    name: '',
-    type: 'ssh',
-    sshHost: 'box',
-    sshUser: 'ada',
-    sshPort: 2222,
-  })
+test.each([
+  {
+    name: 'leads to the same account',
+    entry: 'HostName box\n  User ada\n  Port 2222',
+    address: { sshHost: 'box', sshUser: 'ada', sshPort: 2222 },
+  },
+  {
+    name: 'was typed as the address',
+    entry: 'HostName 10.0.0.5\n  User ada\n  Port 2222\n  ProxyJump gate',
+    address: { sshHost: 'attic' },
+  },
+])("an editor takes the person's own name for a host that $name", async ({ entry, address }) => {
+  using folder = temporaryFolder({ '.ssh/config': `Host attic\n  ${entry}\n` })
+  const { ask, opened } = openShell(folder.path, { id: 'c1', name: '', type: 'ssh', ...address })
   await ask('open-in-editor', 'vscode', '/x')
   expect(opened).toEqual([['remote', 'vscode', 'ssh-remote+attic', '/x']])
   expect(readFileSync(join(folder.path, '.ssh/config'), 'utf8')).not.toContain('Include')
