@@ -6,7 +6,13 @@ import { json } from 'node:stream/consumers'
 export interface WireMessage {
   role: string
   content: string | null
-  tool_calls?: { id: string; function: { name: string; arguments: string }; thought_signature?: unknown }[]
+  reasoning_content?: unknown
+  tool_calls?: {
+    id: string
+    function: { name: string; arguments: string }
+    thought_signature?: unknown
+    extra_content?: { google?: { thought_signature?: unknown } }
+  }[]
   tool_call_id?: string
 }
 
@@ -48,9 +54,17 @@ export async function startModelEndpoint(answer: (call: ModelCall, at: number) =
     const wireCalls = toolCalls.map(({ name, arguments: args }) => {
       const id = `call_${++callIds}`
       const written = typeof args === 'string' ? args : JSON.stringify(args)
-      return { id, type: 'function', function: { name, arguments: written }, thought_signature: `thought of ${id}` }
+      const signed = { thought_signature: `thought of ${id}` }
+      return {
+        id,
+        type: 'function',
+        function: { name, arguments: written },
+        ...signed,
+        extra_content: { google: signed },
+      }
     })
-    const message = { role: 'assistant', content: text ?? null, ...(wireCalls.length > 0 && { tool_calls: wireCalls }) }
+    const withCalls = wireCalls.length > 0 && { reasoning_content: `before ${wireCalls[0]!.id}`, tool_calls: wireCalls }
+    const message = { role: 'assistant', content: text ?? null, ...withCalls }
     send(200, { choices: [{ message }], usage: { prompt_tokens: 10, completion_tokens: 5 } })
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -66,7 +80,8 @@ export async function startModelEndpoint(answer: (call: ModelCall, at: number) =
 
 export function findHistoryFault(messages: readonly WireMessage[]): string | undefined {
   let open = new Map<string, unknown>()
-  for (const [at, { role, content, tool_calls: toolCalls = [], tool_call_id: answered }] of messages.entries()) {
+  for (const [at, message] of messages.entries()) {
+    const { role, content, reasoning_content: reasoning, tool_calls: toolCalls = [], tool_call_id: answered } = message
     if (role === 'system' && at > 0) return `message ${at}: a system message must come first`
     if (role === 'tool') {
       if (!open.delete(answered ?? '')) return `message ${at}: a tool result without its call`
@@ -75,8 +90,11 @@ export function findHistoryFault(messages: readonly WireMessage[]): string | und
     if (open.size > 0) return `message ${at}: a tool call without its result`
     if (!content && toolCalls.length === 0) return `message ${at} is empty`
     if (role !== 'assistant') continue
-    for (const call of toolCalls)
-      if (call.thought_signature !== `thought of ${call.id}`) return `message ${at}: a call without its thought`
+    // Each provider has a member of its own for it.
+    for (const { id, thought_signature: own, extra_content: extra } of toolCalls)
+      if ([own, extra?.google?.thought_signature].some((thought) => thought !== `thought of ${id}`))
+        return `message ${at}: a call without its thought`
+    if (toolCalls[0] && reasoning !== `before ${toolCalls[0].id}`) return `message ${at}: calls without their reasoning`
     open = new Map(toolCalls.map((call) => [call.id, call]))
   }
   if (open.size > 0) return 'a tool call without its result'

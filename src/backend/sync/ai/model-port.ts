@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
+import { parseJson, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import {
   completeChat,
@@ -13,6 +14,11 @@ import type { ModelEndpoints } from './model-endpoints.ts'
 import type { ToolCall, ToolMessage, ToolModelSession } from './model-session.ts'
 
 export const modelUserAgent = 'orvane/1.0'
+
+const callThoughts = ['thought_signature', 'extra_content']
+const messageThoughts = ['reasoning_content', 'reasoning_details']
+const pick = (record: JsonRecord | undefined, names: readonly string[]) =>
+  withoutUndefined(Object.fromEntries(names.map((name) => [name, record?.[name] ?? undefined])))
 
 /** Where the next run's model calls go. Its refusals say what to do. */
 export async function requireModelEndpoint(endpoints: Pick<ModelEndpoints, 'resolve'>): Promise<ModelEndpoint> {
@@ -44,8 +50,8 @@ export const createModelPort =
 
 export function createToolSession(options: AiProxyOptions & { action: string }): ToolModelSession {
   const conversationId = randomUUID()
-  /** By call. Some models refuse a history whose calls come back without theirs. */
-  const thoughtSignatures = new Map<string, unknown>()
+  /** By call. Some models refuse a history whose calls come back without what they thought, in the endpoint's own members. */
+  const thoughts = new Map<string, { ofCall: object; ofMessage: object }>()
 
   const toWire = (message: ToolMessage) => {
     if (message.role === 'tool') return { role: 'tool', tool_call_id: message.toolCallId, content: message.content }
@@ -55,9 +61,10 @@ export function createToolSession(options: AiProxyOptions & { action: string }):
       id,
       type: 'function',
       function: { name, arguments: JSON.stringify(given ?? {}) },
-      ...(thoughtSignatures.has(id) && { thought_signature: thoughtSignatures.get(id) }),
+      ...thoughts.get(id)?.ofCall,
     }))
-    return { role: 'assistant', content: message.content || null, tool_calls: calls }
+    const { ofMessage } = thoughts.get(calls[0]!.id) ?? {}
+    return { role: 'assistant', content: message.content || null, ...ofMessage, tool_calls: calls }
   }
 
   return {
@@ -74,7 +81,7 @@ export function createToolSession(options: AiProxyOptions & { action: string }):
         const { name, arguments: written } = recordOf(call.function) ?? {}
         if (!textOf(name)) return []
         const id = textOf(call.id) ?? randomUUID()
-        if (call.thought_signature !== undefined) thoughtSignatures.set(id, call.thought_signature)
+        thoughts.set(id, { ofCall: pick(call, callThoughts), ofMessage: pick(message, messageThoughts) })
         return [{ id, name: textOf(name)!, arguments: recordOf(parseJson(textOf(written) ?? '{}')) ?? null }]
       })
       return { text: readWords(message), toolCalls, ...(usage && { usage }) }
