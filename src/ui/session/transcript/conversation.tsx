@@ -1,13 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import {
-  useCallback,
-  useImperativeHandle,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  type KeyboardEvent,
-  type Ref,
-} from 'react'
+import { useCallback, useImperativeHandle, useLayoutEffect, useMemo, useRef, type KeyboardEvent, type Ref } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
