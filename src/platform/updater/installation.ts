@@ -15,6 +15,7 @@ import {
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { currentLinkName, versionsFolderName, type Release } from './release.ts'
 
@@ -80,7 +81,7 @@ export function openInstallation({ root, version: running }: Release) {
         if (!isWindows) await run('sync', [], unpackMs, signal)
         // One that was unpacked from another package of the same version.
         if (!isNeeded(known.version)) rmSync(folderOf(known.version), { recursive: true, force: true })
-        renameSync(unpacked, folderOf(known.version))
+        await renameWhenFree(unpacked, folderOf(known.version))
       } finally {
         rmSync(work, { recursive: true, force: true })
       }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { renameWhenFree } from './rename-when-free.ts'
 
 /** Whoever reads the file meanwhile gets the old one or the new one, whole. */
 export async function replaceFile(
@@ -13,7 +14,7 @@ export async function replaceFile(
   await mkdir(dirname(path), { recursive: true })
   try {
     await writeFile(partial, content, { mode, flag: 'wx', flush })
-    await rename(partial, path)
+    await renameWhenFree(partial, path)
   } catch (err) {
     await rm(partial, { force: true })
     throw err

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { resolvePath } from '../paths.ts'
 import type { GitRunOptions } from '../process/run-options.ts'
 import { refuseOptionLike } from '../process/safe-arguments.ts'
@@ -44,7 +45,7 @@ async function fillWhole(target: string, clone: (folder: string) => Promise<unkn
   const folder = join(parent, prefix + randomUUID())
   try {
     await clone(folder)
-    return await rename(folder, target)
+    return await renameWhenFree(folder, target)
   } catch (err) {
     await remove(folder).catch(() => {})
     throw err

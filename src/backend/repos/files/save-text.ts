@@ -6,6 +6,7 @@ import { basename, dirname, join } from 'node:path'
 import { editHash, type WriteFileRequest } from '#common/git/file-contents.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 
 const maxEditedBytes = 64 * 1024 * 1024
@@ -68,8 +69,11 @@ async function replaceFile(
       await file.chmod(mode & 0o7777)
       await file.sync()
     }
-    await lastCheck()
-    await rename(temporary.path, target)
+    const checkAndRename = async (from: string, to: string) => {
+      await lastCheck()
+      await rename(from, to)
+    }
+    await renameWhenFree(temporary.path, target, { rename: checkAndRename })
   } catch (err) {
     await rm(temporary.path, { force: true }).catch(() => {})
     throw err

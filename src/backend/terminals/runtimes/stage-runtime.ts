@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { manifestFileName } from './entry-path.ts'
 import { RuntimeVerificationError } from './errors.ts'
 import { syncFolder } from './files.ts'
@@ -45,7 +46,7 @@ export async function stageRuntime(options: StageRuntimeOptions): Promise<Staged
       await mkdir(stagingFolder, { mode: 0o700 })
       for (const entry of manifest.entries) await stageFile({ sourceRoot, stagingFolder, entry, packed })
       await writeManifest(join(stagingFolder, manifestFileName), { ...manifest, condemned: false })
-      await rename(stagingFolder, runtimePath)
+      await renameWhenFree(stagingFolder, runtimePath)
     } catch (err) {
       await rm(stagingFolder, { recursive: true, force: true }).catch(() => {})
       throw err
