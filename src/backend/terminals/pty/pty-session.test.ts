@@ -3,6 +3,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { isProcessAlive } from '#test/kit/processes.ts'
 import { PtySession } from './pty-session.ts'
 import type { PtySessionContext, PtySessionOptions } from './pty-session.ts'
+import { buildTerminalLaunch } from './terminal-launch.ts'
 
 function openSession(options: Partial<PtySessionOptions> & { command: string }, timing?: PtySessionContext['timing']) {
   let output = ''
@@ -81,6 +82,16 @@ test('a shell knows letters beyond ASCII, also where Orvane was started without 
   await session.start()
   session.write('äé\r')
   expect(await shows('letters')).toContain('2 letters')
+})
+
+test('on Windows a program gets one search path, however its name is written', () => {
+  const environment = { Path: 'C:\\Windows', Temp: 'C:\\t', HOME: 'C:\\h' }
+  const extraEnv = { PATH: 'C:\\agent;C:\\Windows', TEMP: undefined }
+  const { env } = buildTerminalLaunch('agent.exe', [], extraEnv, { environment, flatpak: false, platform: 'win32' })
+  expect(Object.entries(env).filter(([name]) => /^(path|temp|home)$/i.test(name))).toEqual([
+    ['PATH', 'C:\\agent;C:\\Windows'],
+    ['HOME', 'C:\\h'],
+  ])
 })
 
 test('a stop reaches what left the process group, and kills what ignores it', async () => {

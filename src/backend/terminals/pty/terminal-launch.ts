@@ -9,6 +9,7 @@ export interface TerminalLaunchOptions {
   /** The environment that is prepared for shells. */
   environment?: NodeJS.ProcessEnv
   flatpak?: boolean
+  platform?: NodeJS.Platform
 }
 
 /**
@@ -25,10 +26,10 @@ export function buildTerminalLaunch(
   command: string,
   args: readonly string[],
   extraEnv: ExtraEnv = {},
-  { environment = process.env, flatpak = isFlatpakSandbox() }: TerminalLaunchOptions = {},
+  { environment = process.env, flatpak = isFlatpakSandbox(), platform = process.platform }: TerminalLaunchOptions = {},
 ): { command: string; args: string[]; env: Record<string, string> } {
   const inherited = Object.entries(environment).filter(([name]) => !notForTerminals.test(name))
-  const env = definedOnly({ ...Object.fromEntries(inherited), ...extraEnv })
+  const env = definedOnly([...inherited, ...Object.entries(extraEnv)], platform)
   env.TERM ??= 'xterm-256color'
   env.COLORTERM ??= 'truecolor'
   // Programs take this for a terminal with links and reports of single keys, both of which the pages have.
@@ -36,8 +37,7 @@ export function buildTerminalLaunch(
   env.FORCE_HYPERLINK ??= '1'
   // Whoever is started from the Dock or as a service has no locale. Shells would drop what is typed beyond ASCII.
   const hasLocale = env.LC_ALL || env.LC_CTYPE || env.LANG
-  if (!hasLocale && process.platform !== 'win32')
-    env.LC_CTYPE = `${process.platform === 'darwin' ? 'en_US' : 'C'}.UTF-8`
+  if (!hasLocale && platform !== 'win32') env.LC_CTYPE = `${platform === 'darwin' ? 'en_US' : 'C'}.UTF-8`
 
   const extraNames = Object.keys(extraEnv)
   const forwardEnv = [...new Set([...forwardedVariables, ...extraNames])].filter((name) => env[name] !== undefined)
@@ -48,5 +48,8 @@ export function buildTerminalLaunch(
 export const defaultShellPath = (env: NodeJS.ProcessEnv = process.env): string =>
   process.platform === 'win32' ? env.ComSpec || 'powershell.exe' : findUserShell(env)
 
-const definedOnly = (env: ExtraEnv): Record<string, string> =>
-  Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined))
+/** Later entries win. On Windows `Path` and `PATH` are one variable, and a program that gets both may fail over them. */
+function definedOnly(entries: [string, string | undefined][], platform: NodeJS.Platform): Record<string, string> {
+  const byName = new Map(entries.map((entry) => [platform === 'win32' ? entry[0].toUpperCase() : entry[0], entry]))
+  return Object.fromEntries(byName.values().filter((entry): entry is [string, string] => entry[1] !== undefined))
+}
