@@ -130,6 +130,7 @@ export type SessionNotice =
   | { kind: 'attachment_missing_at_send'; name: string }
   | { kind: 'launch_pick_refused'; setting: string; value: string }
   | { kind: 'elicitation_declined' }
+  | { kind: 'conversation_forgotten' }
 
 export interface ErrorUpdate {
   type: 'error'

@@ -13,6 +13,8 @@ export const chat = {
   'chat.compaction.completed': 'Conversation compacted',
   'chat.compaction.failed': 'Unable to compact the conversation',
   'chat.compaction.running': 'Compacting the conversation…',
+  'chat.conversationForgotten':
+    "This agent can't go on with an earlier conversation. It knows nothing of what stands above.",
   'chat.elicitationDeclined': "The agent asked a question Orvane can't show, so Orvane declined it.",
   'chat.emptyState.archivedSource': '{name} (archived)',
   'chat.emptyState.continuesFrom': 'Continues from',

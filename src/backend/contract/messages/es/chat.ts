@@ -14,6 +14,8 @@ export const chat: TranslationOf<typeof english> = {
   'chat.compaction.completed': 'Conversación compactada',
   'chat.compaction.failed': 'No se pudo compactar la conversación',
   'chat.compaction.running': 'Compactando la conversación…',
+  'chat.conversationForgotten':
+    'Este agente no puede continuar una conversación anterior. No sabe nada de lo que aparece arriba.',
   'chat.elicitationDeclined':
     'El agente ha hecho una pregunta que Orvane no puede mostrar, así que Orvane la ha rechazado.',
   'chat.emptyState.archivedSource': '{name} (archivada)',

@@ -18,6 +18,7 @@ import { scheduleRestored } from '../queue/restored-queue.ts'
 import type { ChatLaunchOptions } from '../session-launch.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
+import { emitUpdate } from '../stream.ts'
 import { callAuthenticate, callWithStderr, messageOf } from './agent-calls.ts'
 import { reportOpenedConversation } from './capabilities-snapshot.ts'
 
@@ -51,6 +52,7 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   reportOpenedConversation(session, isFresh)
   if (isFresh && (options.resumeHandle !== undefined || options.unwrittenConversation)) {
     callbacks.onFreshConversation(session.id, options.unwrittenConversation ?? false)
+    if (!options.unwrittenConversation) reportForgotten(session)
   }
   // The first prompt goes out right after this, and has to run with what was picked last.
   let applied: LaunchOverrides | undefined
@@ -141,6 +143,16 @@ export function conversationParams(session: ChatSession) {
     mcpServers: getMcpServers(session),
     _meta: getSessionMeta(session),
   }
+}
+
+/** The transcript still shows what the agent no longer knows. */
+function reportForgotten(session: ChatSession): void {
+  emitUpdate(session, {
+    type: 'status',
+    state: session.state,
+    message: "This agent can't go on with an earlier conversation. It knows nothing of what stands above.",
+    notice: { kind: 'conversation_forgotten' },
+  })
 }
 
 function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void {

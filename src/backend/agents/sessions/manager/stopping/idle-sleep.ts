@@ -1,4 +1,5 @@
 import { isResting } from '#common/session/state.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { idleSleepMs, type IdleSleep } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -78,6 +79,10 @@ export async function sleepUnlessUsed(room: StoppingRoom, id: string): Promise<v
   await stop(room, id, { sleeping: true })
 }
 
+/** Some agents can't go on with a conversation once they have ended. */
+const wouldForget = (chat: AcpAgentSession | undefined) =>
+  chat?.lastSentAt !== undefined && !chat.agentSupportsLoad && !chat.agentSupportsResume
+
 export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
   const { db, live, logger, times } = room
   const timeoutOf = (id: 'general.idle-agent-sleep' | 'general.idle-ask-orvane-sleep') => {
@@ -97,7 +102,7 @@ export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
         const idleSince = Math.max(lastStateChangeAt, Date.parse(lastActiveAt) || 0)
         return isResting(state) ? [{ sessionId: id, kind: scope === 'panel' ? 'panel' : 'task', idleSince }] : []
       }),
-    isKeptAwake: (id, time) => isKeptAwake(room, id, time),
+    isKeptAwake: async (id, time) => wouldForget(live.acp.get(id)) || isKeptAwake(room, id, time),
     sleep: (id) => sleepUnlessUsed(room, id),
     logger,
   })

@@ -8,7 +8,8 @@ import { assertMayInterrupt } from '../delivery/interrupt-guard.ts'
 import type { AgentTerminals } from '../ports/agent-terminals.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
-import { createIdleSleepSweep, type IdleTimeouts } from './idle-sleep.ts'
+import { createIdleSleepSweep, startIdleSleepSweep, type IdleTimeouts } from './idle-sleep.ts'
+import { createStoppingMemory } from './stopping-room.ts'
 
 async function startSession(setup: TestManagerSetup = {}, initialPrompt = 'say hello') {
   const test = openTestManager(setup)
@@ -125,6 +126,23 @@ describe('the idle sweep', () => {
     await manager.sendPrompt(sessionId, { text: 'say next' })
     await settled(sessionId, 'unread')
     expect(transcript({ db }, sessionId)).toContain('user: say unread\n\nsay next')
+  })
+
+  test('lets only agents sleep that can go on with their conversation; one that was stopped says what it forgot', async () => {
+    const forgetful = { initialize: { agentCapabilities: { loadSession: false, sessionCapabilities: {} } } }
+    for (const script of [{}, forgetful]) {
+      const { context, db, manager, sessionId, rest, settled } = await startSession({ road: 'Orbiter', script })
+      await rest()
+      const sweep = startIdleSleepSweep({ ...context, memory: createStoppingMemory(context.states) })
+      await sweep.sweep(Date.now() + 24 * 3_600_000)
+      sweep.dispose()
+      const forgets = script === forgetful
+      expect(db.getSessionMetadata(sessionId)!.sleptAt === undefined).toBe(forgets)
+      await context.stopping.stop(sessionId, { sleeping: true })
+      await manager.sendPrompt(sessionId, { text: 'say awake' })
+      await settled(sessionId, 'unread')
+      expect(transcript({ db }, sessionId).includes('status: conversation_forgotten')).toBe(forgets)
+    }
   })
 
   test('leaves agents alone that still run something', async () => {

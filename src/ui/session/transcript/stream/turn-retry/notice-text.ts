@@ -11,6 +11,8 @@ export function sendFailureNoticeText(t: Translator, { notice }: Pick<StatusUpda
       return t('chat.launchPickRefused', { setting: notice.setting, value: notice.value })
     case 'elicitation_declined':
       return t('chat.elicitationDeclined')
+    case 'conversation_forgotten':
+      return t('chat.conversationForgotten')
     case 'mode_lowered_by_org':
       return t('chat.modeLoweredByOrg', { ...notice, level: levelName(notice.level) })
     case 'mode_lowering_failed_by_org':
