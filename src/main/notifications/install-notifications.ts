@@ -5,6 +5,7 @@ import type { Page } from '#platform/page.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { localMachine } from '../windows/app-windows.ts'
 import type { DesktopShellState } from '../windows/shell-state.ts'
+import { routeOf } from '../windows/shown-target.ts'
 import { followWithoutWindows } from './notices-without-windows.ts'
 import { parseNotificationRequest } from './notification-request.ts'
 import { createDesktopNotifications } from './system-notifier.ts'
@@ -56,6 +57,9 @@ export function installNotifications(desktop: DesktopContext): void {
           const isShown =
             target && (machine === localMachine ? windows.showTarget(target) : windows.targets.reveal(target, machine))
           if (isShown) return
+          // The person has closed the window of that machine since, or shows something else in it.
+          const isAway = windows.machineOf(page.window) !== machine
+          if (isAway && state.reopenOnRemote?.(machine, target && routeOf(target))) return
           bringForward()
           tellPage({ id })
         },

@@ -4,6 +4,9 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { NotificationOptions } from '#platform/shell.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import type { NativeChannels } from '../native/channels.ts'
+import { installNotifications } from './install-notifications.ts'
 import { withdrawAnswered } from './notices-without-windows.ts'
 import { parseNotificationRequest } from './notification-request.ts'
 import { createDesktopNotifications } from './system-notifier.ts'
@@ -88,4 +91,38 @@ test('the notice of a question goes when that is answered, also without the page
   expect(desktop.closed).toEqual([])
   events.emit('state-changed', { id: 's', state: 'running' } as SessionRecord)
   expect(desktop.closed).toEqual(['Deploy?'])
+})
+
+test.each([
+  { machine: 'far', opened: [['far', '#/task-detail/t1?session=s1']] },
+  { machine: 'removed', opened: ['this computer'] },
+])('the notice of a machine whose window was closed leads to $opened', async ({ machine, opened }) => {
+  const [shown, found]: [NotificationOptions[], unknown[]] = [[], []]
+  const page = { window: { destroyed: false }, destroyed: false, send() {} }
+  let channels: NativeChannels = {}
+  installNotifications({
+    shell: {
+      async notify(options: NotificationOptions) {
+        shown.push(options)
+        return { close() {} }
+      },
+    },
+    state: {
+      reopenOnRemote: (...place: unknown[]) => place[0] === 'far' && found.push(place),
+    },
+    windows: {
+      list: () => [],
+      machineOf: ({ destroyed }: { destroyed: boolean }) => (destroyed ? undefined : machine),
+      targets: { reveal: () => undefined },
+      showMain: () => found.push('this computer'),
+    },
+    logger: createRecordingLogger().logger,
+    offer: (offered: NativeChannels) => (channels = offered),
+    afterStart: new Promise(() => {}),
+  } as unknown as DesktopContext)
+  const notice = { id: '1', title: 'Deploy?', target: { taskId: 't1', sessionId: 's1' } }
+  await channels['native:notifications:show']!(page as never, notice)
+  Object.assign(page, { destroyed: true, window: { destroyed: true } })
+  shown[0]!.onClick?.()
+  expect(found).toEqual(opened)
 })
