@@ -49,6 +49,14 @@ async function start(...others: StandIn[]) {
   return { ...page, github, connectionId, taskOf, addWorktreeTask, addLinkedTask }
 }
 
+/** The host goes on to serve the old address. */
+function moveRepository(github: GitHubStandIn, path: string, owner: string, name: string): void {
+  github.addUser(owner)
+  const repository = Object.assign(github.addRepository(path), { owner, name })
+  github.repositories.set(`${owner}/${name}`, repository)
+  for (const pullRequest of repository.pullRequests) github.update(pullRequest, { headRepository: `${owner}/${name}` })
+}
+
 test('a pushed branch finds its pull request and its issue, and after the merge the worktree can go', async () => {
   const { github, app, provider, root, taskOf, addWorktreeTask } = await start()
   const issue = github.addIssue('acme/app', { title: 'It breaks' })
@@ -140,12 +148,14 @@ test('a branch stays on its host while nobody can tell whether that would close 
 
 test.each([
   { listed: true, remoteReason: 'open-pull-request' },
+  { listed: true, remoteReason: 'open-pull-request', moved: true },
   { listed: false, remoteReason: 'pull-requests-unknown' },
 ])('a merged branch stays on its host while the next pull request of a stack may go into it: %j', async (expected) => {
   const { github, app, hosts, root, record, addWorktreeTask } = await start()
   const { repository, folder, taskId, commit } = await addWorktreeTask('acme/app', 'lower')
   github.addPullRequest('acme/app', { headRef: 'lower', headSha: await commit(), state: 'MERGED' })
   github.addPullRequest('acme/app', { headRef: 'upper', baseRef: 'lower' })
+  if (expected.moved) moveRepository(github, 'acme/app', 'guild', 'app')
   await root.git.push(folder, { publish: true })
   if (!expected.listed) hosts.intercept('searchPullRequestsPage', { status: 503 })
   await root.providerData.reads.listAllPullRequestsComplete({ forceRefresh: true })
@@ -401,23 +411,27 @@ test('a pull request that is refreshed shows as it is now, also where the list o
   expect(await read()).toMatchObject({ pullRequests: { pullRequests: [{ entry }] } })
 })
 
-test('a link follows its pull request when the repository is renamed, and so does a task that waits for that', async () => {
-  const { github, app, root, taskOf, addWorktreeTask } = await start()
-  const { taskId, commit } = await addWorktreeTask('acme/app', 'topic')
-  const pullRequest = github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit() })
-  const url = 'https://github.com/acme/app/pull/1'
-  await app.addTaskLink(taskId, { url })
-  await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'pr-closed', prUrl: url } })
+test.each([
+  ['is renamed', 'acme', 'shop'],
+  ['moves to another owner', 'guild', 'app'],
+])(
+  'a link follows its pull request when the repository %s, and so does a task that waits for that',
+  async (_, owner, name) => {
+    const { github, app, root, taskOf, addWorktreeTask } = await start()
+    const { taskId, commit } = await addWorktreeTask('acme/app', 'topic')
+    const pullRequest = github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit() })
+    const url = 'https://github.com/acme/app/pull/1'
+    await app.addTaskLink(taskId, { url })
+    await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'pr-closed', prUrl: url } })
 
-  const repository = Object.assign(github.addRepository('acme/app'), { name: 'shop' })
-  github.repositories.set('acme/shop', repository)
-  github.update(pullRequest, { headRepository: 'acme/shop' })
-  await app.refreshTaskProviderData(taskId)
-  await root.refresher.tick()
-  const moved = { url: 'https://github.com/acme/shop/pull/1', state: 'open' }
-  expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [moved] })
+    moveRepository(github, 'acme/app', owner, name)
+    await app.refreshTaskProviderData(taskId)
+    await root.refresher.tick()
+    const moved = { url: `https://github.com/${owner}/${name}/pull/1`, state: 'open' }
+    expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [moved] })
 
-  github.update(pullRequest, { state: 'MERGED' })
-  await app.refreshTaskLinks(taskId, 'pr', true)
-  await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
-})
+    github.update(pullRequest, { state: 'MERGED' })
+    await app.refreshTaskLinks(taskId, 'pr', true)
+    await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
+  },
+)

@@ -25,6 +25,8 @@ export type RenameVerdict = 'keep-literal' | 'use-heuristic' | { canonical: stri
 
 export interface RenameEntry {
   verdict: RenameVerdict
+  /** Where the repository is now that it belongs to another owner, while its host still serves the remote's address. */
+  movedTo?: { owner: string; repo: string }
   /** Where the remote's issues were found to lie. */
   issueScope?: { org: string; project?: string; repo?: string }
 }
@@ -113,7 +115,9 @@ export function linkMatchesRepoIdentity(
   { confirmedRenamesOnly = false } = {},
 ): boolean {
   return remotes.some((remote) => {
-    const verdict = renames?.get(remoteRenameKey(remote))?.verdict
+    const { verdict, movedTo } = renames?.get(remoteRenameKey(remote)) ?? {}
+    if (movedTo && isSameText(item.repoOwner, movedTo.owner) && isSameText(item.repoName, movedTo.repo))
+      return liesOnHostOf(item, remote, providerId)
     if (verdict === 'keep-literal' || !sameRepositoryApartFromName(item, remote, providerId)) return false
     return typeof verdict === 'object' ? isSameText(item.repoName, verdict.canonical) : !confirmedRenamesOnly
   })

@@ -69,9 +69,9 @@ export function planBranchMatch(
     if (!providerId || !providers.some(({ id, connected }) => id === providerId && connected)) return []
     const { owner, repoName } = normalizeLinkRepo(remote, providerId)
     if (!owner || !repoName) return []
-    const verdict = canonical.get(remoteRenameKey(remote))?.verdict
+    const { verdict, movedTo } = canonical.get(remoteRenameKey(remote)) ?? {}
     const repo = typeof verdict === 'object' ? verdict.canonical : repoName
-    return [{ providerId, host: connectionHostForRemote(remote, providerId), owner, repo, remote }]
+    return [{ providerId, host: connectionHostForRemote(remote, providerId), owner, repo, ...movedTo, remote }]
   })
   const parents = named.flatMap(({ providerId, host, remote }) => {
     const parent = forks.get(remoteRenameKey(remote))?.parent

@@ -4,13 +4,13 @@ import type { BranchPullRequest } from '#common/git/branch-inventory.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { isSameCommit } from '#common/git/revisions.ts'
 import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
-import { linkMatchesRepo } from '#common/providers/remotes/link-matching.ts'
 import type { ProviderPullRequest, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import { rowsOf } from '#backend/providers/data/backend/pull-request-snapshot.ts'
 import { matchPullRequestsByBranch } from '#backend/providers/integrations/remote-scopes/branch-matching.ts'
 import type { PullRequestFacts } from '#backend/repos/inventory/parts.ts'
 import type { BranchReads } from '../lookups/branch-reads.ts'
+import { baseRemotesOf } from './branch-match.ts'
 import { readBranchCandidates, type BranchCandidates } from './branch-candidates.ts'
 import { createCorrelationCache, type CorrelationParts } from './correlation-cache.ts'
 
@@ -77,13 +77,12 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
       const repoPath = cache.repoPathOf(repoId)
       const providers = await cache.providers()
       if (!repoPath || !providers.some(({ connected }) => connected)) return false
-      const [remotes, open] = await withTimeout(
-        Promise.all([cache.remotes(repoPath), cache.completePullRequests()]),
+      const [remotes, { canonical }, open] = await withTimeout(
+        Promise.all([cache.remotes(repoPath), cache.identities(repoPath), cache.completePullRequests()]),
         readBudgetMs,
       )
       const isTarget = rowsOf(open).some(
-        ({ providerId, pullRequest }) =>
-          pullRequest.baseBranch === branch && linkMatchesRepo(pullRequest, remotes, providerId),
+        (row) => row.pullRequest.baseBranch === branch && baseRemotesOf(row, { remotes, canonical }).length > 0,
       )
       // A list that misses single ones, as without an organization's single sign-on, may never get better.
       const hasFailed = remotes.some(({ host }) =>

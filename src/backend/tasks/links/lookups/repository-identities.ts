@@ -1,5 +1,10 @@
 import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
-import { isGitHostProvider, isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import {
+  isGitHostProvider,
+  isGitHubProvider,
+  isSelfHostedProvider,
+  type ProviderId,
+} from '#common/providers/provider-ids.ts'
 import type { RepositoryResolution, ResolvedRepository } from '#common/providers/read-answers.ts'
 import { resolveLinkHosts, type LinkRemote, type ListedProvider } from '#common/providers/remotes/link-hosts.ts'
 import {
@@ -85,8 +90,10 @@ export async function resolveCanonicalIdentities(
     const resolution = await resolveRepositoryIdentity({ providerId, remoteUrl: remote.url, host }).catch(
       (): RepositoryResolution => ({ status: 'undetermined', identity: null }),
     )
-    canonical.set(key, { verdict: renameVerdict(resolution, normalizeLinkRepo(remote, providerId), providerId) })
-    const { isFork, parent } = resolution.identity ?? {}
+    const verdict = renameVerdict(resolution, normalizeLinkRepo(remote, providerId), providerId)
+    const { owner = '', repo = '', renamed, isFork, parent } = resolution.identity ?? {}
+    const hasMoved = renamed && verdict === 'keep-literal' && isGitHubProvider(providerId)
+    canonical.set(key, { verdict, ...(hasMoved && { movedTo: { owner, repo } }) })
     if (isFork !== undefined) forks.set(key, { isFork, ...(parent && { parent }) })
   })
   await Promise.all(resolving)
