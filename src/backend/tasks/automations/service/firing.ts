@@ -38,6 +38,9 @@ export function sourceKey(definition: Definition): string {
   return [provider, ...source].join('\n')
 }
 
+/** The same for an item that has only got another reference, as all do when their repository or project is renamed. */
+const renamedItemKey = (ref: string, changedAt: string) => `${/\d+$/.exec(ref)?.[0]} ${changedAt}`
+
 /** A query is checked at once, so that all that comes after its saving counts as new. */
 export function firstDueAt(definition: Definition, now: number): string | null {
   if (definition.provider !== 'schedule') return new Date(now).toISOString()
@@ -113,11 +116,15 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
       site ? { provider: 'jira', query, site } : { provider: 'github', query },
     )
     const seen = db.listLocalAutomationItems(id)
+    const found = new Set(items.map(({ ref }) => ref))
+    const gone = new Set([...seen].flatMap(([ref, at]) => (found.has(ref) ? [] : renamedItemKey(ref, at))))
+    const isRenamed = ({ ref, changedAt }: FoundItem) => !seen.has(ref) && gone.has(renamedItemKey(ref, changedAt))
     const changed = items.filter(({ ref, changedAt }) => changedAt > (seen.get(ref) ?? '')).toReversed()
     const unbegun = isAskedFor ? listUnbegunRuns(id) : new Map<string, LocalRun>()
     const news = items.filter(({ ref }) => unbegun.has(ref))
     for (const item of changed) {
-      if (!unbegun.has(item.ref) && (await isNews(automation, item, seen.get(item.ref)))) news.push(item)
+      if (unbegun.has(item.ref) || isRenamed(item)) continue
+      if (await isNews(automation, item, seen.get(item.ref))) news.push(item)
     }
 
     db.transaction(() => {

@@ -111,3 +111,23 @@ test('while its agent works, an item gets another run only for what others are k
   await service('claimRun', { runId: db.listQueuedLocalRuns()[0]!.id, machineId })
   expect(await change('others')).toBe(1)
 })
+
+test('when a repository is renamed, its items get no new runs, and a new item gets its own', async () => {
+  let now = Date.parse('2026-01-01')
+  let items: FoundItem[] = []
+  const { db, service, fireDue } = openService(
+    () => now,
+    async () => ({ items, isWhole: true }),
+  )
+  const issue = (ref: string): FoundItem => {
+    const changedAt = new Date(now).toISOString()
+    return { kind: 'issue', ref, url: '', changedAt, findChangeAuthor: async () => 'others' }
+  }
+  items = [issue('acme/app#1'), issue('acme/app#2')]
+  await service('createTrigger', { input, machineId })
+  await fireDue()
+  now += 5 * minuteMs
+  items = [issue('acme/shop#3'), ...items.map((item) => ({ ...item, ref: item.ref.replace('app', 'shop') }))]
+  await fireDue()
+  expect(db.listQueuedLocalRuns().map(({ sourceRef }) => sourceRef)).toEqual(['acme/shop#3'])
+})
