@@ -48,16 +48,18 @@ export class TarballUnavailableError extends Error {
   }
 }
 
+/** `installed`: a release without a store has only what it was packed with. */
 export function makeTarballUnavailableError(
-  mode: 'development' | 'release',
+  mode: 'development' | 'installed' | 'release',
   platformKey: PlatformKey,
   version: string | undefined,
   address: string,
   cause?: unknown,
 ): TarballUnavailableError {
-  const message =
-    mode === 'development'
-      ? `The orvane-server tarball for ${platformKey} is not built yet. Run \`npm run layers -- ${platformKey}\`, then retry the connection.`
-      : `Unable to download the remote-server${version ? ` ${version}` : ''} for ${platformKey}. Check your internet connection.`
-  return new TarballUnavailableError(message, platformKey, address, cause)
+  const messages = {
+    development: `The orvane-server tarball for ${platformKey} is not built yet. Run \`npm run layers -- ${platformKey}\`, then retry the connection.`,
+    installed: `Orvane was installed here without its server for ${platformKey}, which this host needs. Start Orvane from its source code to connect: that builds the server.`,
+    release: `Unable to download the remote-server${version ? ` ${version}` : ''} for ${platformKey}. Check your internet connection.`,
+  }
+  return new TarballUnavailableError(messages[mode], platformKey, address, cause)
 }

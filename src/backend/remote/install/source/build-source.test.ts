@@ -100,3 +100,9 @@ test('a checkout packs the server when it has none of its own build, and says so
     'The orvane-server tarball for linux-arm64 is not built yet. Run `npm run layers -- linux-arm64`, then retry the connection.',
   )
 })
+
+test('a release says so when it was packed without the server that a host needs', async () => {
+  using folder = temporaryFolder()
+  const source = openSource(folder.path, { isPackaged: true })
+  await expect(source.resolveLayers('linux-arm64')).rejects.toThrow('installed here without its server for linux-arm64')
+})

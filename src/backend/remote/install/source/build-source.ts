@@ -82,6 +82,7 @@ function createStoreSource({
 /** A release brings the layers for its own system along, and a checkout packs them when a host wants them. */
 function createFolderSource({
   appPath,
+  isPackaged,
   appVersion,
   buildId,
   logger,
@@ -120,7 +121,8 @@ function createFolderSource({
         if (!cause) manifest = readManifest(platformKey)
       }
       if (manifest) return presentManifestLayers(manifest, folder)
-      const error = makeTarballUnavailableError('development', platformKey, appVersion, folder, cause)
+      const mode = isPackaged ? 'installed' : 'development'
+      const error = makeTarballUnavailableError(mode, platformKey, appVersion, folder, cause)
       logger.warn(error.message, { platformKey, folder, reason: cause && errorMessage(cause) })
       throw error
     },
