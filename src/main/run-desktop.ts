@@ -142,6 +142,9 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   }
   quitting.keepAlive(() => isServing)
   shell.onAllWindowsClosed(quitting.keepAliveChanged)
+  shell.onWindowWanted(() => {
+    if (!quitting.isTearingDown()) windows.showMain()
+  })
   let crashes: number[] = []
   shell.onCrashed((reason) => {
     const now = performance.now()

@@ -29,6 +29,8 @@ export interface Shell {
   onWindowCreated: (listener: (window: ShellWindow) => void) => () => void
   /** The last window has closed; a desktop program without a tray usually quits now. */
   onAllWindowsClosed(listener: () => void): () => void
+  /** While no window is open, the person asks the desktop for one, as by the icon in a Mac's Dock. */
+  onWindowWanted(listener: () => void): () => void
   /** What showed the windows died, and they are gone with it. A window created now starts it again. */
   onCrashed(listener: (reason: string) => void): () => void
   ipc: Ipc

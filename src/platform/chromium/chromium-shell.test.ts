@@ -1,8 +1,10 @@
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { fileURLToPath } from 'node:url'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { servedOrigin } from '../shell.ts'
 import type { PreventableEvent, ShellWindow } from '../window.ts'
+import { chooseProfileFolder, findBrowser } from './find-browser.ts'
 import { createTestShell, evaluate, type TestShell } from './testing/test-shell.ts'
 import { noWindows, openTestScreen } from './testing/test-screen.ts'
 
@@ -325,6 +327,23 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect([lost.destroyed, await inPage('document.title')]).toEqual([true, 'Frame'])
     expect(allClosed).not.toHaveBeenCalled()
     expect(own.complaints.splice(0)).toEqual(['the browser ended {"reason":"ended by SIGKILL"}'])
+  })
+
+  test('a person who clicks on the icon of the browser without windows gets one of ours', async () => {
+    const other = createTestShell(pages)
+    onTestFinished(() => other.end())
+    const { shell } = other
+    const wanted = vi.fn<() => void>(() => void shell.createWindow())
+    shell.onWindowWanted(wanted)
+    await shell.start({ background: true })
+    const path = findBrowser()!
+    // A start without an address opens what such a click opens on a Mac.
+    const profile = `--user-data-dir=${chooseProfileFolder(path, shell.app.path('userData'))}`
+    const click = spawn(path, [profile, '--no-first-run', '--no-sandbox'], { stdio: 'ignore' })
+    await once(click, 'exit')
+    await vi.waitFor(() => expect(wanted).toHaveBeenCalled(), 10_000)
+    await shell.windows()[0]!.opened
+    expect([wanted.mock.calls.length, shell.windows().length]).toEqual([1, 1])
   })
 })
 

@@ -53,7 +53,7 @@ const lastWordsMs = 2_000
 /** A shell whose windows are application windows of the machine's browser. */
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const { version, logger, servePage, argv = process.argv, browserPath = findBrowser() } = options
-  const events = new Events<{ created: [window: ShellWindow]; allClosed: []; crashed: [reason: string] }>()
+  const events = new Events<{ created: [window: ShellWindow]; allClosed: []; wanted: []; crashed: [reason: string] }>()
   const windows = new Map<number, ChromiumWindow>()
   const pages = () => [...windows.values()].map(({ page }) => page)
   const messageWindows = new Set<ChromiumWindow>()
@@ -155,7 +155,11 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         if (spare?.targetId === targetId) spare = null
         if (isLast) retire()
       },
-      onStray: (url, openerId) => findWindow(openerId)?.page.reportOpened(url),
+      onStray(url, openerId) {
+        if (openerId !== undefined) findWindow(openerId)?.page.reportOpened(url)
+        // The browser opens one of its own for a person who clicks on its icon.
+        else if (allWindows().length === 0 && !spare && !isStopping) events.emit('wanted')
+      },
       sendOn: server.sendOn,
       holdText: server.holdText,
     })
@@ -280,6 +284,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     windows: () => [...windows.values()],
     onWindowCreated: (listener) => events.on('created', listener),
     onAllWindowsClosed: (listener) => events.on('allClosed', listener),
+    onWindowWanted: (listener) => events.on('wanted', listener),
     onCrashed: (listener) => events.on('crashed', listener),
     ipc,
     session: { onPermissionCheck: permissions.onCheck, serve },
