@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
 import { jumpRequests } from './stream/jump-requests.ts'
 import { call, end, news, numbered, prompt, say } from './stream/testing/test-updates.ts'
 import { activeMatch, findField, isInSight, openConversation, painted, turns } from './testing/open-conversation.tsx'
@@ -127,6 +128,16 @@ test('words that are typed in the transcript, as after an answer, stand in the p
   expect(document.activeElement).toBe(list())
   await userEvent.keyboard('¿Y tú?')
   await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent(/^¿Y tú\?$/)
+})
+
+test('what somebody has typed since they started the task stands in the prompt, and they write on there', async () => {
+  holdEarlyWords('task')
+  await userEvent.keyboard('and the')
+  await openConversation([prompt('Sort the goods')], { session: { id: 'new', taskId: 'task' } })
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  await expect.element(composer).toHaveFocus()
+  await userEvent.keyboard(' shelves')
+  await expect.element(composer).toHaveTextContent(/^and the shelves$/)
 })
 
 test('a selected passage becomes a quote of the prompt, which leads back to it', async () => {

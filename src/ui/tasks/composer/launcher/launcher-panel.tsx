@@ -14,6 +14,7 @@ import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy
 import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { dropEarlyWords, holdEarlyWords } from '#ui/session/composer/early-words.ts'
 import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
@@ -80,6 +81,7 @@ export function LauncherPanel({ seed, tab }: LauncherPanelProps) {
           // It has led to a task, which takes the focus as soon as one can write there. Until then, the first space of what
           // somebody types on would press the button that has opened this.
           if (history.location.pathname !== openedAt) event.preventDefault()
+          else dropEarlyWords()
         }}
         onEscapeKeyDown={(event) => {
           // A list of suggestions closes first.
@@ -155,7 +157,11 @@ function LauncherComposer({ composition, isAskedFor, tab }: LauncherComposerProp
         takesFocus={!isAskedFor}
         initialTab={tab}
         showTask={revealTask}
-        onLaunch={startLaunch}
+        onLaunch={(launch) => {
+          const { launcherOpen, launcherGeneration } = readLauncherState()
+          if (launcherOpen && launcherGeneration === opening) holdEarlyWords(launch.request.taskId)
+          startLaunch(launch)
+        }}
         onLaunched={({ request: { taskId } }) => {
           // Whoever has left it, and writes the next task by now, goes on with that.
           const { launcherOpen, launcherGeneration } = readLauncherState()

@@ -7,6 +7,7 @@ import programOutput from '#ui/agents/install/program-output.events.ts'
 import { closeLauncher, openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { launcherComposition } from '../new-task/composition.ts'
@@ -113,15 +114,16 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
-test('whoever types on after they have started a task does not open the form for another one', async () => {
+test('what somebody types on after they have started a task is kept for that, and opens no other form', async () => {
   await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: { taskId?: string }) => Promise<never>>(() => new Promise(() => {}))
   const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
   const Opener = () => <button onClick={() => openLauncher()}>Open</button>
   await openTestWindow({
     hosts: [launcherOverlay, { windows: ['main'], gates: 'inside', Component: Opener }],
     pages: { 'task-detail': () => 'The task' },
     client: {
-      app: { launchTask: () => new Promise(() => {}), listTasks: async () => [] },
+      app: { launchTask, listTasks: async () => [] },
       agent: { listAdapters: async () => agents, listSessions: async () => [] },
     },
   })
@@ -132,9 +134,12 @@ test('whoever types on after they have started a task does not open the form for
   await userEvent.keyboard('Sort the goods{Enter}')
   await expect.element(page.getByText('The task')).toBeVisible()
   await expect.element(dialog).not.toBeInTheDocument()
-  await userEvent.keyboard('and the shelves')
+  await userEvent.keyboard('{Enter}and the shelves')
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Open' })).not.toHaveFocus()
+  await expect.poll(() => launchTask.mock.calls.length).toBe(1)
+  expect(takeEarlyWords(launchTask.mock.calls[0]![0].taskId!)).toBe('and the shelves')
+  expect(launcherComposition().prompt.read().text).toBe('')
 })
 
 test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
