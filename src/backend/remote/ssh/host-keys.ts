@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { defaultSshPort } from '#common/remote/connection-kinds.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { withDetails } from '../command-errors.ts'
 import { buildHostKeyCaptureArgs } from './command-line.ts'
 import { runSsh, type RunSsh } from './run-ssh.ts'
-import { SshBinaryMissingError } from './ssh-errors.ts'
+import { isAuthRefused, SshBinaryMissingError } from './ssh-errors.ts'
 import { isSettings, readSshSettings, settingOf } from './ssh-settings.ts'
 
 const scanLimitMs = 5_000
@@ -40,8 +41,14 @@ export async function captureHostKeysViaSsh(
   try {
     const knownHostsPath = join(folder, 'known_hosts')
     const capture = { host, port, knownHostsPath, connectTimeoutSeconds: captureConnectSeconds }
-    await runner('ssh', buildHostKeyCaptureArgs(capture), { timeoutMs: captureLimitMs })
-    return parseKeyLines((await unlessMissing(readFile(knownHostsPath, 'utf8'))) ?? '')
+    const { stderr } = await runner('ssh', buildHostKeyCaptureArgs(capture), { timeoutMs: captureLimitMs })
+    const keys = parseKeyLines((await unlessMissing(readFile(knownHostsPath, 'utf8'))) ?? '')
+    // The host itself shows its keys before it refuses anybody.
+    if (!keys && (isAuthRefused(stderr) || /host key verification failed/i.test(stderr))) {
+      const advice = `Run "ssh ${host}" in a terminal and add your key to the SSH agent, then try again`
+      throw new Error(withDetails(`The way to ${host} leads through another host, which refused. ${advice}`, stderr))
+    }
+    return keys
   } finally {
     await rm(folder, { recursive: true, force: true })
   }

@@ -238,6 +238,19 @@ test.skipIf(skipReason)('a key that was installed with the password lets in with
   expect(await executor.execFile('true', [])).toMatchObject({ exitCode: 0 })
 })
 
+test.skipIf(skipReason)('whoever is refused on the way to a host is not told that the host shows no key', async () => {
+  await using host = await openHost()
+  const way = `Host inner\n  ProxyJump 127.0.0.1:${host.config.sshPort}\n`
+  for (const [gate, reason] of [
+    ['', 'Host key verification failed'],
+    ['Host 127.0.0.1\n  StrictHostKeyChecking no\n', 'Permission denied'],
+  ]) {
+    writeFileSync(join(host.clientHome, '.ssh/config'), way + gate)
+    const refused = new RegExp(`leads through another host, which refused[^]*${reason}`)
+    await expect(captureHostKeysViaSsh('inner', undefined)).rejects.toThrow(refused)
+  }
+})
+
 test.skipIf(skipReason)('a port of the host is forwarded, with a connection of its own or a shared one', async () => {
   await using host = await openHost()
   // Whoever only looks whether the port answers hangs up without reading.
