@@ -423,12 +423,16 @@ test.each([
     const url = 'https://github.com/acme/app/pull/1'
     await app.addTaskLink(taskId, { url })
     await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'pr-closed', prUrl: url } })
+    const { number } = github.addIssue('acme/app')
+    await app.addTaskLink(taskId, { url: `https://github.com/acme/app/issues/${number}` })
 
     moveRepository(github, 'acme/app', owner, name)
     await app.refreshTaskProviderData(taskId)
     await root.refresher.tick()
     const moved = { url: `https://github.com/${owner}/${name}/pull/1`, state: 'open' }
-    expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [moved] })
+    const movedTo = { url: `https://github.com/${owner}/${name}/issues/${number}` }
+    const issueLinks = [{ identifier: `${number}`, movedTo }]
+    expect(await taskOf(taskId)).toMatchObject({ status: 'on-hold', prLinks: [moved], issueLinks })
 
     github.update(pullRequest, { state: 'MERGED' })
     await app.refreshTaskLinks(taskId, 'pr', true)

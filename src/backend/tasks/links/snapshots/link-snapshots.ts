@@ -1,3 +1,4 @@
+import { issueIdentity } from '#common/providers/addresses/link-keys.ts'
 import { isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import { isOpenPullRequest } from '#common/tasks/link-status.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -58,7 +59,11 @@ export function createLinkSnapshotService({
       }
       const fenced = isGitHubProvider(providerId) && { githubIssueReadGeneration: ++issueReadGeneration }
       const issue = await provider.readIssueForLaunch(providerId, url, readOptions)
-      return issue && { capturedAt, ...toIssueSnapshot(issue), ...fenced }
+      if (!issue) return undefined
+      // Where a repository was renamed, GitHub answers its old addresses, while lists know the issue by the new one.
+      const hasNewAddress = fenced && issueIdentity(issue.url, providerId) !== issueIdentity(url, providerId)
+      const movedTo = hasNewAddress && { movedTo: { url: issue.url, identifier: issue.identifier } }
+      return { capturedAt, ...toIssueSnapshot(issue), ...movedTo, ...fenced }
     },
     store(link, snapshot) {
       const taskIds = db.transaction(() => {
