@@ -2,7 +2,7 @@ import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionHistoryPage } from '#common/session/stream.ts'
 import type { TranscriptRead, TranscriptSource, TranscriptFiles } from '../ports/transcript-files.ts'
-import { proveAccount } from '../records/stored-conversation.ts'
+import { proveAccount, storedTranscriptOf } from '../records/stored-conversation.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
 import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
 import type { HistoryRoom } from './history-room.ts'
@@ -37,16 +37,14 @@ export async function readStoredTranscript(room: HistoryRoom, id: string): Promi
   if (!row || (terminal && terminal.state !== 'errored') || db.hasSessionUpdates(id)) return undefined
   const terminalOwned = row.strategy === 'terminal' || row.terminalId !== undefined
   if (terminalOwned ? row.forkPending : live.has(id) || !isUnconfirmedImport(row)) return undefined
-  const { adapterId, accountId, conversationScope, resumeHandle, resumeSource, worktreePath: cwd } = row
+  const { adapterId, accountId, conversationScope, resumeHandle, worktreePath: cwd } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   if (!isPlatformSessionId(resumeHandle) || !adapter?.externalTranscripts) return undefined
   const currentScope = launching.accounts.conversationScope(adapterId, accountId)
   if (adapter.conversationStore && (!conversationScope || conversationScope !== currentScope)) {
     return { epoch: null, lastSeq: 0, updates: [], transcriptStatus: 'unreadable' }
   }
-  const ofAgent = { adapterId, platformSessionId: resumeHandle, cwd, accountId, conversationScope, resumeSource }
-  const source = { sessionId: id, ...ofAgent }
-  const read = await transcripts.read(source)
+  const read = await transcripts.read(storedTranscriptOf(row, resumeHandle))
   const { transcriptStatus: status } = read
   if (status !== 'ok') {
     const place = { cwd, accountId, resumeHandle }

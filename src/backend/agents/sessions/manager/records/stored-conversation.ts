@@ -2,6 +2,7 @@ import { locateTranscript } from '#backend/agents/adapters/locate-transcript.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerGround } from '../manager-ground.ts'
+import type { TranscriptSource } from '../ports/transcript-files.ts'
 
 /** Who had the conversation, according to the agent program's own store. */
 export interface ConversationProof {
@@ -43,21 +44,22 @@ export async function hasConversation(
 export const resumeHandleOf = ({ resumeHandle, platformSessionId }: SessionMetadata) =>
   resumeHandle || platformSessionId || undefined
 
+/** Where the agent's program keeps what was said in a stored session. */
+export const storedTranscriptOf = (row: SessionMetadata, platformSessionId: string): TranscriptSource => ({
+  sessionId: row.id,
+  adapterId: row.adapterId,
+  platformSessionId,
+  cwd: row.worktreePath,
+  accountId: row.accountId,
+  conversationScope: row.conversationScope,
+  resumeSource: row.resumeSource,
+})
+
 /** Some agents delete conversations that nobody has continued for weeks. One that was held in a terminal can go on all the same. */
 export async function restoreTranscript(
   { transcripts }: Pick<ManagerGround, 'transcripts'>,
   row: SessionMetadata,
 ): Promise<void> {
-  const { id: sessionId, adapterId, accountId, conversationScope, resumeSource, worktreePath: cwd } = row
   const platformSessionId = resumeHandleOf(row)
-  if (!platformSessionId) return
-  await transcripts.restore({
-    sessionId,
-    adapterId,
-    platformSessionId,
-    cwd,
-    accountId,
-    conversationScope,
-    resumeSource,
-  })
+  if (platformSessionId) await transcripts.restore(storedTranscriptOf(row, platformSessionId))
 }

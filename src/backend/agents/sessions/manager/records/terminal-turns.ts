@@ -6,7 +6,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { isPlatformSessionId } from '../history/transcript-source.ts'
 import type { ManagerGround } from '../manager-ground.ts'
-import { resumeHandleOf } from './stored-conversation.ts'
+import { resumeHandleOf, storedTranscriptOf } from './stored-conversation.ts'
 
 /** Orvane stores entries of other types also while the agent runs elsewhere. */
 const conversationTypes: readonly SessionUpdate['type'][] = [
@@ -27,7 +27,7 @@ export async function takeOverTerminalTurns(
   row: SessionMetadata,
   { outside = false } = {},
 ): Promise<void> {
-  const { id, adapterId, accountId, conversationScope, forkPending, resumeSource, worktreePath: cwd } = row
+  const { id, adapterId, accountId, conversationScope, forkPending } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   const platformSessionId = resumeHandleOf(row)
   if (!adapter?.externalTranscripts || forkPending || !isPlatformSessionId(platformSessionId)) return
@@ -45,8 +45,7 @@ export async function takeOverTerminalTurns(
   }
   try {
     const end = endOfLog()
-    const sessionId = wasInTerminal ? id : undefined
-    const source = { sessionId, adapterId, platformSessionId, cwd, accountId, conversationScope, resumeSource }
+    const source = { ...storedTranscriptOf(row, platformSessionId), sessionId: wasInTerminal ? id : undefined }
     const path = end === undefined ? undefined : await transcripts.locate(source)
     const file = path === undefined ? undefined : await stat(path).catch(() => undefined)
     if (path === undefined || (file && file.mtimeMs <= end!)) return

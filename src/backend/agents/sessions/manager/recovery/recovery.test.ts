@@ -122,6 +122,13 @@ test('the agent of a session that was archived right before the back end ended d
   expect(next.context.live.has(sessionId)).toBe(false)
 })
 
+async function switchOff(...pids: number[]) {
+  for (const pid of pids) {
+    process.kill(pid, 'SIGKILL')
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
+  }
+}
+
 test('a question whose agent was switched off with the machine waits for no answer, and the starter hears of it', async () => {
   const stateChanged = vi.fn<SessionInbox['stateChanged']>()
   const setup = openTestManager({ road: 'Orbiter', options: { inbox: { ...noInbox, stateChanged } } })
@@ -131,10 +138,7 @@ test('a question whose agent was switched off with the machine waits for no answ
   await setup.settled(id, 'waiting')
   const { orbiter } = setup.context.live.acp.get(id)!.orbiterBinding!.record
   const next = await setup.restart('kill')
-  for (const pid of [orbiter.pid, setup.agent.log()[0]!.pid]) {
-    process.kill(pid, 'SIGKILL')
-    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
-  }
+  await switchOff(orbiter.pid, setup.agent.log()[0]!.pid)
   stateChanged.mockClear()
   await next.manager.recoverOrbiterSessions()
   expect(stateChanged.mock.calls).toEqual([[id, { state: 'terminated', landedQuietly: false }]])
@@ -161,10 +165,7 @@ test('the starter of a session that waited for agents of its own when the machin
   await setup.settled(id, 'idle')
   const { orbiter } = session.orbiterBinding!.record
   const next = await setup.restart()
-  for (const pid of [orbiter.pid, setup.agent.log()[0]!.pid]) {
-    process.kill(pid, 'SIGKILL')
-    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'its end' })
-  }
+  await switchOff(orbiter.pid, setup.agent.log()[0]!.pid)
   stateChanged.mockClear()
   await next.manager.recoverOrbiterSessions()
   expect(stateChanged.mock.calls).toEqual([[id, { state: 'unread', landedQuietly: false }]])
