@@ -61,7 +61,8 @@ function copyPart(part: PartName, folder: string): void {
 function pointDistTo(folder: string): void {
   const link = join(builds, 'next')
   rmSync(link, { force: true })
-  symlinkSync(relative(root, folder), link, 'junction')
+  // On Windows a relative path would count from the link's first place.
+  symlinkSync(process.platform === 'win32' ? folder : relative(root, folder), link, 'junction')
   // Windows renames nothing over a folder link.
   if (process.platform === 'win32') rmSync(dist, { recursive: true, force: true })
   renameSync(link, dist)

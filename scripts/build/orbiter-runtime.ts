@@ -1,7 +1,8 @@
-import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs'
+import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { constants, createBrotliCompress } from 'node:zlib'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { describeRuntimeFiles, writeRuntimeIndex } from '#backend/terminals/runtimes/write-runtime-source.ts'
 import { ownTarget, programName } from './build-target.ts'
 import { buildOrbiter, mcpProxyScript } from './orbiter.ts'
@@ -29,7 +30,7 @@ export async function buildOrbiterRuntime(folder: string, { isPacked = true, tar
     }
     writeRuntimeIndex(work, { entries, orbiter, mcpProxy: mcpProxyScript, packed }, target)
     rmSync(folder, { recursive: true, force: true })
-    renameSync(work, folder)
+    await renameWhenFree(work, folder)
   } finally {
     rmSync(work, { recursive: true, force: true })
   }
