@@ -74,6 +74,18 @@ test('of a program that has ended, a stop ends what it has left, and nobody who 
   expect(await isProcessAlive(Number(left))).toBe(false)
 })
 
+test('on Windows a stop waits until all that the program started has ended', async () => {
+  await using leader = await startProgram({ command: 'sleep', args: ['307'] })
+  const done: string[] = []
+  const run = async (_program: string, args: readonly string[]) => {
+    await new Promise((resolve) => setImmediate(resolve))
+    done.push(args.join(' '))
+    return { stdout: '', stderr: '', exitCode: 0 }
+  }
+  await endFamily({ pid: leader.pid, hasExited: false }, 'SIGTERM', { platform: 'win32', run })
+  expect(done).toEqual([`/pid ${leader.pid} /t /f`])
+})
+
 test('a stop also ends a program that was only being started', async () => {
   await using orbiter = await startOrbiter()
   const connection = await orbiter.connect()

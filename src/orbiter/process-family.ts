@@ -1,15 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
 import {
   canListProcesses,
   descendantsOf,
   readProcessTable,
   type ProcessRow,
 } from '#backend/foundation/processes/process-table.ts'
+import { runExecFile } from '#backend/foundation/processes/run-program.ts'
+import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
 
 /** How long a program that was asked to end may take. */
 const forceAfterMs = 2000
 const pollMs = 50
+/** Listing all processes takes Windows a while. */
+const taskkillMs = 10_000
 
 /** A process that leads its own group. */
 export interface GroupLeader {
@@ -28,9 +31,17 @@ export async function listFamily({ pid, hasExited }: GroupLeader): Promise<Proce
 }
 
 /** Asks a process that leads its own group to end, with all that it started, and forces those that don't. */
-export async function endFamily(leader: GroupLeader, signal: NodeJS.Signals): Promise<void> {
+export async function endFamily(
+  leader: GroupLeader,
+  signal: NodeJS.Signals,
+  { platform = process.platform, run = runExecFile }: { platform?: NodeJS.Platform; run?: typeof runExecFile } = {},
+): Promise<void> {
   const { pid, hasExited } = leader
-  if (!canListProcesses(process.platform)) return hasExited ? undefined : killProcessTreeByPid(pid, 'SIGKILL')
+  if (!canListProcesses(platform)) {
+    // The Orbiter exits next, and Windows would end `taskkill` with it before that has done anything.
+    if (!hasExited) await run(windowsSystemProgram('taskkill.exe'), ['/pid', String(pid), '/t', '/f'], taskkillMs)
+    return
+  }
   let left = await listFamily(leader)
   kill(left, signal)
   // By the clock: on a busy machine a look at all processes takes ten times as long as the pause before it.
