@@ -66,9 +66,11 @@ export function createFullTexts({
       tooLarge.add(name)
       throw refuseLarge()
     }
-    const stored = [textOf(oldContent), textOf(newContent)] as const
-    const isConverted = !agrees(diff, ...stored)
-    const [oldText, newText] = isConverted ? linesOf(await readWholeDiff(file)) : stored
+    const [storedOld, storedNew] = [textOf(oldContent), textOf(newContent)]
+    // Git may leave out the carriage returns of a working file, as Windows has it by default. A save puts them back.
+    const comparedNew = agrees(diff, storedOld, storedNew) ? storedNew : storedNew.replaceAll('\r\n', '\n')
+    const isConverted = !agrees(diff, storedOld, comparedNew)
+    const [oldText, newText] = isConverted ? linesOf(await readWholeDiff(file)) : [storedOld, comparedNew]
     if (isConverted && !agrees(diff, oldText, newText)) {
       if (!reportedStale.has(name)) onStaleDiff(name)
       reportedStale.add(name)

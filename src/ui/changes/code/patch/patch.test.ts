@@ -92,9 +92,10 @@ test.each([
   expect([diff.splitLineCount, diff.unifiedLineCount]).toEqual(rows)
 })
 
+const lines = (eleven: string, lineEnd = '\n') =>
+  [...Array.from({ length: 9 }, (_, at) => `${at + 1}`), 'ten', eleven, 'twelve', ''].join(lineEnd)
+
 test('whole texts are read once, kept, and refused when they are others than the hunks tell of', async () => {
-  const lines = (eleven: string) =>
-    [...Array.from({ length: 9 }, (_, at) => `${at + 1}`), 'ten', eleven, 'twelve', ''].join('\n')
   let answer: FileContents | undefined = {
     path: 'b.ts',
     oldContent: { kind: 'text', text: lines('old') },
@@ -127,6 +128,23 @@ test('whole texts are read once, kept, and refused when they are others than the
   answer = undefined
   await expect(texts.load(another)).rejects.toThrow('b.ts is too large to load in full')
   await expect(texts.load(buildPlaceholderDiff({ ...change }, 'x'))).rejects.toThrow('b.ts is not read yet')
+})
+
+test('a file can be edited that git compares without the carriage returns which it has on the disk', async () => {
+  const texts = createFullTexts({
+    findFile: () => change,
+    readContents: async () => ({
+      path: 'b.ts',
+      oldContent: { kind: 'text', text: lines('old') },
+      newContent: { kind: 'text', text: lines('new', '\r\n') },
+    }),
+    readWholeDiff: async () => undefined,
+    onStaleDiff: expect.unreachable,
+    onNewText: () => {},
+  })
+  const fileDiff = buildFileDiff(change, 'working')!
+  expect(await texts.ensureStored({ id: 'b.ts', type: 'diff', fileDiff })).toBe(true)
+  expect(texts.textsOf(fileDiff)?.newText).toBe(lines('new'))
 })
 
 test('a file that git compares as another text is shown whole as that text, which nobody can edit', async () => {
