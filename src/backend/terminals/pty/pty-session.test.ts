@@ -3,7 +3,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { isProcessAlive } from '#test/kit/processes.ts'
 import { PtySession } from './pty-session.ts'
 import type { PtySessionContext, PtySessionOptions } from './pty-session.ts'
-import { buildTerminalLaunch } from './terminal-launch.ts'
+import { buildTerminalLaunch, defaultShellPath } from './terminal-launch.ts'
 
 function openSession(options: Partial<PtySessionOptions> & { command: string }, timing?: PtySessionContext['timing']) {
   let output = ''
@@ -92,6 +92,10 @@ test('on Windows a program gets one search path, however its name is written', (
     ['PATH', 'C:\\agent;C:\\Windows'],
     ['HOME', 'C:\\h'],
   ])
+})
+
+test.each(['ComSpec', 'COMSPEC'])('on Windows, commands run in the interpreter that %s names', (name) => {
+  expect(defaultShellPath({ [name]: 'C:\\cmd.exe' }, 'win32')).toBe('C:\\cmd.exe')
 })
 
 test('a stop reaches what left the process group, and kills what ignores it', async () => {

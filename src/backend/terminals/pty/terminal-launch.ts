@@ -44,9 +44,12 @@ export function buildTerminalLaunch(
   return { ...wrapHostLaunch(command, args, { forwardEnv, flatpak }), env }
 }
 
-/** The program that a terminal runs when it is not told another. */
-export const defaultShellPath = (env: NodeJS.ProcessEnv = process.env): string =>
-  process.platform === 'win32' ? env.ComSpec || 'powershell.exe' : findUserShell(env)
+/**
+ * The program that a terminal runs when it is not told another. After a start from Git Bash, a copy of our environment has
+ * the variable in capitals.
+ */
+export const defaultShellPath = (env: NodeJS.ProcessEnv = process.env, platform = process.platform): string =>
+  platform === 'win32' ? env.ComSpec || env.COMSPEC || 'powershell.exe' : findUserShell(env)
 
 /** Later entries win. On Windows `Path` and `PATH` are one variable, and a program that gets both may fail over them. */
 function definedOnly(entries: [string, string | undefined][], platform: NodeJS.Platform): Record<string, string> {
