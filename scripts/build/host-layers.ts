@@ -121,7 +121,8 @@ async function pack(
       await layOut(content)
     }
     const packed = join(work, file)
-    await promisify(execFile)('tar', ['-czhf', packed, '-C', content, ...readdirSync(content)])
+    // Git for Windows brings a `tar` that takes `C:` for another machine, so no path here is a whole one.
+    await promisify(execFile)('tar', ['-czhf', file, '-C', 'content', ...readdirSync(content)], { cwd: work })
     const files = listFiles(content)
     const layer: ManifestLayer = {
       id,
