@@ -72,9 +72,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   /** The empty window that `start` opened, until somebody wants one. */
   let spare: { targetId?: string; opening: Promise<OpenedWindow> } | null = null
   let isStopping = false
+  let badge = ''
   let lastId = 0
   let joining: Promise<void> | null = null
   let services: DesktopServices | null = null
+
+  /** The icon in a Mac's Dock is the browser's, so each new one has to be told. */
+  const drawBadge = ({ browser }: Running) =>
+    void browser.session.send('Browser.setDockTile', { badgeLabel: badge }).catch(() => {})
 
   /** Pages hear of their own end, and store what was written last, but nothing of the browser's. So they end first. */
   const endWindows = async () => {
@@ -174,6 +179,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       isRetired: () => isRetired,
     }
     firstStart.resolve(started)
+    if (badge) drawBadge(started)
     return started
   }
 
@@ -255,9 +261,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       appendSwitch: (name, value) => void switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
       setBadge(text) {
         if (process.platform !== 'darwin') return false
-        void running
-          ?.then(({ browser }) => browser.session.send('Browser.setDockTile', { badgeLabel: text }))
-          .catch(() => {})
+        badge = text
+        void running?.then(drawBadge).catch(() => {})
         return true
       },
       setLauncherCount(count) {
