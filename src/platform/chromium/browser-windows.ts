@@ -17,7 +17,7 @@ export interface BrowserWindowsOptions {
   /** `isLast`: the browser has no other window of ours, not even one that is just opening. */
   onClosed: (targetId: string, isLast: boolean) => void
   /** A page found a road to a window of its own, which is closed again. */
-  onStray: (url: string, openerId: string | undefined) => void
+  onStray: (url: string, openerId: string | undefined, targetId: string) => void
   sendOn: (doorAddress: string, url: string) => void
   holdText: HoldText
 }
@@ -48,7 +48,7 @@ export function watchBrowserWindows(browser: Browser, options: BrowserWindowsOpt
       claim(targetId)
     } else if (!url.startsWith('devtools:')) {
       session.send('Target.closeTarget', { targetId }).catch(() => {})
-      onStray(url, openerId)
+      onStray(url, openerId, targetId)
     }
   }
   session.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => meet(targetInfo))

@@ -1,7 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { chmodSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { servedOrigin } from '../shell.ts'
 import type { PreventableEvent, ShellWindow } from '../window.ts'
 import { chooseProfileFolder, findBrowser } from './find-browser.ts'
@@ -344,6 +347,31 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     await vi.waitFor(() => expect(wanted).toHaveBeenCalled(), 10_000)
     await shell.windows()[0]!.opened
     expect([wanted.mock.calls.length, shell.windows().length]).toEqual([1, 1])
+  })
+
+  test("a link that macOS hands to our browser reaches the person's own, once", async () => {
+    const other = createTestShell(pages)
+    onTestFinished(() => other.end())
+    await other.shell.start()
+    using folder = temporaryFolder({ open: '#!/bin/sh\necho "$4 $5" >>"${0%/*}/opened"\n', opened: '' })
+    chmodSync(join(folder.path, 'open'), 0o755)
+    const opened = () => readFileSync(join(folder.path, 'opened'), 'utf8')
+    const path = findBrowser()!
+    const profile = `--user-data-dir=${chooseProfileFolder(path, other.shell.app.path('userData'))}`
+    const { platform } = process
+    try {
+      Object.defineProperty(process, 'platform', { value: 'darwin' })
+      vi.stubEnv('PATH', `${folder.path}:${process.env.PATH}`)
+      for (const url of ['http://away.test/1', 'http://away.test/2']) {
+        const link = spawn(path, [profile, '--no-first-run', '--no-sandbox', url], { stdio: 'ignore' })
+        await once(link, 'exit')
+        await vi.waitFor(() => expect(opened()).toContain(url), 10_000)
+      }
+    } finally {
+      Object.defineProperty(process, 'platform', { value: platform })
+      vi.unstubAllEnvs()
+    }
+    expect(opened()).toBe('--args http://away.test/1\n--args http://away.test/2\n')
   })
 })
 

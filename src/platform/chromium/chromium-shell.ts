@@ -3,6 +3,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createApp } from '../app.ts'
 import { createClipboard } from '../desktop/clipboard.ts'
 import { createLinuxDialogs } from '../desktop/linux-dialogs.ts'
+import { openInPersonsBrowser } from '../desktop/mac-applications.ts'
 import { createMicrophone } from '../desktop/microphone.ts'
 import { createOpener } from '../desktop/opener.ts'
 import { claimScheme } from '../desktop/scheme.ts'
@@ -154,16 +155,28 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       logger.error('the browser ended', { reason })
       events.emit('crashed', reason)
     })
+    const links = new Set<string>()
     const browserWindows = watchBrowserWindows(browser, {
       onClosed(targetId, isLast) {
         findWindow(targetId)?.markClosed()
         if (spare?.targetId === targetId) spare = null
         if (isLast) retire()
       },
-      onStray(url, openerId) {
-        if (openerId !== undefined) findWindow(openerId)?.page.reportOpened(url)
-        // The browser opens one of its own for a person who clicks on its icon.
-        else if (allWindows().length === 0 && !spare && !isStopping) events.emit('wanted')
+      onStray(url, openerId, targetId) {
+        if (openerId !== undefined) {
+          findWindow(openerId)?.page.reportOpened(url)
+        } else if (process.platform === 'darwin' && /^(https?|file):/.test(url) && !url.startsWith(localOrigin)) {
+          // macOS takes our browser for the person's own, and hands it the links that any program opens. Each may be
+          // reported again until its page is closed.
+          if (links.has(targetId)) return
+          links.add(targetId)
+          void openInPersonsBrowser(browserPath, url).then((isOpen) => {
+            if (!isOpen) logger.warn("a link did not reach the person's own browser")
+          })
+        } else if (allWindows().length === 0 && !spare && !isStopping) {
+          // The browser opens one of its own for a person who clicks on its icon.
+          events.emit('wanted')
+        }
       },
       sendOn: server.sendOn,
       holdText: server.holdText,

@@ -1,3 +1,4 @@
+import { spawnCapture } from '#backend/foundation/processes/run-program.ts'
 import { runDesktopScript } from './desktop-script.ts'
 
 export type MacArrangement = 'hide' | 'hide-others' | 'show-all'
@@ -17,3 +18,13 @@ const arrangeScript = `ObjC.import('AppKit')
     if (input.what === 'show-all') program.unhide
     else if (isOurs === (input.what === 'hide')) program.hide
   }`
+
+/**
+ * Opens an address in the person's own browser, where that is the same application as `program`, which shows our
+ * windows. A new start of it has the person's profile, and hands the address over where one runs with that already.
+ */
+export async function openInPersonsBrowser(program: string, url: string): Promise<boolean> {
+  const application = program.replace(/(\.app)\/Contents\/.*/, '$1')
+  const outcome = await spawnCapture('open', ['-n', '-a', application, '--args', url])
+  return outcome.kind === 'result' && outcome.result.exitCode === 0
+}
