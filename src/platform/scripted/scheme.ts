@@ -30,7 +30,9 @@ const macScript = `
     'Add :CFBundleURLTypes:0:CFBundleURLSchemes array', 'Add :CFBundleURLTypes:0:CFBundleURLSchemes:0 string ' + input.scheme,
   ]) shell('/usr/libexec/PlistBuddy', '-c', change, plist)
   $(input.command).writeToFileAtomicallyEncodingError(input.folder + '/Contents/command.txt', true, 4, null)
-  shell('/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister', '-f', input.folder)`
+  shell('/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister', '-f', input.folder)
+  // The signature that it was made with doesn't hold for what was changed and added since.
+  shell('/usr/bin/codesign', '--force', '--sign', '-', input.folder)`
 
 export async function claimScriptedScheme(scheme: string, { path, args }: ProgramStart): Promise<void> {
   const isMac = process.platform === 'darwin'
