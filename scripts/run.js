@@ -16,7 +16,8 @@ try {
   // The window waits for every step here. A machine that was set up has passed, and Orvane itself says when git is gone.
   if (command !== 'start' || !isSetUp) checkMachine()
   const installed = !isSetUp && (await preparePackages())
-  if (installed || realpathSync(process.execPath) !== realpathSync(pinnedNode)) {
+  // The system's own, since only that answers one spelling where upper and lower case are the same to the disk.
+  if (installed || realpathSync.native(process.execPath) !== realpathSync.native(pinnedNode)) {
     process.exitCode = await continueOnPinnedNode()
   } else {
     // Not a named import: the oldest Node.js that gets here lacks it.
