@@ -30,6 +30,7 @@ afterAll(() => rmSync(parent, { recursive: true, force: true }))
 describe.skipIf(process.platform === 'win32')('a machine that lacks something', () => {
   test.each([
     { name: 'no git', git: null, sentence: 'Install git' },
+    { name: 'a git that only offers itself', git: 'No developer tools >&2; exit 1', sentence: 'Install git' },
     { name: 'an old git', git: 'git version 2.17.1', sentence: 'Update git' },
   ])('$name is told what to do', ({ git, sentence }) => {
     const path = mkdtempSync(join(parent, 'bin-'))

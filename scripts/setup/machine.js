@@ -14,7 +14,8 @@ export function checkMachine() {
     )
   }
   const git = spawnSync('git', ['--version'], { encoding: 'utf8' })
-  if (git.error) {
+  // A Mac without Apple's developer tools has a git that only offers to install them.
+  if (git.error || git.status !== 0) {
     throw new SetupError('Orvane works on git repositories and found no git. Install git and run the command again.')
   }
   const [major = 0, minor = 0] = (git.stdout.match(/\d+\.\d+/)?.[0] ?? '').split('.').map(Number)
