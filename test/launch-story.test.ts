@@ -79,7 +79,7 @@ test('a pasted pull request whose repository is not here yet is cancelled, clone
   expect([places.split('\n').length, agent.received('session/prompt').length]).toEqual([3, 2])
 }, 400_000)
 
-test('a task that is sent while its repository is still being opened waits for that', async () => {
+test('a task that is sent while its repository is still being opened waits for that, and who writes on loses nothing', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
   using agent = scriptedAgent({})
   await using server = await startServer()
@@ -100,4 +100,14 @@ test('a task that is sent while its repository is still being opened waits for t
   await page.getByText('Hello', { exact: true }).waitFor()
   const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
   expect(await pageClient(server.origin, token!).app.listTasks()).toMatchObject([{ worktreeEntries: [{}] }])
+
+  const launched = Promise.withResolvers<void>()
+  await page.route('**/task-launch', (route) => launched.promise.then(() => route.continue()))
+  await page.goto(`${server.origin}/#/dashboard?seg=tasks`)
+  await page.getByRole('textbox', { name: 'What is to be done' }).fill('say Again')
+  await page.keyboard.press('Enter')
+  await page.waitForURL(/task-detail/)
+  await page.keyboard.type('and the shelves')
+  launched.resolve()
+  await expect.poll(() => page.getByRole('textbox', { name: 'Prompt' }).textContent()).toBe('and the shelves')
 })

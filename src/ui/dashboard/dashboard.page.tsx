@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useNavigate, useRouterState, useSearch } from '@tanstack/react-router'
+import { useNavigate, useRouter, useRouterState, useSearch } from '@tanstack/react-router'
 import { Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { GraphSettingsContext } from '#ui/agents/graph/graph-settings.ts'
@@ -15,7 +15,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { SearchOf } from '#ui/foundation/routes/page-directory.ts'
-import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
+import { decideForRouter, useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import { ComposerGuidance } from '#ui/onboarding/empty-state/composer-guidance.tsx'
@@ -23,6 +23,7 @@ import { ImportOffer } from '#ui/onboarding/empty-state/import-apps-card.tsx'
 import { TasksEmptyHeading } from '#ui/onboarding/empty-state/tasks-empty-heading.tsx'
 import { useGuidedOnboarding } from '#ui/onboarding/guide/guided-onboarding.ts'
 import { useImportOnboardingRepos } from '#ui/onboarding/guide/use-import-onboarding-repos.ts'
+import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { useFlows } from '#ui/shell/frame/flows.ts'
@@ -109,6 +110,7 @@ function useHasNoTasks(): boolean {
 
 function Home({ search: asked }: { search: DashboardSearch }) {
   const t = useTranslation()
+  const router = useRouter()
   const revealTask = useRevealTask()
   const startLaunch = useStartLaunch()
   usePreloadedTaskPage()
@@ -180,7 +182,13 @@ function Home({ search: asked }: { search: DashboardSearch }) {
                     composition={launcherComposition()}
                     startedFrom={{ surface: 'dashboard' }}
                     showTask={revealTask}
-                    onLaunch={startLaunch}
+                    onLaunch={(launch) => {
+                      const { taskId } = launch.request
+                      const leavesList = decideForRouter(router, { taskId }).kind === 'task-page'
+                      // Beside the list, the composer stays. And whoever writes elsewhere by now goes on there.
+                      if (leavesList && scroller?.contains(document.activeElement)) holdEarlyWords(taskId)
+                      startLaunch(launch)
+                    }}
                     onLaunched={({ request: { taskId } }) => revealTask({ taskId })}
                   />
                 </ComposerGuidance>

@@ -15,7 +15,7 @@ import { useComposerShortcut } from './composer-shortcut.ts'
 import styles from './composer.module.css'
 import { useDictationLedger } from './dictation/use-dictation-ledger.ts'
 import { useDraft } from './drafts/use-draft.ts'
-import { takeEarlyWords } from './early-words.ts'
+import { useEarlyWords } from './early-words.ts'
 import type { PromptComposerHandle } from './prompt-composer.tsx'
 import { PromptEditor } from './prompt-editor.tsx'
 import { SessionComposerWithUsage } from './session-draft-composer.tsx'
@@ -92,10 +92,7 @@ export function ChatComposer({
     [bindComposer, prepareSend],
   )
   useComposerFocus(composer, active && edit === null)
-  useEffect(() => {
-    const early = active ? takeEarlyWords(session.taskId ?? '') : ''
-    if (early !== '') draft.setText(draft.read().text + early)
-  }, [active, draft, session.taskId])
+  useEarlyWords(session.taskId, draft, active)
 
   const send = (text: string, sendOptions?: SendOptions) =>
     void sending.sendChatPrompt(text, draft.read().attachments, { ...sendOptions, written: draft.read().text.trim() })

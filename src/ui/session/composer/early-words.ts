@@ -1,18 +1,28 @@
+import { useEffect } from 'react'
 import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
+import type { PromptDraft } from './drafts/session-drafts.ts'
 
 const modifierKey = /^(Alt|AltGraph|CapsLock|Control|Dead|Meta|Shift)$/
-const nothing = { taskId: '', text: '' }
 
-let held = nothing
-let listening = new AbortController()
+/** By task, until its session has a composer. */
+const held = new Map<string, string>()
+let listening: AbortController | undefined
+
+/** Somebody has started a task, and has turned to nothing else since. */
+export const isWritingOn = (): boolean => listening !== undefined
+
+function stopListening(): void {
+  listening?.abort()
+  listening = undefined
+}
 
 /**
- * Whoever has started a task may write on before its session has a composer. What they type is kept for that, until they
- * turn to something else.
+ * Whoever has started a task may write on before its session has a composer. What they type until they turn to
+ * something else stands there then.
  */
 export function holdEarlyWords(taskId: string): void {
-  dropEarlyWords()
-  held = { taskId, text: '' }
+  stopListening()
+  held.set(taskId, '')
   listening = new AbortController()
   const startedIn = document.activeElement
   function take(event: KeyboardEvent): void {
@@ -20,27 +30,31 @@ export function holdEarlyWords(taskId: string): void {
     if (modifierKey.test(key)) return
     const isHere = isFocusLost() || document.activeElement === startedIn
     const isWriting = key.length === 1 || key === 'Enter' || key === 'Backspace'
-    if (!isHere || !isWriting || ctrlKey || metaKey || altKey) return dropEarlyWords()
+    if (!isHere || !isWriting || ctrlKey || metaKey || altKey) return stopListening()
     event.preventDefault()
     event.stopImmediatePropagation()
-    const text = key === 'Backspace' ? held.text.slice(0, -1) : held.text + (key === 'Enter' ? '\n' : key)
+    const before = held.get(taskId) ?? ''
+    const text = key === 'Backspace' ? before.slice(0, -1) : before + (key === 'Enter' ? '\n' : key)
     // The key that has started the task may still be held down.
-    held = { taskId, text: text.trimStart() }
+    held.set(taskId, text.trimStart())
   }
   const options = { capture: true, signal: listening.signal }
   window.addEventListener('keydown', take, options)
-  window.addEventListener('pointerdown', dropEarlyWords, options)
+  window.addEventListener('pointerdown', stopListening, options)
 }
 
-export function dropEarlyWords(): void {
-  listening.abort()
-  held = nothing
-}
-
-/** For the composer of a session that is there now. */
 export function takeEarlyWords(taskId: string): string {
-  if (taskId !== held.taskId) return ''
-  const { text } = held
-  dropEarlyWords()
+  const text = held.get(taskId)
+  if (text === undefined) return ''
+  held.delete(taskId)
+  stopListening()
   return text
+}
+
+/** For where the person writes to a session. `isReady`: they can do so now. */
+export function useEarlyWords(taskId: string | undefined, draft: PromptDraft, isReady: boolean): void {
+  useEffect(() => {
+    const early = isReady && taskId !== undefined ? takeEarlyWords(taskId) : ''
+    if (early !== '') draft.setText(draft.read().text + early)
+  }, [taskId, draft, isReady])
 }

@@ -12,6 +12,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useSessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
+import { useEarlyWords } from '#ui/session/composer/early-words.ts'
 import { SessionHookHealth } from '#ui/session/status/hook-health.tsx'
 import {
   ProgramProcessRows,
@@ -89,6 +90,7 @@ export function TerminalFoot({
       unsubscribe()
     }
   }, [draft, sessionId])
+  useEarlyWords(session.taskId, draft, active && writes)
 
   const chooseComposer = (isChosen: boolean) => {
     setComposerOpened(sessionId, isChosen)

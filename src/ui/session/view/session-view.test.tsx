@@ -12,6 +12,7 @@ import type { LinkResource, WorktreeResource } from '#common/tasks/task-resource
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import '#ui/shell/theme/base.css'
+import { holdEarlyWords } from '../composer/early-words.ts'
 import { buildReviewPrompt } from '../transcript/requests/reviews/review-prompt.ts'
 import { afterSessionStreamApplied } from '../transcript/stream/history/live-stream.ts'
 import { receiveSessionStreamFrame } from '../transcript/stream/receive-frame.ts'
@@ -222,6 +223,16 @@ test('an agent in a terminal that may have no hooks says why it is followed by i
   await userEvent.click(page.getByRole('button', { name: 'No signals' }))
   await expect.element(page.getByText(hookRefusal)).toBeVisible()
   expect(page.getByRole('button', { name: 'Repair hooks' }).elements()).toEqual([])
+})
+
+test('what was typed while an agent started in a terminal stands below that, and the person writes on there', async () => {
+  holdEarlyWords('task')
+  await userEvent.keyboard('and the')
+  await renderView({ session: sessionOf({ strategy: 'terminal', terminalId: 'gone', taskId: 'task' }), draw })
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  await expect.element(composer).toHaveFocus()
+  await userEvent.keyboard(' shelves')
+  await expect.element(composer).toHaveTextContent(/^and the shelves$/)
 })
 
 test('who writes while they read further up is taken to the end of the conversation', async () => {

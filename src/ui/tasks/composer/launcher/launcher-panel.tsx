@@ -14,7 +14,7 @@ import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy
 import { providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
-import { dropEarlyWords, holdEarlyWords } from '#ui/session/composer/early-words.ts'
+import { holdEarlyWords, isWritingOn } from '#ui/session/composer/early-words.ts'
 import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
 import { resolvePrHeadLaunch } from '#ui/tasks/launch/links/launch-links.ts'
 import { usePreloadedTaskPage, useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
@@ -78,10 +78,9 @@ export function LauncherPanel({ seed, tab }: LauncherPanelProps) {
           ;(event.currentTarget as HTMLElement).focus()
         }}
         onCloseAutoFocus={(event) => {
-          // It has led to a task, which takes the focus as soon as one can write there. Until then, the first space of what
-          // somebody types on would press the button that has opened this.
-          if (history.location.pathname !== openedAt) event.preventDefault()
-          else dropEarlyWords()
+          // It has led to a task, which takes the focus as soon as one can write there. Until then, what somebody types
+          // on would press the button that has opened this, or archive the task whose row had the focus.
+          if (history.location.pathname !== openedAt || isWritingOn()) event.preventDefault()
         }}
         onEscapeKeyDown={(event) => {
           // A list of suggestions closes first.

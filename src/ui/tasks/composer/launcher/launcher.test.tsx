@@ -114,16 +114,20 @@ test('a task that is started before its agent is known starts with it', async ()
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: 'Sort the goods', adapterId: 'codex' }]])
 })
 
-test('what somebody types on after they have started a task is kept for that, and opens no other form', async () => {
+test.each([
+  { place: 'its page', address: '/dashboard' },
+  { place: 'a panel beside the list', address: '/dashboard?seg=tasks&item=one' },
+])('what somebody types on after a start that leads to $place is kept, and opens no other form', async ({ address }) => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: { taskId?: string }) => Promise<never>>(() => new Promise(() => {}))
   const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
   const Opener = () => <button onClick={() => openLauncher()}>Open</button>
   await openTestWindow({
+    address,
     hosts: [launcherOverlay, { windows: ['main'], gates: 'inside', Component: Opener }],
     pages: { 'task-detail': () => 'The task' },
     client: {
-      app: { launchTask, listTasks: async () => [] },
+      app: { launchTask, listTasks: async () => [{ id: 'one', name: 'One', issueLinks: [], prLinks: [] } as never] },
       agent: { listAdapters: async () => agents, listSessions: async () => [] },
     },
   })
@@ -132,9 +136,9 @@ test('what somebody types on after they have started a task is kept for that, an
   const dialog = page.getByRole('dialog', { name: 'New task' })
   await expect.element(dialog.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
   await userEvent.keyboard('Sort the goods{Enter}')
-  await expect.element(page.getByText('The task')).toBeVisible()
   await expect.element(dialog).not.toBeInTheDocument()
-  await userEvent.keyboard('{Enter}and the shelves')
+  // They see nothing of it yet, and try another key.
+  await userEvent.keyboard('{Enter}and the shelves{ArrowDown}')
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Open' })).not.toHaveFocus()
   await expect.poll(() => launchTask.mock.calls.length).toBe(1)
