@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
@@ -120,14 +120,22 @@ test('the keys lead from match to match and back to where the person wrote', asy
   expect(CSS.highlights.size).toBe(0)
 })
 
-test('words that are typed in the transcript, as after an answer, stand in the prompt, and other keys stay', async () => {
+test('words that are typed in the transcript, as after an answer, stand in the prompt and run no command', async () => {
   await openConversation([prompt('Hi'), say('Hello.'), end()])
   await expect.element(page.getByText('Hello.')).toBeVisible()
   list().focus()
   await userEvent.keyboard('1 {Control>}c{/Control}')
   expect(document.activeElement).toBe(list())
   await userEvent.keyboard('¿Y tú?')
-  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent(/^¿Y tú\?$/)
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  await expect.element(composer).toHaveTextContent(/^¿Y tú\?$/)
+
+  const runCommand = (event: KeyboardEvent) => event.key === 'G' && event.preventDefault()
+  window.addEventListener('keydown', runCommand)
+  onTestFinished(() => window.removeEventListener('keydown', runCommand))
+  list().focus()
+  await userEvent.keyboard('Go on')
+  await expect.element(composer).toHaveTextContent(/^¿Y tú\?Go on$/)
 })
 
 test('what somebody has typed since they started the task stands in the prompt, and they write on there', async () => {

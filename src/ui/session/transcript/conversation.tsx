@@ -131,7 +131,10 @@ export function Conversation({
   }, [isLive, controls])
   /** An answer leaves the focus in the transcript. What the person types next is meant for the agent. */
   function writeOn(event: KeyboardEvent): void {
-    if (event.target === controls.getScrollNode() && !event.defaultPrevented && isWriting(event)) focusComposer?.()
+    if (event.target !== controls.getScrollNode() || event.defaultPrevented || !isWriting(event)) return
+    focusComposer?.()
+    // A dashboard around would search its list for the rest of `/compact`.
+    if (document.activeElement !== event.target) event.stopPropagation()
   }
   useWaitingRequest(sessionId, { root, rows, leaveHistory: file || transcript.anchored ? leave : null })
   return (
