@@ -16,6 +16,8 @@ export function clearAnnouncedText(text: string): void {
 function createRegion(): HTMLElement {
   const element = document.createElement('div')
   element.setAttribute('role', 'status')
+  // The role says so, too. But open dialogs hide all else that doesn't have the attribute.
+  element.setAttribute('aria-live', 'polite')
   element.dataset.slot = 'announcer'
   Object.assign(element.style, {
     position: 'fixed',

@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '#ui/shell/theme/base.css'
+import { announceText } from '../announce-text.ts'
 import { Button } from '../button/button.tsx'
 import { IconButton } from '../button/icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../dialog/dialog.tsx'
@@ -145,4 +146,18 @@ test('the page is behind a modal dialog also while nothing in there has the focu
     true,
     false,
   ])
+})
+
+test('a screen reader also speaks what is announced while a dialog is open', async () => {
+  announceText('Before')
+  await render(
+    <Dialog open>
+      <DialogContent aria-describedby={undefined}>
+        <DialogTitle>Options</DialogTitle>
+      </DialogContent>
+    </Dialog>,
+  )
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  announceText('Copied')
+  await expect.element(page.getByRole('status').filter({ hasText: 'Copied' })).toBeInTheDocument()
 })
