@@ -1,9 +1,10 @@
 import type { CommandHandler } from '#ui/components/primitives/hotkeys/command-bus.ts'
 import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { guarded } from '#ui/shell/commands/app-command.ts'
 import { focusTab } from '../layout/focus-tab.ts'
-import type { PaneTabs, SlotTabs } from '../layout/task-tabs.ts'
+import type { PaneTabs, SlotTabs, TaskTabs } from '../layout/task-tabs.ts'
 import { selectionOfItem, type RailSection } from '../rail/rail-sections.ts'
 import { selectionKey, type TaskSelection, type TaskSlot } from '../selection.ts'
 import type { SlotStates } from '../slots/slot-state.ts'
@@ -18,6 +19,13 @@ export function usePageCommand(command: string, handler: CommandHandler, enabled
     { enabled },
   )
 }
+
+/** Whoever was in the tab that a key has closed goes on in the next one. */
+const goOnAfterClosing = (tabs: TaskTabs) =>
+  requestAnimationFrame(() => {
+    const next = tabs.activeKey()
+    if (next !== null && isFocusLost()) focusTab(next)
+  })
 
 interface PaneCommandOptions {
   tabs: PaneTabs
@@ -44,7 +52,11 @@ export function usePaneCommands({ tabs, state, enabled, onCloseTab }: PaneComman
   usePageCommand('move-tab-left', move('left'), hasTabs)
   usePageCommand('move-tab-right', move('right'), hasTabs)
   usePageCommand('reopen-closed-tab', act({ type: 'reopenClosed' }), enabled && state.closed.length > 0)
-  usePageCommand('close-tab', () => key !== null && onCloseTab(key), hasTabs)
+  const closeActive = () => {
+    if (key !== null) onCloseTab(key)
+    goOnAfterClosing(tabs)
+  }
+  usePageCommand('close-tab', closeActive, hasTabs)
   for (const index of [0, 1, 2, 3, 4, 5, 6, 7, 8]) {
     // oxlint-disable-next-line react-hooks/rules-of-hooks -- as many on every render
     usePageCommand(`switch-tab-${index + 1}`, act({ type: 'activateIndex', index }), hasTabs)
@@ -78,8 +90,9 @@ export function useSlotCommands({ tabs, focused, slots, enabled }: SlotCommandOp
   }
   const key = slots[focused].activeKey
   const closeFocused = () => {
-    if (focused === 'terminal' && key !== null) tabs.close(key)
-    else tabs.hideSlot(focused)
+    if (focused !== 'terminal' || key === null) return tabs.hideSlot(focused)
+    tabs.close(key)
+    goOnAfterClosing(tabs)
   }
   // With nothing left but the conversation, the key closes the window.
   usePageCommand('close-tab', closeFocused, enabled && focused !== 'chat' && key !== null)
