@@ -5,13 +5,10 @@ import { matchesCombo, readKeyCombo, typedWithShift } from '#ui/components/primi
 export function toCaughtKeys(combo: string, isMac: boolean): CaughtKey[] {
   const { mod, ctrl, alt, shift, key, code, isCharacter } = readKeyCombo(combo)
   const held = { ...(isMac ? { meta: mod, control: ctrl } : { control: mod || ctrl }), alt, shift }
-  if (!code)
-    return [
-      { ...held, key },
-      ...(isCharacter && !shift && typedWithShift.test(key) ? [{ ...held, key, shift: true }] : []),
-    ]
+  const shifted = isCharacter && !shift && typedWithShift.test(key) ? [{ ...held, key, shift: true }] : []
+  if (!code) return [{ ...held, key }, ...shifted]
   return isCharacter
-    ? [{ ...held, key, code }]
+    ? [{ ...held, key, code }, ...shifted]
     : [
         { ...held, key },
         { ...held, code },

@@ -20,6 +20,8 @@ test.each([
   { combo: 'Mod+Shift+K', event: press('K', 'KeyK', 'ctrl shift'), mac: false, other: true },
   { combo: 'K', event: press('K', 'KeyK', 'shift'), mac: false, other: false },
   { combo: '?', event: press('?', 'Slash', 'shift'), mac: true, other: true },
+  // Spanish and German keyboards have it there.
+  { combo: '/', event: press('/', 'Digit7', 'shift'), mac: true, other: true },
   // A Russian layout has no K, a Dvorak layout has it elsewhere.
   { combo: 'Mod+K', event: press('л', 'KeyK', 'ctrl'), mac: false, other: true },
   { combo: 'Mod+K', event: press('t', 'KeyK', 'ctrl'), mac: false, other: false },

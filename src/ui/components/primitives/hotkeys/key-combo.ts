@@ -24,7 +24,8 @@ const punctuationCodes: Readonly<Record<string, string>> = {
   '=': 'Equal',
 }
 
-export const typedWithShift = /^[~!@#$%^&*()_+{}|:"<>?]$/
+/** On some keyboard at least: many a European one has `/` on a digit's key, and a French one `.` beside it. */
+export const typedWithShift = /^[~!@#$%^&*()_+{}|:"<>?/.]$/
 const printableAscii = /^[!-~]$/
 
 export const isMacPlatform = () => navigator.platform.startsWith('Mac')
