@@ -167,7 +167,8 @@ const pushTexts = {
   tipBehind: 'Push rejected: the branch is not up to date with its remote counterpart',
 }
 
-function mapPushError({ details, message }: PushError, stderr: string): GitCommandError {
+function mapPushError(error: PushError, stderr: string): GitCommandError {
+  const { details, message } = error
   const { reason = 'other', branch = '', remote, gitCommand } = details
   switch (reason) {
     case 'noUpstream':
@@ -190,7 +191,7 @@ function mapPushError({ details, message }: PushError, stderr: string): GitComma
           : commandFailed('No remote or upstream configured for this branch'))
       )
     default:
-      return commandFailed(pushTexts[reason])
+      return new GitCommandError('COMMAND_FAILED', pushTexts[reason], { cause: error })
   }
 }
 

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { PushError } from '#backend/git/errors/network-errors.ts'
+import { GitError, RunError } from '#backend/git/process/errors.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { withGitOverHttp } from '#test/kit/hosts/git-over-http.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
@@ -48,6 +50,17 @@ test("a provider's token that has run out leaves the person's own sign-in to git
     git(['clone', url, at('clone')], { env: { ...env, ...run.env } }),
   )
   expect(readFileSync(calls, 'utf8')).toBe('get\nstore\n')
+})
+
+test('a push that the token may not make is made with the sign-in that git has', async () => {
+  using folder = temporaryFolder()
+  const output = "fatal: unable to access 'https://github.com/ada/app.git/': The requested URL returned error: 403"
+  const refusal = new GitError(new RunError({ message: 'failed', code: 128 }, '', output))
+  const refusals = [new PushError({ reason: 'permissionDenied' }, refusal)]
+  await accessWithToken({}).withAddress('https://github.com/ada/app.git', folder.path, 'user', async () => {
+    const refused = refusals.shift()
+    if (refused) throw refused
+  })
 })
 
 test.each([

@@ -47,6 +47,10 @@ interface RemoteAccessOptions {
 const refusedAccess =
   /Authentication failed|could not read (?:Username|Password)|terminal prompts disabled|returned error: 40[134]|repository .*not found|refusing to allow/i
 
+/** What git printed, also where the person is told it in other words. */
+const outputOf = (failure: unknown): string =>
+  failureOutput(failure).stderr || (failure instanceof Error ? failureOutput(failure.cause).stderr : '')
+
 /** The host says what the token lacks. That git has no sign-in of its own would tell the person less. */
 const lackedRight = /returned error: 403|refusing to allow/i
 
@@ -97,12 +101,12 @@ export function createRemoteAccess({
       // No answer of the person could help while the provider's header is sent.
       return await run(provider.env, provider.coversAll ? 'unattended' : intent)
     } catch (failure) {
-      if (!refusedAccess.test(failureOutput(failure).stderr)) throw failure
+      if (!refusedAccess.test(outputOf(failure))) throw failure
       // The token has run out, or may do less than the person: git signs in as it would in a terminal.
       logger.info('a git host refused the provider credential; git signs in by itself', { path })
       return run(undefined, intent).catch((err: unknown) => {
         const hadNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
-        throw hadNone && lackedRight.test(failureOutput(failure).stderr) ? failure : err
+        throw hadNone && lackedRight.test(outputOf(failure)) ? failure : err
       })
     }
   }
