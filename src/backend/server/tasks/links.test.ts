@@ -210,6 +210,25 @@ test('a branch finds its merge request on a self-hosted GitLab', async () => {
   expect(await provider.getTaskPrLinkCheckouts(taskId)).toMatchObject({ links: [{ checkout: { worktreeId } }] })
 })
 
+test('links to a self-hosted GitLab follow their merge request and their issue when the project is moved', async () => {
+  const gitlab = new GitLabStandIn('https://git.example.com')
+  const { app, connect, taskOf, addWorktreeTask } = await start(gitlab)
+  await connect('gitlabSelfHosted', 'git.example.com', gitlab.addToken('glpat-ada', 'ada'))
+  const { taskId } = await addWorktreeTask('acme/web/app', 'topic', 'git.example.com')
+  const { project } = gitlab.addMergeRequest('acme/web/app', { sourceBranch: 'topic' })
+  gitlab.addIssue('acme/web/app')
+  const urlsIn = (path: string) => ['merge_requests', 'issues'].map((kind) => `${gitlab.url}/${path}/-/${kind}/1`)
+  for (const url of urlsIn('acme/web/app')) await app.addTaskLink(taskId, { url })
+
+  project.fullPath = 'guild/app'
+  await app.refreshTaskProviderData(taskId)
+  const [mergeRequest, issue] = urlsIn('guild/app')
+  expect(await taskOf(taskId)).toMatchObject({
+    prLinks: [{ url: mergeRequest }],
+    issueLinks: [{ movedTo: { url: issue } }],
+  })
+})
+
 test('a new task knows what lies on a self-hosted GitLab, also when it was added as a plain link', async () => {
   const gitlab = new GitLabStandIn('https://git.example.com')
   const { app, root, connect, taskOf } = await start(gitlab)

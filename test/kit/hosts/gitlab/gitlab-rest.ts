@@ -109,7 +109,10 @@ export function createRestApi(state: GitLabState, viewer: string, prefix: string
   const inProject =
     (handler: (project: GitLabProject, request: Request) => HostAnswer | undefined): RouteHandler =>
     (request) => {
-      const found = visible().find(({ id, fullPath }) => [String(id), fullPath].includes(request.params.project))
+      const name: string = request.params.project
+      // A project whose `fullPath` a test has changed is still known here by its first one.
+      const first = state.projects.get(name)
+      const found = visible().find((each) => each === first || [String(each.id), each.fullPath].includes(name))
       return (found && handler(found, request)) || notFound
     }
 

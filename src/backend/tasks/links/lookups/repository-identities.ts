@@ -2,6 +2,7 @@ import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
 import {
   isGitHostProvider,
   isGitHubProvider,
+  isGitLabProvider,
   isSelfHostedProvider,
   type ProviderId,
 } from '#common/providers/provider-ids.ts'
@@ -92,7 +93,8 @@ export async function resolveCanonicalIdentities(
     )
     const verdict = renameVerdict(resolution, normalizeLinkRepo(remote, providerId), providerId)
     const { owner = '', repo = '', renamed, isFork, parent } = resolution.identity ?? {}
-    const hasMoved = renamed && verdict === 'keep-literal' && isGitHubProvider(providerId)
+    const canMove = isGitHubProvider(providerId) || isGitLabProvider(providerId)
+    const hasMoved = renamed && verdict === 'keep-literal' && canMove
     canonical.set(key, { verdict, ...(hasMoved && { movedTo: { owner, repo } }) })
     if (isFork !== undefined) forks.set(key, { isFork, ...(parent && { parent }) })
   })

@@ -1,5 +1,5 @@
 import { issueIdentity } from '#common/providers/addresses/link-keys.ts'
-import { isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import { isGitHubProvider, isGitLabProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import { isOpenPullRequest } from '#common/tasks/link-status.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { PointReadOptions } from '#backend/providers/data/reads/point-reads.ts'
@@ -60,8 +60,9 @@ export function createLinkSnapshotService({
       const fenced = isGitHubProvider(providerId) && { githubIssueReadGeneration: ++issueReadGeneration }
       const issue = await provider.readIssueForLaunch(providerId, url, readOptions)
       if (!issue) return undefined
-      // Where a repository was renamed, GitHub answers its old addresses, while lists know the issue by the new one.
-      const hasNewAddress = fenced && issueIdentity(issue.url, providerId) !== issueIdentity(url, providerId)
+      // Where a repository was renamed, its old addresses still answer, while lists know the issue by the new one.
+      const canMove = fenced || isGitLabProvider(providerId)
+      const hasNewAddress = canMove && issueIdentity(issue.url, providerId) !== issueIdentity(url, providerId)
       const movedTo = hasNewAddress && { movedTo: { url: issue.url, identifier: issue.identifier } }
       return { capturedAt, ...toIssueSnapshot(issue), ...movedTo, ...fenced }
     },

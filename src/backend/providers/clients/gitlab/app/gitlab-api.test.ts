@@ -15,7 +15,7 @@ test('callers share one project lookup, whose answer is kept for their token alo
   expect(await Promise.all([api.getProjectId(call, app), api.getProjectId(call, app)])).toEqual([id, id])
   for (const _ of [1, 2]) expect(await api.getProjectId(graces, app)).toBeUndefined()
   expect(await api.getProjectId(call, app)).toBe(id)
-  expect(hosts.requests).toHaveLength(2)
+  expect(hosts.requestsTo('getProjectId')).toHaveLength(2)
 })
 
 test.each<{ name: string; fault: Fault; strictError: object; requests: number; notices: number }>([

@@ -3,6 +3,7 @@ import type { ProviderResponse } from '#backend/providers/clients/core/response.
 import type { ClientCall, ClientFrame } from '#backend/providers/clients/frame/client-frame.ts'
 import type { CallingIntegration } from '#backend/providers/clients/frame/context.ts'
 import { gitLabUrl } from '../model/records.ts'
+import { queryProject } from '../moved-projects.ts'
 
 export interface GitLabCall extends ClientCall {
   integration: CallingIntegration
@@ -31,7 +32,13 @@ export function createRequests(frame: ClientFrame, call: GitLabCall): GitLabRequ
   return {
     call,
     request: (path, query = {}) => frame.requestWithHeaders(call, withQuery(`${root}/${path}`, query)),
-    graphql: async <Data>(query: string, variables: Record<string, unknown>) =>
-      (await frame.graphql<Data>(call, `${root}/graphql`, { query, variables })).data,
+    async graphql<Data>(query: string, given: Record<string, unknown>) {
+      const { data } = await queryProject(
+        (variables) => frame.graphql<Data>(call, `${root}/graphql`, { query, variables }),
+        (address) => frame.requestWithHeaders(call, `${root}/v4${address}`),
+        given,
+      )
+      return data
+    },
   }
 }

@@ -17,6 +17,7 @@ import {
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
 import { gitLabUrl } from '../model/records.ts'
 import { nodesOf, type Connection } from '../model/selections.ts'
+import { queryProject } from '../moved-projects.ts'
 
 export const restPageSize = 100
 
@@ -41,21 +42,25 @@ export function connect(config: ProviderApiConfig, options?: ProviderRequestOpti
   const baseUrl = (config.baseUrl ?? credential.baseUrl ?? gitLabUrl).replace(/\/+$/, '')
   const restRoot = `${baseUrl}/api/v4`
   const headers = providerAuthHeaders('gitlab', credential)
+  const rest: GitLabConnection['rest'] = (address, { method, query = {}, json } = {}) =>
+    config.request({
+      url: withQuery(`${restRoot}${address}`, query),
+      method,
+      headers: { ...headers, ...(json !== undefined && { 'Content-Type': 'application/json' }) },
+      body: json === undefined ? undefined : JSON.stringify(json),
+      signal,
+    })
   return {
     baseUrl,
     restRoot,
-    rest: (address, { method, query = {}, json } = {}) =>
-      config.request({
-        url: withQuery(`${restRoot}${address}`, query),
-        method,
-        headers: { ...headers, ...(json !== undefined && { 'Content-Type': 'application/json' }) },
-        body: json === undefined ? undefined : JSON.stringify(json),
-        signal,
-      }),
-    async graphql<Data>(query: string, variables?: Record<string, unknown>) {
-      const target = { url: `${baseUrl}/api/graphql`, headers, signal }
-      const { body, statusText } = await providerGraphQLRequest<Data>(config, { query, variables }, target)
-      return { ...body, statusText }
+    rest,
+    graphql<Data>(query: string, given?: Record<string, unknown>) {
+      async function send(variables: typeof given): Promise<GitLabAnswer<Data>> {
+        const target = { url: `${baseUrl}/api/graphql`, headers, signal }
+        const { body, statusText } = await providerGraphQLRequest<Data>(config, { query, variables }, target)
+        return { ...body, statusText }
+      }
+      return queryProject(send, rest, given)
     },
   }
 }

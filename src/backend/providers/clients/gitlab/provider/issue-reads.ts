@@ -85,10 +85,10 @@ export const issueReads = {
 
   async getIssue(gitlab: GitLabConnection, { number, ...repo }: RepositoryInput & { number: string }) {
     const answer = await gitlab.graphql<{ project: (ProjectNode & { issue: IssueNode | null }) | null }>(
-      `query GetSingleIssue($projectId: ID!, $issueNumber: String!) {
-        project(fullPath: $projectId) { ${projectFields} issue(iid: $issueNumber) { ${issueFields} } }
+      `query GetSingleIssue($fullPath: ID!, $issueNumber: String!) {
+        project(fullPath: $fullPath) { ${projectFields} issue(iid: $issueNumber) { ${issueFields} } }
       }`,
-      { projectId: pathOf(repo), issueNumber: number },
+      { fullPath: pathOf(repo), issueNumber: number },
     )
     const { project } = dataOf(answer)
     if (!project) throw new Error(`Repository ${pathOf(repo)} not found`)
