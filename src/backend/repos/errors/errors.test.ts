@@ -114,6 +114,26 @@ test.each([
     'REMOTE_UNREACHABLE',
     '[redacted]@h',
   ],
+  [
+    new PushError(
+      { reason: 'permissionDenied' },
+      failed(
+        "remote: The `acme' organization has enabled or enforced SAML SSO.\nremote: To access this repository, visit https://github.com/orgs/acme/sso?authorization_request=A1 and try your request again.\nfatal: unable to access 'https://github.com/acme/app.git/': The requested URL returned error: 403",
+      ),
+    ),
+    'AUTH_FAILURE',
+    /^acme requires single sign-on\. Open \S+\/acme\/sso\?authorization_request=A1 to allow/,
+  ],
+  [
+    new FetchError(
+      { reason: 'remoteConnectionFailed' },
+      failed(
+        "ERROR: The 'acme' organization has enabled or enforced SAML SSO.\nfatal: Could not read from remote repository.",
+      ),
+    ),
+    'AUTH_FAILURE',
+    'Authorize your token or SSH key',
+  ],
   [new PausedOperationContinueError({ operation }), 'COMMAND_FAILED', 'No paused operation to continue'],
   [new UntrustedPathError('/elsewhere'), 'REPO_UNTRUSTED', '/elsewhere is not trusted'],
   [new UnableToFindGitError(), 'GIT_NOT_FOUND', 'Install it'],

@@ -24,6 +24,17 @@ export function recognizeUnansweredSignIn(error: unknown): GitCommandError | und
   )
 }
 
+/** GitHub's words. Mostly they name the page that allows the sign-in; any other host could name any page. */
+export function recognizeSingleSignOn(stderr: string): GitCommandError | undefined {
+  const organization = /The \W(\S+)\W organization has enabled or enforced SAML SSO/.exec(stderr)?.[1]
+  if (!organization) return undefined
+  const page = /https:\/\/github\.com\/\S+\/sso\?\S+/.exec(stderr)?.[0]
+  const way = page ? `Open ${page} to allow this sign-in` : "Authorize your token or SSH key in GitHub's settings"
+  return new GitCommandError('AUTH_FAILURE', `${organization} requires single sign-on. ${way}, then try again.`, {
+    stderr,
+  })
+}
+
 const refusedCredentials =
   /Authentication failed for|Permission denied \((?:publickey|password|keyboard-interactive)|returned error: 401/
 

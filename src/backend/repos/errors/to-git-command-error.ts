@@ -16,7 +16,7 @@ import {
 } from '#backend/git/process/errors.ts'
 import { commandFailed, GitCommandError, repoUntrusted } from './git-command-error.ts'
 import { identityText, mapOperationError, withHint } from './reason-mappings.ts'
-import { recognizeAuthFailure } from './sign-in-failures.ts'
+import { recognizeAuthFailure, recognizeSingleSignOn } from './sign-in-failures.ts'
 
 /** Any failure of a git operation as it leaves the back end. An error that has its code already keeps it. */
 export function toGitCommandError(
@@ -79,8 +79,8 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
   if (isGone(repoPath)) return coded('PATH_NOT_FOUND', "The repository's folder no longer exists")
   if (error instanceof GitError && error.original instanceof MissingFolderError)
     return coded('PATH_NOT_FOUND', error.message)
-  const locked = recognizeIndexLock(error)
-  if (locked) return locked
+  const known = recognizeIndexLock(error) ?? recognizeSingleSignOn(stderr)
+  if (known) return known
   const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]
   if (lost || gitErrorPatterns.diskFull.test(stderr)) {
     const text = 'The disk is full or failing. Free some space, then try again.'
