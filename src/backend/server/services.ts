@@ -382,6 +382,7 @@ export function createServices(context: ServiceContext) {
     recovered,
     linkSnapshots: links.snapshots,
     listCatalogRemotes: () => repositories.catalogRemotes.list(),
+    resolveRepositoryIdentity: links.resolveRepositoryIdentity,
     searchItems: providerActions.searchItems,
   })
 

@@ -21,7 +21,9 @@ import type { createAccountServices } from '../accounts/account-services.ts'
 import type { ServiceContext } from '../services.ts'
 import type { createTaskServices } from './task-services.ts'
 
-interface Neighbours extends Pick<AutomationParts, 'linkSnapshots' | 'listCatalogRemotes' | 'settingsWriter'> {
+type OfOthers = 'linkSnapshots' | 'listCatalogRemotes' | 'resolveRepositoryIdentity' | 'settingsWriter'
+
+interface Neighbours extends Pick<AutomationParts, OfOthers> {
   accounts: ReturnType<typeof createAccountServices>
   taskServices: ReturnType<typeof createTaskServices>
   agent: AgentSessionManager

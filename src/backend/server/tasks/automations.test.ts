@@ -211,6 +211,21 @@ test('a flood of items takes the machine a few agents at a time, and leaves room
   await expect.poll(() => prompts().length, soon).toBe(7)
 })
 
+test('new items of a renamed repository are worked on in the clone that has its former name', async () => {
+  const { github, token, standIn, furnish } = await createWorld()
+  const { root, app, connect } = await openProviderPage([standIn])
+  await furnish(app)
+  await connect('github', 'github.com', token)
+  const { aiTriggers } = root
+  const { id } = await aiTriggers.create({ ...onGitHub, query: 'is:open' })
+  await aiTriggers.runNow(id)
+  github.repositories.set('acme/shop', github.addRepository('acme/app', { name: 'shop' }))
+  const { number } = github.addIssue('acme/shop')
+  await aiTriggers.runNow(id)
+  const done = expect.objectContaining({ status: 'done', sourceRef: `acme/shop#${number}` })
+  await expect.poll(async () => (await aiTriggers.listRuns(id, null, 5)).runs, soon).toContainEqual(done)
+})
+
 test('what somebody adds to an item while its agent works gets a run after that', async () => {
   const { github, token, standIn, furnish, prompts, repository } = await createWorld()
   const { root, app, connect } = await openProviderPage([standIn])

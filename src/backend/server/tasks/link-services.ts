@@ -105,6 +105,7 @@ export function createLinkServices(
     reader,
     refresher,
     branchReads,
+    resolveRepositoryIdentity,
     isSignedIn,
     getAutoAttachablePrsBatch,
     pullRequestFacts: createDeletionGuardPrLookup(parts),

@@ -3,6 +3,7 @@ import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
 import type { LaunchParts } from '../launch/launch-parts.ts'
 import type { TaskLauncher } from '../launch/task-launcher.ts'
+import type { ResolveRepository } from '../links/lookups/repository-identities.ts'
 import type { LinkSnapshotService } from '../links/snapshots/link-snapshots.ts'
 import type { TaskGroups } from '../organising/task-groups.ts'
 import type { AgentGround } from './runs/agent-choice.ts'
@@ -26,4 +27,5 @@ export interface AutomationParts extends Pick<LaunchParts, OfLaunches> {
   taskGroups: TaskGroups
   listCatalogRemotes: () => Promise<CatalogRemotes[]>
   readAgentGround: () => Promise<AgentGround>
+  resolveRepositoryIdentity: ResolveRepository
 }

@@ -1,4 +1,7 @@
 import { realpath } from 'node:fs/promises'
+import type { RepoRemote } from '#common/git/network.ts'
+import type { CatalogRemotes } from '#common/repositories/catalog.ts'
+import { isSameText } from '#common/text/compare-text.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { findCheckout } from '#backend/repos/catalog/checkout-files.ts'
 import { expandHome } from '#backend/repos/catalog/default-roots.ts'
@@ -6,7 +9,7 @@ import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
 import { readDefaultBase } from '#backend/tasks/places/base-branches.ts'
 import type { AutomationParts } from '../automation-parts.ts'
-import { itemRepositoryOf } from './event-item.ts'
+import { itemRepositoryOf, type ItemRepository } from './event-item.ts'
 import type { PlaceOperations } from './place-choice.ts'
 import { isRemoteOf, matchTriggerRepo } from './repo-match.ts'
 import type { RepoOperations } from './repo-preparation.ts'
@@ -22,11 +25,28 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
   const fetch: RepoOperations['fetch'] = (repoPath, remote, refspec) =>
     git.fetchRemote(repoPath, remote, 'unattended', refspec)
 
+  /** Remotes keep the name from before a repository was renamed or moved, of which mostly one half is still right. */
+  const withPresentNames = (item: ItemRepository, remotes: RepoRemote[]) =>
+    Promise.all(
+      remotes.map(async (remote) => {
+        const mayBeOwn = isSameText(remote.owner, item.repoOwner) || isSameText(remote.repoName, item.repoName)
+        if (!item.repoName || !mayBeOwn) return remote
+        const request = { providerId: item.providerId, remoteUrl: remote.url }
+        const { identity } = await parts.resolveRepositoryIdentity(request)
+        return identity?.renamed ? { ...remote, owner: identity.owner, repoName: identity.repo } : remote
+      }),
+    )
+
   return {
     defaultReposRoot: () => git.repositoriesGetDefaultRoot(),
     async findTrackedClones(item) {
       const repos = await (listed ??= parts.listCatalogRemotes())
-      const all = repos.filter(({ remotes }) => remotes.some((remote) => isRemoteOf(item, remote)))
+      const isClone = ({ remotes }: CatalogRemotes) => remotes.some((remote) => isRemoteOf(item, remote))
+      const withPresentRemotes = async (repo: CatalogRemotes) => ({
+        ...repo,
+        remotes: await withPresentNames(item, repo.remotes),
+      })
+      const all = (repos.some(isClone) ? repos : await Promise.all(repos.map(withPresentRemotes))).filter(isClone)
       // While the person's own was out of reach, a second one may have been cloned.
       const trustedIds = new Set(db.getRepos().flatMap(({ id, trusted }) => (trusted ? id : [])))
       const trusted = all.filter(({ repoId }) => trustedIds.has(repoId))
@@ -46,7 +66,8 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
     async remoteFor(repoPath, event) {
       const remotes = await git.listRemotes(repoPath)
       const item = itemRepositoryOf(event)
-      const own = remotes.filter((remote) => isRemoteOf(item, remote))
+      const isOwn = (remote: RepoRemote) => isRemoteOf(item, remote)
+      const own = (remotes.some(isOwn) ? remotes : await withPresentNames(item, remotes)).filter(isOwn)
       // In another repository the number of a pull request would be that of another one.
       const usable = own.length > 0 || event.sourceKind === 'pr' ? own : remotes
       return (usable.find(({ name }) => name === 'origin') ?? usable[0])?.name
