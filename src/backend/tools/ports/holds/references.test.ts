@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { parseWakeCondition, type WakeUntil } from './parse-wake-condition.ts'
 import { stopWatch } from './stop-watch.ts'
@@ -18,6 +18,16 @@ test('an agent names what it waits for in its own words', () => {
   expect(parse({ on: 'task-done', task: 'task:other' })).toEqual({ on: 'task-done', taskId: 'other' })
   expect(() => parse({ on: 'ci', pr: '#1' })).toThrow(lib)
   expect(() => parse({ on: 'ci', pr: '2' })).toThrow('not linked to this task')
+})
+
+test('a day without a time begins where the person is', () => {
+  using stored = openTestDatabase()
+  vi.stubEnv('TZ', 'America/New_York')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(parseWakeCondition(stored.database, 't', { on: 'time', at: '2030-01-02' })).toEqual({
+    on: 'time',
+    at: '2030-01-02T05:00:00.000Z',
+  })
 })
 
 test('a watch is stopped by its number, and another number lists the watches', () => {
