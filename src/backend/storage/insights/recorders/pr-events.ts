@@ -122,11 +122,23 @@ export function createPrEventRecorder({
     )
   }
 
+  /** A pull request of a renamed repository goes on under another address, and would count as a second one. */
+  function takeFormerEvents({ pr_url, repo, provider, task_id, pr_number, occurred_at }: PrEventRow) {
+    database.run(
+      `UPDATE OR REPLACE pr_events SET pr_url = ?1, repo = ?2
+       WHERE provider = ?3 AND task_id = ?4 AND pr_url IN (
+         SELECT pr_url FROM pr_events WHERE provider = ?3 AND task_id = ?4 AND kind = 'opened'
+           AND pr_number = ?5 AND occurred_at = ?6 AND pr_url <> ?1)`,
+      [pr_url, repo, provider, task_id, pr_number, occurred_at],
+    )
+  }
+
   return {
     linkChanged(change) {
       try {
         const events = prEventsFromLinkChange(change).filter((event) => !addsNothing(event))
         for (const event of events) {
+          if (event.kind === 'opened') takeFormerEvents(event)
           write(event)
           if (event.kind !== 'opened') continue
           if (openings.size >= maxNotedOpenings) openings.clear()

@@ -31,9 +31,9 @@ function openRecorders() {
     closed,
     written: () => written,
     /** A pull request as it was seen next. */
-    see: (at: number, after: Partial<Snapshot> = {}, repoId: string | null = 'repo') => {
+    see: (at: number, after: Partial<Snapshot> = {}, repoId: string | null = 'repo', repoName = 'app') => {
       const snapshot = { state: 'open', merged: false, draft: false, createdAt: iso(10), closedAt: null, ...after }
-      const address = { provider: 'github', url: 'https://github.com/me/app/pull/7', identifier: null }
+      const address = { provider: 'github', url: `https://github.com/me/${repoName}/pull/7`, identifier: null }
       prEvents.linkChanged({
         ...address,
         taskIds: ['t'],
@@ -85,6 +85,14 @@ test('a pull request that was merged before anyone looked was opened and merged'
   using recorders = openRecorders()
   recorders.see(100, recorders.closed(50, { merged: true }))
   expect(recorders.events()).toEqual(['opened 10 repo', 'merged 50 repo'])
+})
+
+test('a pull request is counted once when its repository is renamed meanwhile', () => {
+  using recorders = openRecorders()
+  recorders.see(100)
+  recorders.see(200, recorders.closed(190, { merged: true }), 'repo', 'shop')
+  expect(recorders.events()).toEqual(['opened 10 repo', 'merged 190 repo'])
+  expect(recorders.database.all('SELECT DISTINCT repo FROM pr_events')).toEqual([{ repo: 'me/shop' }])
 })
 
 test('a failure is logged and reaches nobody', () => {
