@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlatformKey } from '#common/remote/platform-key.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { SetupError } from '../setup/machine.js'
 import { root } from '../setup/packages.js'
@@ -10,7 +11,7 @@ import { orbiterPackage } from './orbiter.ts'
 import { packagesOfServers } from './outside-packages.ts'
 
 /** Gets what a build for the system takes: for another one than this, its own Node.js and packages from npm. */
-export function prepareTarget(platformKey: PlatformKey): BuildTarget {
+export async function prepareTarget(platformKey: PlatformKey): Promise<BuildTarget> {
   const [platform, arch] = platformKey.split('-') as [NodeJS.Platform, NodeJS.Architecture]
   if (platform === ownTarget.platform && arch === ownTarget.arch) return ownTarget
   if (platform === 'darwin')
@@ -22,7 +23,7 @@ export function prepareTarget(platformKey: PlatformKey): BuildTarget {
     node: join(packagesRoot, `node_modules/${nodePackage(platform, arch)}/bin`, programName('node', { platform })),
     packagesRoot,
   }
-  install(target)
+  await install(target)
   return target
 }
 
@@ -32,7 +33,7 @@ const nodePackage = (platform: NodeJS.Platform, arch: string) =>
 /** Some systems get a release a little later. */
 const nodeRange = packageJson.dependencies.node.replace(/^(\d+\.\d+)\..*/, '~$1.0')
 
-function install({ platform, arch, packagesRoot }: BuildTarget): void {
+async function install({ platform, arch, packagesRoot }: BuildTarget): Promise<void> {
   const { dependencies, overrides } = packageJson
   const wanted = Object.fromEntries(
     [...packagesOfServers(), orbiterPackage].map((name) => [name, dependencies[name as keyof typeof dependencies]]),
@@ -60,7 +61,7 @@ function install({ platform, arch, packagesRoot }: BuildTarget): void {
     if (status !== 0) throw new SetupError(`The packages for ${platform}-${arch} could not be had; npm says why above.`)
     writeFileSync(join(partial, '.installed'), facts)
     rmSync(packagesRoot, { recursive: true, force: true })
-    renameSync(partial, packagesRoot)
+    await renameWhenFree(partial, packagesRoot)
   } finally {
     rmSync(partial, { recursive: true, force: true })
   }

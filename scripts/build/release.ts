@@ -7,7 +7,9 @@ import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { readSignedFeed, signFeed, systemName, type Feed } from '#platform/updater/feed.ts'
 import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { currentLinkName, releaseFileName, versionsFolderName } from '#platform/updater/release.ts'
-import { pinnedNode } from '../setup/packages.js'
+import { withLock } from '../setup/lock.js'
+import { layersLock, pinnedNode } from '../setup/packages.js'
+import { prepareTarget } from './foreign-target.ts'
 import { packHostLayers } from './host-layers.ts'
 import { buildOrbiterRuntime } from './orbiter-runtime.ts'
 import { copyPackages, outsidePackages } from './outside-packages.ts'
@@ -61,8 +63,7 @@ async function layOut(root: string, facts: { version: string; feed: string; upda
   }
   const bridgeModules = bridges.map(({ module }) => module).filter((module) => !module.startsWith('file:'))
   copyPackages([...outsidePackages, ...bridgeModules], own)
-  // What this Orvane installs on other machines of its system.
-  await packHostLayers({ build: dist, folder: join(own, packedLayersFolder) })
+  await withLock(layersLock, () => packServers(join(own, packedLayersFolder)))
   writeFileSync(join(own, 'package.json'), '{"type":"module"}\n')
   writeFileSync(join(own, releaseFileName), `${JSON.stringify(facts, null, 2)}\n`)
   if (isWindows) writeFileSync(join(root, 'orvane.cmd'), windowsLauncher(facts.version))
@@ -70,6 +71,17 @@ async function layOut(root: string, facts: { version: string; feed: string; upda
     writeFileSync(join(own, 'orvane'), launcher, { mode: 0o755 })
     symlinkSync(`${versionsFolderName}/${facts.version}`, join(root, currentLinkName))
     symlinkSync(`${currentLinkName}/orvane`, join(root, 'orvane'))
+  }
+}
+
+/** Whatever a desktop runs, the machines that it reaches mostly run Linux. */
+const hostSystems = ['linux-x64', 'linux-arm64'] as const
+
+/** What this Orvane installs on other machines. */
+async function packServers(folder: string): Promise<void> {
+  await packHostLayers({ build: dist, folder })
+  for (const key of hostSystems) {
+    if (key !== systemName) await packHostLayers({ build: dist, folder, target: await prepareTarget(key) })
   }
 }
 

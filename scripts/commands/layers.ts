@@ -4,7 +4,7 @@ import { platformKeys } from '#common/remote/platform-key.ts'
 import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { dist, prepareDist } from '../build/prepare.ts'
 import { withLock } from '../setup/lock.js'
-import { root } from '../setup/packages.js'
+import { layersLock, root } from '../setup/packages.js'
 
 const folder = join(root, packedLayersFolder)
 const ownKey = `${process.platform}-${process.arch}`
@@ -21,10 +21,10 @@ export default async function layers([wanted = ownKey, build]: string[]): Promis
   }
   const hasBuild = build !== undefined && existsSync(join(build, 'build.json'))
   if (!hasBuild) await prepareDist()
-  await withLock(join(root, '.cache/layers.lock'), async () => {
+  await withLock(layersLock, async () => {
     const { prepareTarget } = await import('../build/foreign-target.ts')
     const { packHostLayers } = await import('../build/host-layers.ts')
-    const target = prepareTarget(platformKey)
+    const target = await prepareTarget(platformKey)
     const manifest = await packHostLayers({ build: hasBuild ? build : dist, folder, target })
     for (const { id, gzBytes = 0 } of manifest.layers) console.log(`${id}: ${(gzBytes / 1e6).toFixed(1)} MB`)
     console.log(`The server for ${platformKey} is in ${relative(process.cwd(), folder)}.`)

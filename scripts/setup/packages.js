@@ -11,6 +11,8 @@ export const root = fileURLToPath(new URL('../..', import.meta.url))
 export const binFolder = join(root, 'node_modules/.bin')
 export const pinnedNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node')
 export const setupLock = join(root, '.cache/setup.lock')
+/** For whoever gets the packages of other systems, and packs them. */
+export const layersLock = join(root, '.cache/layers.lock')
 
 /** The first npm that keeps install scripts to the packages named in `allowScripts`. */
 const oldestNpm = 11

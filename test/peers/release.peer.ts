@@ -21,6 +21,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { ProfileRecord } from '#contract/desktop-channels/profiles.ts'
 import type { UpdateStatus } from '#contract/desktop-channels/updates.ts'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
+import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { findFreePort } from '#backend/remote/ssh/forward/wait-for-port.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
@@ -98,6 +99,11 @@ async function updateDuringToolCall(): Promise<void> {
   mkdirSync(apps)
   execFileSync('tar', ['-xzf', join(folder.path, before, `orvane-${before}-linux-x64.tar.gz`), '-C', apps])
   const root = join(apps, 'orvane')
+  for (const key of ['linux-x64', 'linux-arm64']) {
+    const manifest = `orvane-server-${before}-${key}.manifest.json`
+    assert(existsSync(join(root, 'current', packedLayersFolder, manifest)), manifest)
+  }
+  console.log('  a release brings the servers for hosts with Linux')
   const browserFile = join(folder.path, 'browser')
   writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
   chmodSync(browserFile, 0o755)

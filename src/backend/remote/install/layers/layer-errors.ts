@@ -58,7 +58,10 @@ export function makeTarballUnavailableError(
 ): TarballUnavailableError {
   const messages = {
     development: `The orvane-server tarball for ${platformKey} is not built yet. Run \`npm run layers -- ${platformKey}\`, then retry the connection.`,
-    installed: `Orvane was installed here without its server for ${platformKey}, which this host needs. Start Orvane from its source code to connect: that builds the server.`,
+    // Only a Mac can build that one, see `prepareTarget`.
+    installed: platformKey.startsWith('darwin-')
+      ? 'This host is a Mac, which Orvane can only set up from another Mac with the same kind of processor.'
+      : `Orvane was installed here without its server for ${platformKey}, which this host needs. Start Orvane from its source code to connect: that builds the server.`,
     release: `Unable to download the remote-server${version ? ` ${version}` : ''} for ${platformKey}. Check your internet connection.`,
   }
   return new TarballUnavailableError(messages[mode], platformKey, address, cause)

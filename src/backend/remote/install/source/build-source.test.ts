@@ -104,5 +104,6 @@ test('a checkout packs the server when it has none of its own build, and says so
 test('a release says so when it was packed without the server that a host needs', async () => {
   using folder = temporaryFolder()
   const source = openSource(folder.path, { isPackaged: true })
-  await expect(source.resolveLayers('linux-arm64')).rejects.toThrow('installed here without its server for linux-arm64')
+  await expect(source.resolveLayers('win32-x64')).rejects.toThrow('installed here without its server for win32-x64')
+  await expect(source.resolveLayers('darwin-x64')).rejects.toThrow('from another Mac')
 })

@@ -79,7 +79,7 @@ function createStoreSource({
   }
 }
 
-/** A release brings the layers for its own system along, and a checkout packs them when a host wants them. */
+/** A release brings the layers for its own system and Linux along, and a checkout packs them when a host wants them. */
 function createFolderSource({
   appPath,
   isPackaged,
