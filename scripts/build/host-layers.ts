@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -177,7 +178,9 @@ function removeOthers(folder: string, start: string, newest: string): void {
 
 function link(source: string, path: string): void {
   mkdirSync(dirname(path), { recursive: true })
-  symlinkSync(source, path, statSync(source).isDirectory() ? 'junction' : 'file')
+  // Windows lets only administrators link files.
+  if (process.platform === 'win32' && statSync(source).isFile()) copyFileSync(source, path)
+  else symlinkSync(source, path, 'junction')
 }
 
 function replace(path: string, text: string): void {

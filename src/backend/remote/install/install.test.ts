@@ -39,13 +39,15 @@ test.skipIf(skip)(
     using folder = temporaryFolder()
     expect(await host.probe()).toMatchObject({ os: 'Linux', installedVersion: undefined, layerStamps: {} })
 
-    const first = packSmallBuild(folder.path)
+    const orbiter = { [serverFiles.orbiter]: '' }
+    const first = packSmallBuild(folder.path, { ...smallBuildFiles(), orbiter })
     const installed = await installOn(host.executor, first)
     expect(installed).toMatchObject({ token: 'secret-token', version: 'first', shipped: first.map(({ id }) => id) })
     const health = await waitForRemoteHealth(`http://127.0.0.1:${installed.port}`, {})
     expect(health.started).toBeGreaterThan(0)
     expect(statSync(host.root).mode & 0o777).toBe(0o700)
     expect(statSync(join(host.root, serverFiles.token)).mode & 0o777).toBe(0o600)
+    expect(statSync(join(host.root, serverFiles.orbiter)).mode & 0o100).toBe(0o100)
     expect(await host.probe()).toMatchObject({
       installedVersion: 'first',
       daemon: { port: installed.port, token: 'secret-token', host: '127.0.0.1' },

@@ -6,6 +6,7 @@ export interface RemoteServerLayout {
   root: string
   dataDir: string
   nodeBin: string
+  orbiter: string
   serverEntry: string
   logFile: string
   oldLogFile: string
@@ -30,6 +31,7 @@ export function remoteServerLayout(root: string): RemoteServerLayout {
     root,
     dataDir: at('data'),
     nodeBin: at('node'),
+    orbiter: at('orbiter'),
     serverEntry: at('entry'),
     logFile: at('log'),
     oldLogFile: at('oldLog'),

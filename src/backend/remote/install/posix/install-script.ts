@@ -109,10 +109,11 @@ ${layers.some(({ id }) => id === nodeLayerId) ? tryNode : ''}
 
 const nodeLayerId = 'node'
 
-/** Runs it once from where nobody depends on it. */
+/** Runs it once from where nobody depends on it. What was packed on Windows isn't marked as a program. */
 const tryNode = `
 mkdir -p "$incoming/try"
 tar -xzof "$incoming/${nodeLayerId}.tar.gz" -C "$incoming/try"
+chmod u+x "$incoming/try/bin/node"
 if ! node_problem=$("$incoming/try/bin/node" --version 2>&1); then
   case "$node_problem" in
     *libatomic*) echo 'ERROR: The host lacks the library libatomic.so.1, which the server needs. Install it there (on Debian: sudo apt-get install libatomic1), then connect again.' >&2 ;;
@@ -142,6 +143,7 @@ function installBuild(layout: RemoteServerLayout, { layers, version }: Installed
 rm -f ${layout.versionFile}
 mkdir -p ${layout.layersDir}
 ${layers.map((layer) => installLayer(layout, layer)).join('')}
+[ ! -f ${layout.orbiter} ] || chmod u+x ${layout.orbiter}
 printf '%s\\n' ${shellQuote(version)} >${layout.versionFile}.new
 mv -f ${layout.versionFile}.new ${layout.versionFile}
 ${buildHeartbeatStopFragment('heartbeat')}

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { chmodSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
@@ -29,13 +29,12 @@ export const smallBuildFiles = (build = 'first'): Record<string, Files> => ({
   packages: { [`node_modules/${build}/index.js`]: '' },
 })
 
-/** Packs layers as a build does. */
+/** Packs layers as a build does on Windows, where no file is marked as a program. */
 export function packSmallBuild(folder: string, layers: Record<string, Files> = smallBuildFiles()): ServerLayer[] {
   return Object.entries(layers).map(([id, files]) => {
     const content = join(folder, `${id}-content`)
     rmSync(content, { recursive: true, force: true })
     writeFiles(content, files)
-    for (const path of Object.keys(files)) if (path.startsWith('bin/')) chmodSync(join(content, path), 0o755)
     const key = createHash('sha256').update(JSON.stringify(files)).digest('hex').slice(0, 16)
     const tarballPath = join(folder, `${id}-${key}.tar.gz`)
     execFileSync('tar', ['-czf', tarballPath, '-C', content, ...readdirSync(content)])
