@@ -66,8 +66,10 @@ async function layOut(root: string, facts: { version: string; feed: string; upda
   await withLock(layersLock, () => packServers(join(own, packedLayersFolder)))
   writeFileSync(join(own, 'package.json'), '{"type":"module"}\n')
   writeFileSync(join(own, releaseFileName), `${JSON.stringify(facts, null, 2)}\n`)
-  if (isWindows) writeFileSync(join(root, 'orvane.cmd'), windowsLauncher(facts.version))
-  else {
+  if (isWindows) {
+    writeFileSync(join(root, 'orvane.cmd'), windowsLauncher(facts.version))
+    writeFileSync(join(root, unpackedMark), '')
+  } else {
     writeFileSync(join(own, 'orvane'), launcher, { mode: 0o755 })
     symlinkSync(`${versionsFolderName}/${facts.version}`, join(root, currentLinkName))
     symlinkSync(`${currentLinkName}/orvane`, join(root, 'orvane'))
@@ -91,11 +93,15 @@ here=$(dirname -- "$(readlink -f -- "$0")")
 exec "$here/bin/node" "$here/app/main.js" "$@"
 `
 
+/** Lies beside the launcher until its version was started: it may have been unpacked over an older one. */
+const unpackedMark = 'unpacked'
+
 /** Packages hold no links there: unpacking one takes an administrator. */
 const windowsLauncher = (version: string) =>
   [
     '@echo off',
-    `if not exist "%~dp0${currentLinkName}" mklink /J "%~dp0${currentLinkName}" "%~dp0${versionsFolderName}\\${version}" >nul`,
+    `if exist "%~dp0${unpackedMark}" rmdir "%~dp0${currentLinkName}" 2>nul`,
+    `if not exist "%~dp0${currentLinkName}" mklink /J "%~dp0${currentLinkName}" "%~dp0${versionsFolderName}\\${version}" >nul && del "%~dp0${unpackedMark}" 2>nul`,
     `"%~dp0${currentLinkName}\\bin\\node.exe" "%~dp0${currentLinkName}\\app\\main.js" %*`,
     '',
   ].join('\r\n')
