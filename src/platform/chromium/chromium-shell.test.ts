@@ -349,10 +349,11 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect([wanted.mock.calls.length, shell.windows().length]).toEqual([1, 1])
   })
 
-  test("a link that macOS hands to our browser reaches the person's own, once", async () => {
+  test("a new window or a link that macOS asks of our browser opens in the person's own, once", async () => {
     const other = createTestShell(pages)
     onTestFinished(() => other.end())
     await other.shell.start()
+    await other.shell.createWindow().opened
     using folder = temporaryFolder({ open: '#!/bin/sh\necho "$4 $5" >>"${0%/*}/opened"\n', opened: '' })
     chmodSync(join(folder.path, 'open'), 0o755)
     const opened = () => readFileSync(join(folder.path, 'opened'), 'utf8')
@@ -362,16 +363,16 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     try {
       Object.defineProperty(process, 'platform', { value: 'darwin' })
       vi.stubEnv('PATH', `${folder.path}:${process.env.PATH}`)
-      for (const url of ['http://away.test/1', 'http://away.test/2']) {
-        const link = spawn(path, [profile, '--no-first-run', '--no-sandbox', url], { stdio: 'ignore' })
-        await once(link, 'exit')
-        await vi.waitFor(() => expect(opened()).toContain(url), 10_000)
+      for (const [at, words] of [[], ['http://away.test/1'], ['http://away.test/2']].entries()) {
+        const start = spawn(path, [profile, '--no-first-run', '--no-sandbox', ...words], { stdio: 'ignore' })
+        await once(start, 'exit')
+        await vi.waitFor(() => expect(opened().match(/\n/g)).toHaveLength(at + 1), 10_000)
       }
     } finally {
       Object.defineProperty(process, 'platform', { value: platform })
       vi.unstubAllEnvs()
     }
-    expect(opened()).toBe('--args http://away.test/1\n--args http://away.test/2\n')
+    expect(opened()).toBe(' \n--args http://away.test/1\n--args http://away.test/2\n')
   })
 })
 

@@ -155,7 +155,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       logger.error('the browser ended', { reason })
       events.emit('crashed', reason)
     })
-    const links = new Set<string>()
+    /** Pages that led somewhere. Each may be reported again until it is closed. */
+    const answered = new Set<string>()
     const browserWindows = watchBrowserWindows(browser, {
       onClosed(targetId, isLast) {
         findWindow(targetId)?.markClosed()
@@ -165,16 +166,22 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       onStray(url, openerId, targetId) {
         if (openerId !== undefined) {
           findWindow(openerId)?.page.reportOpened(url)
-        } else if (process.platform === 'darwin' && /^(https?|file):/.test(url) && !url.startsWith(localOrigin)) {
-          // macOS takes our browser for the person's own, and hands it the links that any program opens. Each may be
-          // reported again until its page is closed.
-          if (links.has(targetId)) return
-          links.add(targetId)
-          void openInPersonsBrowser(browserPath, url).then((isOpen) => {
-            if (!isOpen) logger.warn("a link did not reach the person's own browser")
+          return
+        }
+        if (answered.has(targetId)) return
+        const isLink = /^(https?|file):/.test(url) && !url.startsWith(localOrigin)
+        const isNewTab = /^\w+:\/\/new-?tab/.test(url)
+        const hasWindow = allWindows().some((window) => window.targetId)
+        if (process.platform === 'darwin' && (isLink || (isNewTab && hasWindow))) {
+          // macOS takes our browser for the person's own, and hands it the links that any program opens. The Dock asks
+          // it for new windows, too: whoever has one of ours already wants their browser.
+          answered.add(targetId)
+          void openInPersonsBrowser(browserPath, isLink ? url : undefined).then((isOpen) => {
+            if (!isOpen) logger.warn("the person's own browser could not be opened", { isLink })
           })
         } else if (allWindows().length === 0 && !spare && !isStopping) {
           // The browser opens one of its own for a person who clicks on its icon.
+          answered.add(targetId)
           events.emit('wanted')
         }
       },

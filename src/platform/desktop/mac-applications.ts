@@ -20,11 +20,12 @@ const arrangeScript = `ObjC.import('AppKit')
   }`
 
 /**
- * Opens an address in the person's own browser, where that is the same application as `program`, which shows our
- * windows. A new start of it has the person's profile, and hands the address over where one runs with that already.
+ * Opens an address, or without one a new window, in the person's own browser, where that is the same application as
+ * `program`, which shows our windows. A new start of it has the person's profile, and hands over to one that runs with
+ * that already.
  */
-export async function openInPersonsBrowser(program: string, url: string): Promise<boolean> {
+export async function openInPersonsBrowser(program: string, url?: string): Promise<boolean> {
   const application = program.replace(/(\.app)\/Contents\/.*/, '$1')
-  const outcome = await spawnCapture('open', ['-n', '-a', application, '--args', url])
+  const outcome = await spawnCapture('open', ['-n', '-a', application, ...(url ? ['--args', url] : [])])
   return outcome.kind === 'result' && outcome.result.exitCode === 0
 }
