@@ -2,7 +2,8 @@ import { isCount } from '#common/json/checks.ts'
 import { isRecord } from '#common/json/read.ts'
 
 // What a server and whoever speaks HTTP with it agree on, beside the requests of the contract. The session token travels
-// in the header `Authorization: Bearer TOKEN`, and in the query of the socket's address alone, where no header can.
+// in the header `Authorization: Bearer TOKEN`. Pages can't give that one to a socket: there it stands in the query
+// of the address, or behind an HTTPS proxy among the protocols.
 
 /** Routes that are no requests of the contract. */
 export const serverPaths = {

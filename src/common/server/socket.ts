@@ -42,6 +42,15 @@ export function writeSocketQuery(parameters: SocketParameters): string {
   return query.toString()
 }
 
+/**
+ * The token as a header, by way of the protocols that a page offers. The server picks the first, and so never sends the
+ * token back. Browsers throw for most other characters, and no good token has them.
+ */
+export const writeSocketProtocols = (token: string): string[] => ['orvane', `token.${token.replaceAll(/[^\w.-]/g, '')}`]
+
+/** Takes the header `Sec-WebSocket-Protocol`. Empty when it holds no token. */
+export const readSocketProtocols = (header = ''): string => /^orvane,\s*token\.([\w.-]+)$/.exec(header)?.[1] ?? ''
+
 /** Whether the token is good, the server finds out. The client id is empty when the page gave none. */
 export function readSocketQuery(query: URLSearchParams): SocketParameters {
   const clientId = query.get(names.clientId)

@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { desktopIdHeader, serverPaths } from '#common/server/http.ts'
 import { textOf } from '#common/json/read.ts'
-import { readSocketQuery } from '#common/server/socket.ts'
+import { readSocketProtocols, readSocketQuery } from '#common/server/socket.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { proxyUpgrade } from '../http/dev-proxy.ts'
@@ -48,7 +48,8 @@ export function createSocketUpgrade({ db, logger, accept, devServer }: SocketUpg
     }
     if (!isOwnOrigin(request)) return refuse('403 Forbidden')
     const { token, clientId, ...wishes } = readSocketQuery(address.searchParams)
-    const session = verifyRemoteSessionToken(db, token)
+    const offered = readSocketProtocols(request.headers['sec-websocket-protocol'])
+    const session = verifyRemoteSessionToken(db, token || offered)
     if (!session) return refuse('401 Unauthorized')
 
     const desktopId = textOf(request.headers[desktopIdHeader])

@@ -7,8 +7,8 @@ import { createSocketLossRecorder, createVisibilityClock } from './socket-loss.t
 export type ConnectionEnd = Extract<ConnectionState, 'revoked' | 'server-shutdown'>
 
 export interface BackendSocketOptions {
-  /** Asked anew for each socket. */
-  address(): string
+  /** Begins to open the next socket. */
+  dial(): WebSocket
   /** Whether the server still takes the page's session; asked after a dial that failed, which does not tell why. */
   isSessionValid(): Promise<boolean>
   /** `isFirst` for the first socket that ever opened. */
@@ -90,7 +90,7 @@ export class BackendSocket {
     clearTimeout(this.#retryTimer)
     this.#retryTimer = undefined
     this.#heardAt = Date.now()
-    const socket = new WebSocket(this.#options.address())
+    const socket = this.#options.dial()
     this.#socket = socket
     const whileCurrent =
       <Given>(handle: (event: Given) => void) =>

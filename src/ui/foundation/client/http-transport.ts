@@ -3,6 +3,7 @@ import { serverPaths } from '#common/server/http.ts'
 import {
   parseSocketMessage,
   viewOperations,
+  writeSocketProtocols,
   writeSocketQuery,
   type DeliveryGap,
   type PageMessage,
@@ -69,9 +70,11 @@ export function createHttpTransport({
 
   let deliveryGeneration = 0
   const socket = new BackendSocket({
-    address() {
+    dial() {
+      // The server speaks no HTTPS itself. Proxies write addresses into their logs, where others would find the token.
+      const isBehindProxy = baseUrl.startsWith('https:')
       const query = writeSocketQuery({
-        token: token ?? '',
+        token: isBehindProxy ? '' : (token ?? ''),
         clientId,
         deliveryGeneration: ++deliveryGeneration,
         countsEvents: true,
@@ -79,7 +82,8 @@ export function createHttpTransport({
         offersViewRequests: true,
         legacyOutputScoped: true,
       })
-      return `${baseUrl.replace(/^http/, 'ws')}${serverPaths.socket}?${query}`
+      const address = `${baseUrl.replace(/^http/, 'ws')}${serverPaths.socket}?${query}`
+      return new WebSocket(address, isBehindProxy ? writeSocketProtocols(token ?? '') : undefined)
     },
     isSessionValid: () => isSessionTokenValid(baseUrl, token),
     opened(isFirst) {

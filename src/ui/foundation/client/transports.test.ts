@@ -334,6 +334,26 @@ test('a request that goes down with its page has not failed', async () => {
   expect(await window.evaluate(() => localStorage.getItem('told'))).toBeNull()
 })
 
+test('through an HTTPS proxy, which may log addresses, a page signs its socket in by a header', async () => {
+  const { open, signIn } = await startServedPages()
+  const page = await open()
+  const { token } = signIn()
+  const outcome = await page.evaluate(async (given) => {
+    const dialled: string[] = []
+    // Leads to the server, as the proxy would.
+    class ProxiedSocket extends WebSocket {
+      constructor(wanted: string, protocols?: string[]) {
+        dialled.push(wanted)
+        super(wanted.replace('wss://proxy.example', location.origin.replace('http', 'ws')), protocols)
+      }
+    }
+    Object.assign(globalThis, { WebSocket: ProxiedSocket })
+    const { connection } = foundation.createHttpTransport({ baseUrl: 'https://proxy.example', token: given })
+    return { state: await new Promise((resolve) => connection.onState(resolve)), dialled }
+  }, token)
+  expect(outcome).toEqual({ state: 'connected', dialled: [expect.not.stringContaining(token)] })
+})
+
 test('a page does not wait for a socket that neither opens nor fails', async () => {
   const { open, signIn } = await startServedPages()
   const page = await open()
