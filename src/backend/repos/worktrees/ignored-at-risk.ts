@@ -17,6 +17,12 @@ const maxWrittenBytes = 1024 * 1024
 const dotFolder = /(?:^|\/)\.[^/]+\//
 /** Text that programs write, and write again when it is gone. */
 const rewritten = /\.(?:log|tsbuildinfo|map|pid|d|aux|toc|out)\b|[-.]lock\b|cache|coverage/i
+/**
+ * So code generators begin what they write beside the sources. "Do not modify" is no such mark: it also stands above
+ * local settings that people add their keys to.
+ */
+const generatedMark = /@generated\b|generated[^]{0,200}do not edit|do not edit[^]{0,200}generated/i
+const generatedMarkWithin = 1000
 
 /** Databases and dumps of them. */
 const dataFile = /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak)(?:\.(?:gz|bz2|xz|zst|zip))?$/i
@@ -67,6 +73,7 @@ async function isWrittenOnlyHere(lib: GitLibrary, path: string, main: string, fi
     readOutsideFile(join(folder, file), { maxBytes: maxWrittenBytes }).catch(() => undefined)
   const content = await read(path)
   if (!content?.length || content.includes(0)) return false
+  if (generatedMark.test(content.toString('latin1', 0, generatedMarkWithin))) return false
   const isCompiled = /\.jsx?$/.test(file) && (await exists(join(path, file.replace(/\.js(x?)$/, '.ts$1'))))
   if (isCompiled || (await read(main))?.equals(content)) return false
   // Also a copy of a committed file, as of an example of the settings.
