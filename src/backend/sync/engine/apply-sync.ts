@@ -8,25 +8,32 @@ import { shortSha, SyncError, syncRefusal, toActionableSyncError } from './sync-
 import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { readSyncState, type SyncPushOutcome, type SyncState } from './sync-state.ts'
 
+interface ExpectedResult {
+  resultSha?: string
+  pushAfterUpdate?: boolean
+  /** It was prepared a moment ago. Its target may have got more commits since, by a fetch for another worktree. */
+  isNew?: boolean
+}
+
 /** Under the branch's lock: moves the branch to its prepared result, if that is still what was looked at. */
 export async function applyPrepared(
   parts: BranchSyncParts,
   place: BranchPlace,
-  expectedResultSha?: string,
-  expectedPushAfterUpdate?: boolean,
+  { resultSha, pushAfterUpdate, isNew = false }: ExpectedResult,
 ): Promise<SyncState> {
   const { branch, port } = place
   const { state } = await finishInterrupted(parts, place)
   const isOther =
-    (expectedResultSha !== undefined && expectedResultSha !== state?.result.newSha) ||
-    (expectedPushAfterUpdate !== undefined && expectedPushAfterUpdate !== (state?.pushAfterUpdate ?? false))
+    (resultSha !== undefined && resultSha !== state?.result.newSha) ||
+    (pushAfterUpdate !== undefined && pushAfterUpdate !== (state?.pushAfterUpdate ?? false))
   if (isOther) throw syncRefusal('The prepared sync result changed. Review the latest result before applying.')
   if (!state) throw syncRefusal(`No prepared sync result found for branch '${branch}'; run sync first`)
   const { result, target, targetSha } = state
   // A branch that has the result was found to be applied above.
   if (state.applied) throw syncRefusal(`Sync for branch '${branch}' was already applied; run sync_rollback to undo it.`)
   const currentTarget = target === undefined ? undefined : await resolveTarget(port, target).catch(() => undefined)
-  if (currentTarget !== targetSha)
+  const hasGrown = async () => targetSha && currentTarget && port.mergeBaseIsAncestor(targetSha, currentTarget)
+  if (currentTarget !== targetSha && !(isNew && (await hasGrown())))
     throw syncRefusal('The sync target changed after preparation. Run the sync again before applying.')
 
   parts.logger.info(`apply: branch=${branch} newSha=${shortSha(result.newSha)}`)

@@ -110,7 +110,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     const startedAt = Date.now()
     try {
       const place = await locateBranch(parts, repoPath, branch)
-      await whileLocked(place, () => applyPrepared(parts, place, resultSha, pushAfterUpdate))
+      await whileLocked(place, () => applyPrepared(parts, place, { resultSha, pushAfterUpdate }))
       trackApply(startedAt, 'success')
       return await pushAfterSyncApply(parts, place)
     } catch (err) {

@@ -159,7 +159,7 @@ export async function runSync(
         { status: 'prepared', ...prepared, hint: 'Review the result, then run sync_apply or sync_abort.' },
         confidence,
       )
-    return await applyPrepared(parts, place).then(
+    return await applyPrepared(parts, place, { isNew: true }).then(
       () => finish({ status: 'synced', applied: true, ...prepared }, confidence),
       // The result is there all the same.
       (err: unknown) =>

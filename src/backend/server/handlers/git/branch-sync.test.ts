@@ -341,6 +341,19 @@ test('an agent’s update brings what is new on the remote, and says that its pu
   expect(await service.apply(undefined, resultSha!, true)).toMatchObject(refused)
 })
 
+test('an update that applies itself does so also where its target got more commits meanwhile', async () => {
+  const { root, repository, path } = await openTopic(undefined, {
+    '.gitattributes': '*.moving filter=moving',
+    'a.moving': '',
+  })
+  const next = await repository.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Next')
+  await repository.git('config', 'filter.moving.smudge', `git update-ref refs/heads/main ${next}; cat`)
+  const options = { type: 'rebase', onto: 'main', autoApply: true, pushAfterUpdate: false } as const
+  const service = createSyncServiceForTools(root)(path)
+  expect(await service.run({ ...options, guidance: undefined })).toMatchObject({ status: 'synced', errors: [] })
+  expect(await repository.git('log', '--format=%s', 'topic..main')).toBe('Next')
+})
+
 test('an agent’s update goes on without a remote that does not answer', async () => {
   const { root, repository, path } = await openTopic()
   const started = join(path, '.git/started')
