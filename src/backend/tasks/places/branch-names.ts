@@ -45,6 +45,12 @@ export const branchPrefixOf = (db: AppDatabase, repoId: string | undefined): str
   textOf(db.getSettingParsed(workSettings['tasks.branch-prefix'].key)) ??
   ''
 
+/** Some trackers find a branch only by a key in capitals, such as `SHOP-7`. */
+function withCapitalKey(name: string, identifier: string): string {
+  if (!/^[A-Z][A-Z\d]*-\d+$/.test(identifier)) return name
+  return name.replace(new RegExp(String.raw`(?<![a-z\d])${identifier}(?!\d)`, 'i'), identifier)
+}
+
 /** With the `identifier` of an issue or pull request in front, by which trackers find the branch. */
 export function generateBranchName(
   db: AppDatabase,
@@ -55,7 +61,7 @@ export function generateBranchName(
   const ofName = task.name === placeholderTaskName ? '' : branchSlug(task.name)
   const ofItem = branchSlug(identifier)
   const named = ofItem && !`-${ofName}-`.includes(`-${ofItem}-`) ? branchSlug(`${ofItem} ${ofName}`) : ofName
-  const slug = named || `task-${branchSlug(task.id).slice(0, 8)}`
+  const slug = withCapitalKey(named, identifier) || `task-${branchSlug(task.id).slice(0, 8)}`
   const prefixed = branchPrefixOf(db, repoId) + slug
   return isValidRefName(prefixed) ? prefixed : slug
 }
@@ -76,7 +82,7 @@ export function conventionalBranchName(
   const at = name.lastIndexOf('/') + 1
   const ofItem = branchSlug(identifier)
   const named = ofItem && !branchSlug(name).includes(ofItem) ? `${name.slice(0, at)}${ofItem}-${name.slice(at)}` : name
-  const prefixed = named.startsWith(ownPrefix) ? named : ownPrefix + named
+  const prefixed = withCapitalKey(named.startsWith(ownPrefix) ? named : ownPrefix + named, identifier)
   return isValidRefName(prefixed) ? prefixed : undefined
 }
 

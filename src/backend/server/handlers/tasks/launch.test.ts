@@ -458,11 +458,11 @@ test("with an endpoint of the person's own, a model names the task; without one 
   expect(JSON.stringify(await app.getSettings())).not.toContain('secret')
 
   await app.setSetting('agents.modelEndpoint', JSON.stringify(`http://localhost:${port}/v1`))
-  expect(await app.suggestBranchName({ prompt: 'slow', identifier: 'SHOP-7' })).toBe('shop-7-speed-up-the-checkout')
+  expect(await app.suggestBranchName({ prompt: 'slow', identifier: 'SHOP-7' })).toBe('SHOP-7-speed-up-the-checkout')
   await repository.addBranch('fix/old', { 'a.txt': 'a' })
   reply = 'fix/faster-checkout'
   const asked = { prompt: 'slow', repoId: at.repoId }
-  expect(await app.suggestBranchName({ ...asked, identifier: 'SHOP-7' })).toBe('fix/shop-7-faster-checkout')
+  expect(await app.suggestBranchName({ ...asked, identifier: 'SHOP-7' })).toBe('fix/SHOP-7-faster-checkout')
   await app.setSetting('tasks.branchPrefix', JSON.stringify('ada/'))
   expect(await app.suggestBranchName(asked)).toBe('ada/fix/faster-checkout')
   expect(JSON.stringify(calls.at(-1)!.body)).toContain('- fix/old')
