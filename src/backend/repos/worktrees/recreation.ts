@@ -1,7 +1,9 @@
-import { basename } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason, taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeRecreateAnswer } from '#common/git/worktrees.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { remotesPrefix } from '#backend/git/records/ref-names.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
@@ -27,6 +29,11 @@ export function createWorktreeRecreation(
     if (!stale) return
     const reason = typeof stale.locked === 'string' ? stale.locked : undefined
     if (stale.locked && !taskIdOfLockReason(reason)) throw new WorktreeLockedError(path, reason)
+    // That fails where the disk is away. Git must go on knowing the worktree then, which lies there with its changes.
+    await mkdir(dirname(path), { recursive: true }).catch((err: unknown) => {
+      const message = `There is no folder ${dirname(path)}, and Orvane can't make it. If it is on a disk that is not connected, connect that: the worktree is still there.`
+      throw commandFailed(message, errorMessage(err))
+    })
     if (stale.type === 'detached' && stale.sha) await keepDetachedCommits(repo, stale.sha, branch)
     await keepAutostash(lib, repo, stale.path)
     await runGit(lib, repo.path, ['worktree', 'remove', '--force', '--force', '--', stale.path])

@@ -1,5 +1,15 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
@@ -176,6 +186,19 @@ test('making a worktree again keeps the commits that only its detached head held
     true,
     expect.stringMatching(/\w/),
   ])
+})
+
+test('a worktree whose disk is not connected is not made again, and is whole once the disk is back', async () => {
+  const { git, path, repoId, at, id, inWorktree } = await openWithWorktree()
+  writeFiles(at, { unsaved: '' })
+  const disk = dirname(at)
+  renameSync(disk, `${disk}-away`)
+  // No folder can be made behind a link that leads nowhere.
+  symlinkSync(`${disk}-unplugged`, disk)
+  await expect(git.recreateWorktree(path, repoId, id)).rejects.toThrow('not connected')
+  unlinkSync(disk)
+  renameSync(`${disk}-away`, disk)
+  expect(await inWorktree('status', '--porcelain')).toBe('?? unsaved')
 })
 
 test('a worktree still has its branch while a rebase waits, also when it is made again', async () => {
