@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { acquireLockDirectory, staleLockMs } from '../shared/lock-directory.ts'
+import { openStoredAgent } from '../testing/stored-agent.ts'
+import { createClaudeCodeAdapter } from './claude-code.ts'
 import { carrySharedConfig, syncAccountConfig } from './config/account-sync.ts'
 import { markOnboardingComplete, readClaudeConfig, readJsonObject, trustFolderForClaude } from './config/config-file.ts'
 import {
@@ -53,6 +55,15 @@ test('a form that is read and sent back keeps the secret, and never shows it', (
   expect(JSON.stringify(form)).not.toContain('secret')
   expect(buildSignInEnvironment('claude-gateway', form.values, stored)).toEqual(stored)
   expect(() => buildSignInEnvironment('claude-gateway', form.values, stored, false)).toThrow('can only be set')
+})
+
+test('a conversation can be resumed also after the folder in which it was held has moved', async () => {
+  using claude = openStoredAgent(createClaudeCodeAdapter, { '.claude/projects/-old/one.jsonl': '{"cwd":"/old"}' })
+  const { adapter, env, home: cwd, stores } = claude
+  const launch = { cliVersion: null, overrides: {}, env, cwd, strategy: 'acp', resumeHandle: 'one' } as const
+  await adapter.prepareLaunch!(launch)
+  await adapter.prepareLaunch!(launch)
+  expect(await adapter.listExternalSessions!(cwd, stores)).toMatchObject([{ sessionId: 'one' }])
 })
 
 test('a cloud goes before a gateway, and counts as signed in', () => {

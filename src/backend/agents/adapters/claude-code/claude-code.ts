@@ -21,7 +21,13 @@ import { loginMembers } from './sign-in/members.ts'
 import { detectModelRoute, hasSignInVariables } from './sign-in/methods.ts'
 import { terminalMembers } from './terminal/members.ts'
 import { toolCallAnswerState } from './transcripts/checks.ts'
-import { listStoredSessionIds, locateInRoot, locateSubagentTranscripts, probeTranscript } from './transcripts/locate.ts'
+import {
+  bringConversation,
+  listStoredSessionIds,
+  locateInRoot,
+  locateSubagentTranscripts,
+  probeTranscript,
+} from './transcripts/locate.ts'
 import { promptCacheEventOf } from './transcripts/prompt-cache.ts'
 import {
   findExternalSession,
@@ -91,6 +97,11 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     planReview,
     mcp: claudeMcp,
 
+    async prepareLaunch({ resumeHandle, cwd, env }) {
+      // Where that fails, the program says itself what it misses.
+      if (resumeHandle) await bringConversation(resumeHandle, claudeConfigDir(env), cwd).catch(() => {})
+      return { env: {} }
+    },
     // A launch is refused only when the program is sure that it is signed out.
     checkAuthenticated: async (env) => (await signInState(env)) !== false,
     checkSignInLanded: isSignedIn,

@@ -1,5 +1,5 @@
 import { readdirSync, statSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { link, mkdir, readdir, realpath, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
@@ -45,6 +45,19 @@ export async function locateInRoot(id: string, root: string, cwd?: string): Prom
   if (!isConversationId(id)) return null
   const expected = cwd && join(projectFolder(root, cwd), `${id}.jsonl`)
   return expected && (await statusOf(expected))?.isFile() ? expected : findTranscriptPath(id, [root])
+}
+
+/**
+ * The program looks for a conversation only in the folder that is named after where it runs, which changes when a worktree
+ * or a home folder is moved. Fails where the conversation is there already under another name of that place.
+ */
+export async function bringConversation(id: string, root: string, cwd: string): Promise<void> {
+  const folder = projectFolder(root, await realpath(cwd))
+  const wanted = join(folder, `${id}.jsonl`)
+  const path = await locateInRoot(id, root, cwd)
+  if (!path || path === wanted) return
+  await mkdir(folder, { recursive: true })
+  await link(path, wanted)
 }
 
 /** `absent` only when every place could be looked at. */
