@@ -60,8 +60,11 @@ export async function isOneShotSdkTranscript(path: string): Promise<boolean> {
   return entrypoint !== undefined && prompts === 1 && ((await statusOf(path))?.size ?? Infinity) < oneShotBytes
 }
 
+/** Earlier versions kept what each subagent did beside the conversations, and can't resume that. */
+const isConversation = (name: string) => name.endsWith('.jsonl') && !name.startsWith('agent-')
+
 async function listTranscriptFiles(folder: string, includes: (id: string) => boolean = () => true) {
-  const names = (await namesIn(folder)).filter((name) => name.endsWith('.jsonl') && includes(idOfFile(name)))
+  const names = (await namesIn(folder)).filter((name) => isConversation(name) && includes(idOfFile(name)))
   const files = names.map(async (name) => {
     const filePath = join(folder, name)
     const status = await statusOf(filePath)

@@ -9,7 +9,12 @@ import { toolCallAnswerState, verifyForkTranscript } from './checks.ts'
 import { findTranscriptPath, listStoredSessionIds, probeTranscript } from './locate.ts'
 import { diffRequestSettings, promptCacheEventOf } from './prompt-cache.ts'
 import { skipJsonValue } from './skip-json.ts'
-import { findExternalSession, isOneShotSdkTranscript, listExternalSessionsShallow } from './stored-conversations.ts'
+import {
+  findExternalSession,
+  isOneShotSdkTranscript,
+  listExternalSessions,
+  listExternalSessionsShallow,
+} from './stored-conversations.ts'
 import { chooseClaudeTitle, ClaudeTitleFold, readTranscriptTitle } from './titles.ts'
 import { reporterOf } from './tools/reporters.ts'
 import { parseTaskList } from './tools/task-results.ts'
@@ -135,6 +140,16 @@ test('conversations are found by id, the newer copy first, and never by a path',
   expect(await findExternalSession('one', stores)).toMatchObject({ cwd: '/p' })
   expect(await listExternalSessionsShallow(stores, { sinceMs: 5000, cap: 5 })).toMatchObject([{ filePath: newer }])
   expect(await isOneShotSdkTranscript(newer)).toBe(true)
+})
+
+test('what a subagent did is not listed as a conversation', async () => {
+  using root = temporaryFolder({
+    'projects/-p/one.jsonl': lines(user('Hi')),
+    'projects/-p/agent-53d1c4a6.jsonl': lines(user('Look', { isSidechain: true, sessionId: 'one' })),
+  })
+  const stores = [{ accountId: null, env: { CLAUDE_CONFIG_DIR: root.path } }]
+  expect(await listExternalSessions('/p', stores)).toMatchObject([{ sessionId: 'one' }])
+  expect(await listExternalSessionsShallow(stores, { sinceMs: 0, cap: 5 })).toMatchObject([{ sessionId: 'one' }])
 })
 
 test('a fork must end with the message, and an old answer is not one to a new question', async () => {
