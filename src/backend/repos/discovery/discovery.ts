@@ -1,10 +1,13 @@
+import { dirname } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
+import { isGone } from '#backend/foundation/files/is-gone.ts'
 import { createRepoFinder } from '../catalog/repo-finder.ts'
 import { listBreadcrumbNames, readBreadcrumb } from '../session-hooks/breadcrumbs.ts'
 import { watchWorktreeAdminFolders } from '../watch/admin/worktree-admin-watcher.ts'
+import { exists } from '../worktrees/worktree-folder.ts'
 import { findCommonGitDir } from './admin-snapshot.ts'
 import { createBreadcrumbWatch, createTurnEndBreadcrumbCheck } from './breadcrumb-watch.ts'
 import type { DiscoveryParts } from './discovery-parts.ts'
@@ -16,6 +19,8 @@ import { createWorktreeSweep } from './worktree-sweep.ts'
 
 /** Long enough for git to finish a worktree whose first files were just seen. */
 const settleMs = 500
+/** Between two looks for worktrees whose disk is away. */
+const diskCheckMs = 5000
 
 /** Keeps the catalog in line with what happens on the disk behind Orvane's back. Nothing runs before `start`. */
 export function createWorktreeDiscovery(parts: DiscoveryParts) {
@@ -37,6 +42,9 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
 
   const passes = createKeyedQueue()
   const dueRepoIds = new Set<string>()
+  /** The repository of each worktree that went with its disk, by the worktree's path. */
+  const away = new Map<string, string>()
+  let diskCheck: NodeJS.Timeout | undefined
   let timer: NodeJS.Timeout | undefined
   let trusted = new Set<string>()
   let isStarted = false
@@ -59,6 +67,23 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
       timer = undefined
       passes.run('', runDue).catch((err: unknown) => aborted.aborted || onError(err))
     }, settleMs).unref()
+  }
+
+  /** A repository that went with its disk is no longer watched, so nothing else tells when its worktrees are back. */
+  function awaitDisk(worktreePath: string) {
+    const repo = repoAt(worktreePath)
+    if (!repo || !isGone(dirname(worktreePath))) return
+    away.set(worktreePath, repo.id)
+    diskCheck ??= setTimeout(lookForDisks, diskCheckMs).unref()
+  }
+
+  async function lookForDisks() {
+    for (const [path, repoId] of away) {
+      if (!(await exists(path).catch(() => false))) continue
+      away.delete(path)
+      schedule(repoId)
+    }
+    diskCheck = away.size > 0 && !stops.disposed ? setTimeout(lookForDisks, diskCheckMs).unref() : undefined
   }
 
   function onCatalogChanged() {
@@ -97,7 +122,10 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
         listen(events, {
           'catalog-changed': onCatalogChanged,
           'git-changed': onGitChanged,
-          'worktree-gone': ({ worktreePath }) => cleanUpGoneWorktree(parts, worktreePath),
+          'worktree-gone'({ worktreePath }) {
+            awaitDisk(worktreePath)
+            void cleanUpGoneWorktree(parts, worktreePath)
+          },
           // A folder that was in use may be free now.
           'sessions-changed': () => schedule(),
           'terminals-changed': () => schedule(),
@@ -119,6 +147,7 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
 
     dispose(): void {
       clearTimeout(timer)
+      clearTimeout(diskCheck)
       stops.dispose()
     },
   }

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { GitChangeScope } from '#common/git/change-scopes.ts'
@@ -81,6 +81,20 @@ test('a worktree whose folder went away while git listed the worktrees is found 
   )
   renameSync(`${path}-away`, path)
   await vi.waitFor(() => expect(isGone()).toBe(false))
+})
+
+test('the worktrees of a repository are there again once its disk is back', async () => {
+  const { root, path, repoId, repository } = await openGitPage()
+  const linked = await repository.addWorktree('topic')
+  const goneAt = () => root.db.listWorktrees(repoId).find((row) => row.path === linked)?.goneAt
+  await vi.waitFor(() => expect(goneAt()).toBeNull())
+  const disk = dirname(path)
+  renameSync(disk, `${disk}-away`)
+  // As whoever runs git there reports it.
+  root.events.emit('worktree-gone', { worktreePath: linked })
+  await vi.waitFor(() => expect(goneAt()).toBeTruthy())
+  renameSync(`${disk}-away`, disk)
+  await vi.waitFor(() => expect(goneAt()).toBeNull())
 })
 
 test('a commit right after a switch of branches, and a commit that is taken back, reach the pages', async () => {
