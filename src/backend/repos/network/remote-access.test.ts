@@ -57,10 +57,11 @@ test('a push that the token may not make is made with the sign-in that git has',
   const output = "fatal: unable to access 'https://github.com/ada/app.git/': The requested URL returned error: 403"
   const refusal = new GitError(new RunError({ message: 'failed', code: 128 }, '', output))
   const refusals = [new PushError({ reason: 'permissionDenied' }, refusal)]
-  await accessWithToken({}).withAddress('https://github.com/ada/app.git', folder.path, 'user', async () => {
+  const push = accessWithToken({}).withAddress('https://github.com/ada/app.git', folder.path, 'user', async () => {
     const refused = refusals.shift()
     if (refused) throw refused
   })
+  await expect(push).resolves.toBeUndefined()
 })
 
 test.each([

@@ -117,34 +117,37 @@ test('a task that is started before its agent is known starts with it', async ()
 test.each([
   { place: 'its page', address: '/dashboard' },
   { place: 'a panel beside the list', address: '/dashboard?seg=tasks&item=one' },
-])('what somebody types on after a start that leads to $place is kept, and opens no other form', async ({ address }) => {
-  await page.viewport(1000, 700)
-  const launchTask = vi.fn<(input: { taskId?: string }) => Promise<never>>(() => new Promise(() => {}))
-  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
-  const Opener = () => <button onClick={() => openLauncher()}>Open</button>
-  await openTestWindow({
-    address,
-    hosts: [launcherOverlay, { windows: ['main'], gates: 'inside', Component: Opener }],
-    pages: { 'task-detail': () => 'The task' },
-    client: {
-      app: { launchTask, listTasks: async () => [{ id: 'one', name: 'One', issueLinks: [], prLinks: [] } as never] },
-      agent: { listAdapters: async () => agents, listSessions: async () => [] },
-    },
-  })
-  launcherComposition().clear()
-  await page.getByRole('button', { name: 'Open' }).click()
-  const dialog = page.getByRole('dialog', { name: 'New task' })
-  await expect.element(dialog.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
-  await userEvent.keyboard('Sort the goods{Enter}')
-  await expect.element(dialog).not.toBeInTheDocument()
-  // They see nothing of it yet, and try another key.
-  await userEvent.keyboard('{Enter}and the shelves{ArrowDown}')
-  await expect.element(dialog).not.toBeInTheDocument()
-  await expect.element(page.getByRole('button', { name: 'Open' })).not.toHaveFocus()
-  await expect.poll(() => launchTask.mock.calls.length).toBe(1)
-  expect(takeEarlyWords(launchTask.mock.calls[0]![0].taskId!)).toBe('and the shelves')
-  expect(launcherComposition().prompt.read().text).toBe('')
-})
+])(
+  'what somebody types on after a start that leads to $place is kept, and opens no other form',
+  async ({ address }) => {
+    await page.viewport(1000, 700)
+    const launchTask = vi.fn<(input: { taskId?: string }) => Promise<never>>(() => new Promise(() => {}))
+    const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+    const Opener = () => <button onClick={() => openLauncher()}>Open</button>
+    await openTestWindow({
+      address,
+      hosts: [launcherOverlay, { windows: ['main'], gates: 'inside', Component: Opener }],
+      pages: { 'task-detail': () => 'The task' },
+      client: {
+        app: { launchTask, listTasks: async () => [{ id: 'one', name: 'One', issueLinks: [], prLinks: [] } as never] },
+        agent: { listAdapters: async () => agents, listSessions: async () => [] },
+      },
+    })
+    launcherComposition().clear()
+    await page.getByRole('button', { name: 'Open' }).click()
+    const dialog = page.getByRole('dialog', { name: 'New task' })
+    await expect.element(dialog.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+    await userEvent.keyboard('Sort the goods{Enter}')
+    await expect.element(dialog).not.toBeInTheDocument()
+    // They see nothing of it yet, and try another key.
+    await userEvent.keyboard('{Enter}and the shelves{ArrowDown}')
+    await expect.element(dialog).not.toBeInTheDocument()
+    await expect.element(page.getByRole('button', { name: 'Open' })).not.toHaveFocus()
+    await expect.poll(() => launchTask.mock.calls.length).toBe(1)
+    expect(takeEarlyWords(launchTask.mock.calls[0]![0].taskId!)).toBe('and the shelves')
+    expect(launcherComposition().prompt.read().text).toBe('')
+  },
+)
 
 test('an agent that runs in a terminal by its settings starts without a prompt', async () => {
   await page.viewport(1000, 700)
