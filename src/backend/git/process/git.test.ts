@@ -135,6 +135,19 @@ test('a status leaves the index alone; it is refreshed once after a write', asyn
   await vi.waitFor(() => expect(indexFile()).not.toBe(before))
 })
 
+test('others commit while the index is being refreshed', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary({ refreshIndexAfterWrites: true })
+  const untilToldOtherwise = 'touch .git/reading; while [ -e .git/reading ]; do sleep 0.05; done; cat'
+  await repo.git('config', 'filter.slow.clean', untilToldOtherwise)
+  writeFiles(repo.path, { '.git/info/attributes': '* filter=slow' })
+  utimesSync(`${repo.path}/README.md`, 1, 1)
+  await t.provider.indexRefresher.refreshAfter(repo.path, async () => {})
+  await vi.waitFor(() => expect(existsSync(`${repo.path}/.git/reading`)).toBe(true))
+  await repo.git('-c', 'filter.slow.clean=cat', 'commit', '--allow-empty', '--message', 'Meanwhile')
+  rmSync(`${repo.path}/.git/reading`)
+})
+
 test('a fetch that needs a password fails without asking, and no token gets into errors or the log', async () => {
   using repo = await createRepository()
   using t = createTestLibrary()

@@ -222,6 +222,7 @@ export class Git {
   #admit(options: GitRunOptions, given: GitArgument[]): Command {
     const args = given.filter((arg) => typeof arg === 'string')
     const line = parseGitCommandLine([...(options.configs ?? []), ...args])
+    if (options.refreshesIndex) line.readOnly = false
     for (const path of pathsToTrust(options.cwd, line, options.env)) this.assertPathTrusted(path)
     return { options, args, line, text: `git ${args.join(' ')}` }
   }

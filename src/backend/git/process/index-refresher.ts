@@ -57,14 +57,10 @@ export class IndexRefresher {
     const refresh = async () => {
       const [then, now] = await Promise.all([writtenAt, readIndexTime(path)])
       if (then !== undefined && then === now && this.#git.isPathTrusted(path)) {
-        const options = { cwd: path, errors: 'ignore', selfMaintenance: true } as const
-        await this.#git.run(
-          { ...options, beforeIndexLockRetry: () => false },
-          'update-index',
-          '-q',
-          '--unmerged',
-          '--refresh',
-        )
+        const options = { cwd: path, errors: 'ignore', selfMaintenance: true, refreshesIndex: true } as const
+        // Not `update-index`: it holds the lock while it reads the files, and an agent's commit would fail meanwhile.
+        const brief = ['--porcelain', '--untracked-files=no', '--ignore-submodules', '--no-renames']
+        await this.#git.run(options, 'status', ...brief)
       }
     }
     worktree.timer = setTimeout(() => {
