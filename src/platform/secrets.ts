@@ -1,7 +1,8 @@
 import { createCipheriv, createDecipheriv, hash, randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import { Entry } from '@napi-rs/keyring'
 import { once } from '#common/collections/once.ts'
 import { LostKeyError } from '#common/server/lost-key-error.ts'
@@ -126,8 +127,7 @@ function createKeyringOwner(folder: string, readMachineId: () => string) {
 
 function replaceWhole(file: string, content: string | Uint8Array): void {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-  writeFileSync(`${file}.new`, content, { mode: 0o600, flush: true })
-  renameSync(`${file}.new`, file)
+  replacePrivateFileSync(file, content, { flush: true })
 }
 
 function readFileKey(folder: string): Buffer {

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import {
   acquireBackendDatabaseLock,
   BackendDatabaseOwnedError,
@@ -114,8 +115,7 @@ async function listenForStarts(addressFile: string, onSecondStart: SecondStart) 
   })
   server.unref()
   const { port } = server.address() as AddressInfo
-  writeFileSync(`${addressFile}.tmp`, JSON.stringify({ port, secret }), { mode: 0o600 })
-  renameSync(`${addressFile}.tmp`, addressFile)
+  replacePrivateFileSync(addressFile, JSON.stringify({ port, secret }))
   return server
 }
 

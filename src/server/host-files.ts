@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { serverFiles } from '#common/remote/server-files.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 
 type HostFile = keyof typeof serverFiles
 
@@ -35,13 +36,7 @@ export function openHostFiles(dataDir: string, schemaVersion: number): HostFiles
       return ''
     }
   }
-  /** Whole or not at all, and for the owner alone. */
-  const write = (name: HostFile, value: string | number) => {
-    const path = pathOf(name)
-    rmSync(`${path}.new`, { force: true })
-    writeFileSync(`${path}.new`, `${value}`, { mode: 0o600 })
-    renameSync(`${path}.new`, path)
-  }
+  const write = (name: HostFile, value: string | number) => replacePrivateFileSync(pathOf(name), `${value}`)
   const pid = String(process.pid)
 
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })

@@ -1,8 +1,9 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 export interface ExpiringToken {
@@ -49,8 +50,7 @@ export function createStoredToken({
   return {
     read: () => (known === undefined ? (known = load()) : known),
     write(token) {
-      writeFileSync(`${path}.partial`, secrets.encrypt(JSON.stringify(token)), { mode: 0o600 })
-      renameSync(`${path}.partial`, path)
+      replacePrivateFileSync(path, secrets.encrypt(JSON.stringify(token)))
       known = token
     },
     clear() {

@@ -1,9 +1,10 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasTexts } from '#common/json/checks.ts'
 import { parseJson } from '#common/json/read.ts'
 import { compareVersions } from '#common/text/version-order.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import { DataFolderError } from './storage-failures.ts'
 
 /** What a data folder says of the program that used it last. */
@@ -41,9 +42,7 @@ export function claimData(dataDir: string, { version, exePath }: { version: stri
   const minimumVersion = isStricter ? before.minimumVersion : oldestReader
   const stamp: DataStamp = { recordedVersion: version, minimumVersion, exePath }
   const text = JSON.stringify(stamp)
-  if (text === JSON.stringify(before)) return
-  writeFileSync(`${path}.tmp`, text, { mode: 0o600 })
-  renameSync(`${path}.tmp`, path)
+  if (text !== JSON.stringify(before)) replacePrivateFileSync(path, text)
 }
 
 /** Nothing for a stamp that can't be read: it must not keep a person from their data. */

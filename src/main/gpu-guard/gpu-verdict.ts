@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { finiteNumberOf, isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import { acquireBackendDatabaseLock } from '#backend/storage/backend-lock.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { readBootId, readStartTicks } from '../start/process-facts.ts'
@@ -106,17 +106,11 @@ function underLock<Result>(file: string, work: () => Result): Result | undefined
 function writeRecord({ file, route }: GpuVerdict, record: GpuRecord | undefined): boolean {
   const { [route]: _old, ...others } = readRoutes(file)
   const routes = record ? { ...others, [route]: record } : others
-  const temporary = `${file}.${process.pid}-${randomUUID()}.tmp`
   try {
-    if (Object.keys(routes).length === 0) {
-      rmSync(file, { force: true })
-    } else {
-      writeFileSync(temporary, JSON.stringify({ routes }))
-      renameSync(temporary, file)
-    }
+    if (Object.keys(routes).length === 0) rmSync(file, { force: true })
+    else replacePrivateFileSync(file, JSON.stringify({ routes }))
     return true
   } catch {
-    rmSync(temporary, { force: true })
     return false
   }
 }

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { finiteNumberOf, parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { profileDataFolder, windowListFolder } from './profile-folders.ts'
 
@@ -34,10 +35,8 @@ export function readWindowList(dataFolder: string): WindowList {
 
 /** Fails once the data folder is gone, and never brings it back. */
 export function writeWindowList(dataFolder: string, list: WindowList): void {
-  const file = fileOf(dataFolder)
   if (existsSync(dataFolder)) mkdirSync(windowListFolder(dataFolder), { recursive: true, mode: 0o700 })
-  writeFileSync(`${file}.tmp`, JSON.stringify(list), { mode: 0o600 })
-  renameSync(`${file}.tmp`, file)
+  replacePrivateFileSync(fileOf(dataFolder), JSON.stringify(list))
 }
 
 export const isWindowListWritten = (dataFolder: string): boolean => existsSync(fileOf(dataFolder))

@@ -1,8 +1,9 @@
 // oxlint-disable-next-line no-restricted-imports -- the files are our own
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 
 /** Each terminal session has a private folder: for its staged prompt, and for files that its program is pointed at. */
 export interface SessionFolders {
@@ -37,8 +38,8 @@ export function createSessionFolders(root: string): SessionFolders {
     },
     write(sessionId, name, content) {
       const path = pathOf(sessionId, name)
-      writePrivately(`${path}.tmp`, content)
-      renameSync(`${path}.tmp`, path)
+      mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+      replacePrivateFileSync(path, content)
       missing.delete(path)
       return path
     },

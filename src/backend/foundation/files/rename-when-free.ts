@@ -1,9 +1,12 @@
+import { renameSync } from 'node:fs'
 import { rename as renameNow } from 'node:fs/promises'
 import { sleep } from '../processes/sleep.ts'
 import { codeOf } from './error-codes.ts'
 
 const heldCodes = new Set<string | undefined>(['EACCES', 'EBUSY', 'EPERM'])
 const pausesMs = [20, 50, 100, 200, 500, 1000, 2000]
+/** Nothing else goes on in the process meanwhile. */
+const blockingPausesMs = pausesMs.slice(0, 5)
 
 /**
  * Renames a file or folder. Windows refuses that while a virus scanner reads what was just written, or another program the
@@ -26,4 +29,24 @@ export async function renameWhenFree(
     }
   }
   return rename(from, to)
+}
+
+/** `renameWhenFree` for callers that can't wait for a promise; it gives up sooner. */
+export function renameWhenFreeSync(
+  from: string,
+  to: string,
+  {
+    platform = process.platform,
+    rename = renameSync,
+  }: { platform?: NodeJS.Platform; rename?: (from: string, to: string) => void } = {},
+): void {
+  for (const pauseMs of platform === 'win32' ? blockingPausesMs : []) {
+    try {
+      return rename(from, to)
+    } catch (err) {
+      if (!heldCodes.has(codeOf(err))) throw err
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs)
+    }
+  }
+  rename(from, to)
 }

@@ -1,7 +1,11 @@
 import { randomBytes } from 'node:crypto'
+import { rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { renameWhenFree } from './rename-when-free.ts'
+import { renameWhenFree, renameWhenFreeSync } from './rename-when-free.ts'
+
+const partialPathOf = (path: string) =>
+  `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
 
 /** Whoever reads the file meanwhile gets the old one or the new one, whole. */
 export async function replaceFile(
@@ -10,13 +14,25 @@ export async function replaceFile(
   mode?: number,
   { flush = false } = {},
 ): Promise<void> {
-  const partial = `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
+  const partial = partialPathOf(path)
   await mkdir(dirname(path), { recursive: true })
   try {
     await writeFile(partial, content, { mode, flag: 'wx', flush })
     await renameWhenFree(partial, path)
   } catch (err) {
     await rm(partial, { force: true })
+    throw err
+  }
+}
+
+/** `replaceFile` for a small private file of ours, in a folder that is there. */
+export function replacePrivateFileSync(path: string, content: string | Uint8Array, { flush = false } = {}): void {
+  const partial = partialPathOf(path)
+  try {
+    writeFileSync(partial, content, { mode: 0o600, flag: 'wx', flush })
+    renameWhenFreeSync(partial, path)
+  } catch (err) {
+    rmSync(partial, { force: true })
     throw err
   }
 }

@@ -1,11 +1,12 @@
 // oxlint-disable-next-line no-restricted-imports -- the files are our own
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseJson } from '#common/json/read.ts'
 import { isSessionId } from '#common/records/session-id.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -85,13 +86,8 @@ export function createTerminalSubmissionRecovery({
   }
 
   function write(sessionId: string, attempts: SubmissionAttempt[]) {
-    const path = pathOf(sessionId)
-    if (attempts.length === 0) {
-      rmSync(path, { force: true })
-    } else {
-      writeFileSync(`${path}.partial`, JSON.stringify(attempts), { mode: 0o600 })
-      renameSync(`${path}.partial`, path)
-    }
+    if (attempts.length === 0) rmSync(pathOf(sessionId), { force: true })
+    else replacePrivateFileSync(pathOf(sessionId), JSON.stringify(attempts))
   }
 
   function store(sessionId: string, attempts: SubmissionAttempt[]) {

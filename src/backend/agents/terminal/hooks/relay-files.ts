@@ -1,6 +1,5 @@
-import { randomUUID } from 'node:crypto'
 // oxlint-disable-next-line no-restricted-imports -- the files are our own
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
@@ -8,6 +7,7 @@ import type { HookRelay } from '#backend/agents/adapters/members/hooks.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
 
 /** The files through which the relay and the back end find each other. Agents outlive a back end, and so do these. */
 export interface RelayFiles {
@@ -103,24 +103,7 @@ export function shellWord(word: string, platform = process.platform): string {
   return platform === 'win32' ? `"${plain}"` : `'${plain.replaceAll("'", `'\\''`)}'`
 }
 
-/** Whoever reads meanwhile gets the old file or the new one, whole. */
-export function writePrivateFile(
-  path: string,
-  content: string,
-  onCleanupFailure: (err: unknown) => void = (err) => {
-    throw err
-  },
-): void {
-  const partial = `${path}.${randomUUID()}.tmp`
+export function writePrivateFile(path: string, content: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  try {
-    writeFileSync(partial, content, { mode: 0o600, flag: 'wx' })
-    renameSync(partial, path)
-  } finally {
-    try {
-      rmSync(partial, { force: true })
-    } catch (err) {
-      onCleanupFailure(err)
-    }
-  }
+  replacePrivateFileSync(path, content)
 }

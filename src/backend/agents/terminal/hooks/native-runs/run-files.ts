@@ -46,9 +46,7 @@ export function createRunFiles(
     descriptorPath,
     stopWatching,
     writeDescriptor(runId: string, signed: JsonRecord): void {
-      writePrivateFile(descriptorPath(runId), JSON.stringify(signed), (err) => {
-        logger.warn('native hook temporary endpoint cleanup failed', { runId, err })
-      })
+      writePrivateFile(descriptorPath(runId), JSON.stringify(signed))
       watchLossFiles()
     },
     remove(runId: string): void {
