@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { open, rename, rm, type FileHandle } from 'node:fs/promises'
+import { open, rm, type FileHandle } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import type { SaveOutcome } from '#contract/desktop-channels/host-bridge.ts'
 import type { Page } from '#platform/page.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -38,7 +39,7 @@ export function createFileSaves({ dialog, app }: Pick<Shell, 'dialog' | 'app'>):
     save.stopWatching()
     try {
       await save.work.finally(() => save.file.close())
-      if (isComplete) await rename(save.partPath, save.path)
+      if (isComplete) await renameWhenFree(save.partPath, save.path)
     } finally {
       await rm(save.partPath, { force: true })
     }

@@ -1,9 +1,10 @@
-import { chmod, copyFile, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
+import { chmod, copyFile, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { downloadFile, requestSafely } from '#platform/updater/download.ts'
@@ -79,7 +80,7 @@ export async function installQmRelease(release: QmRelease): Promise<string> {
     await rm(join(cacheFolder, qmStampFile), { force: true })
     await copyFile(join(found.parentPath, name), partial)
     if (platform !== 'windows') await chmod(partial, 0o755)
-    await rename(partial, path)
+    await renameWhenFree(partial, path)
     await replaceFile(
       join(cacheFolder, qmStampFile),
       JSON.stringify({ env, platform, arch, version } satisfies QmStamp),

@@ -1,9 +1,10 @@
 import { createReadStream } from 'node:fs'
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
 import { randomUUID } from 'node:crypto'
 import type { FindSpeechModel } from '#common/records/speech-model.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { parseModelFileRequest, type ModelFileRequest } from '../resources/voice-files.ts'
 
 export interface ModelFilesOptions {
@@ -128,7 +129,7 @@ async function* storeWhileRead(source: ReadableStream<Uint8Array>, path: string)
     } finally {
       await file.close()
     }
-    await rename(partial, path)
+    await renameWhenFree(partial, path)
   } finally {
     await rm(partial, { force: true })
   }

@@ -6,7 +6,6 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
-  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -15,7 +14,7 @@ import {
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
-import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
+import { renameWhenFree, renameWhenFreeSync } from '#backend/foundation/files/rename-when-free.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import { currentLinkName, versionsFolderName, type Release } from './release.ts'
 
@@ -96,7 +95,7 @@ export function openInstallation({ root, version: running }: Release) {
       symlinkSync(isWindows ? folderOf(version) : join(versionsFolderName, version), next, 'junction')
       // Windows renames nothing over a folder link.
       if (isWindows) rmSync(link, { recursive: true, force: true })
-      renameSync(next, link)
+      renameWhenFreeSync(next, link)
       // Tells since when it is not started any more.
       utimesSync(folderOf(previous), new Date(), new Date())
     },

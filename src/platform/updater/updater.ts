@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { compareVersions } from '#common/text/version-order.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
 import { canListProcesses, readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
@@ -145,7 +146,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
       rmSync(partial)
       throw new Error('What was downloaded is not what the maker of this Orvane has signed.')
     }
-    renameSync(partial, file)
+    await renameWhenFree(partial, file)
     tell(file)
   }
 

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { constants, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, link, lstat, mkdir, open, realpath, rename, rm, stat, symlink } from 'node:fs/promises'
+import { copyFile, link, lstat, mkdir, open, realpath, rm, stat, symlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { maxAttachmentBytes, type InlineAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
 import { openOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isPlainFolderName, safeAttachmentFileName } from './attachment-names.ts'
 import { AttachmentMissingError, AttachmentTooLargeError } from './attachment-records.ts'
@@ -47,7 +48,7 @@ export async function storeAttachmentUpload(
     // Under a fixed name somebody may already look for the file, and must not find half of it.
     const writtenPath = dirName === undefined ? path : join(folder, temporaryPrefix + randomUUID())
     const sizeBytes = await writeContent(writtenPath, content, limitBytes, name)
-    if (writtenPath !== path) await rename(writtenPath, path)
+    if (writtenPath !== path) await renameWhenFree(writtenPath, path)
     return { path, sizeBytes }
   } catch (err) {
     await removeFolder(folder)
@@ -225,7 +226,7 @@ export async function copyIfMissing(source: string, target: string): Promise<boo
   try {
     await refuseOwnFile(source)
     await copyFile(source, partialPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    await rename(partialPath, target)
+    await renameWhenFree(partialPath, target)
     return true
   } catch (err) {
     await rm(partialPath, { force: true })

@@ -1,10 +1,11 @@
-import { lstat, mkdir, rename, rm, stat } from 'node:fs/promises'
+import { lstat, mkdir, rm, stat } from 'node:fs/promises'
 import { createHash, randomUUID } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '#common/server/coded-error.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import type { StagedFile } from '#common/tasks/launch.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import {
   copyIfMissing,
   removeStagedUpload,
@@ -103,7 +104,7 @@ async function keepOnce(path: string, folder: string): Promise<string> {
   try {
     if (await lstat(kept).catch(() => null)) return kept
     await mkdir(folder, { recursive: true, mode: 0o700 })
-    await rename(path, kept)
+    await renameWhenFree(path, kept)
     return kept
   } finally {
     await rm(dirname(path), { recursive: true, force: true })

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { mkdir, open, readdir, realpath, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
 import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { isRealFolder, openRegularFile, syncFolder } from './files.ts'
 import { parseLease, readLease, type LeaseReading, type RuntimeLease } from './lease.ts'
 import { leaseOwnerLiveness, type OwnerLivenessSources } from './lease-owner.ts'
@@ -62,7 +63,7 @@ export async function acquireRuntimeLease(runtimeRoot: string, request: LeaseReq
   const file = await open(draft, 'wx', 0o600)
   try {
     await file.writeFile(`${JSON.stringify(lease)}\n`).finally(() => file.close())
-    await rename(draft, leasePath)
+    await renameWhenFree(draft, leasePath)
   } catch (err) {
     await rm(draft, { force: true })
     throw err

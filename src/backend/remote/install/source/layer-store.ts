@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { PlatformKey } from '#common/remote/platform-key.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { makeTarballUnavailableError } from '../layers/layer-errors.ts'
 import { parseLayerManifest, presentManifestLayers, type ServerLayer } from '../layers/manifest.ts'
 import type { LayerOptions } from './build-source.ts'
@@ -37,7 +38,7 @@ export function createLayerStore({ address, cacheFolder, version, download }: La
     try {
       await download(addressOf(path), partial, options)
       await accept(partial)
-      await rename(partial, path)
+      await renameWhenFree(partial, path)
     } finally {
       await rm(partial, { force: true })
     }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { rename, rm } from 'node:fs/promises'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 
 /** In the names of files that were set aside. One that is still there was left by a replacement that was cut off. */
 export const backupMarker = '.orvane-backup-'
@@ -21,7 +22,7 @@ export async function renameWithBackup(moves: readonly FileMove[]): Promise<void
     if (isMoved) setAside.push(to)
   }
   try {
-    for (const { from, to } of moves) await rename(from, to)
+    for (const { from, to } of moves) await renameWhenFree(from, to)
   } catch (err) {
     for (const path of setAside) {
       await rm(path, { force: true }).catch(() => {})
