@@ -4,8 +4,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { renameWhenFree, renameWhenFreeSync } from './rename-when-free.ts'
 
-const partialPathOf = (path: string) =>
-  `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
+const partialPathOf = (path: string) => `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
 
 /** Whoever reads the file meanwhile gets the old one or the new one, whole. */
 export async function replaceFile(
