@@ -161,6 +161,8 @@ const unwantedFeatures = [
 /** Without updates, questions or news. It ends when the connection to us does. */
 const steadySwitches = [
   '--remote-debugging-pipe',
+  // Older browsers take our extension, which notifies without a window, only with it.
+  '--enable-unsafe-extension-debugging',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createApp } from '../app.ts'
@@ -23,6 +24,7 @@ import { chooseProfileFolder, findBrowser, readBrowserVersion } from './find-bro
 import { createGpu } from './gpu.ts'
 import { createIpc } from './ipc.ts'
 import { showMessageWindow } from './message-window.ts'
+import { createNoticeWorker, type NoticeWorker } from './notice-worker.ts'
 import { showNotification } from './notify.ts'
 import { createPageServer, nextDoor, type ServePage } from './page-server.ts'
 import { createPermissions } from './permissions.ts'
@@ -41,6 +43,8 @@ export interface ChromiumShellOptions {
 
 interface Running {
   browser: Browser
+  notices: NoticeWorker
+  close(): Promise<void>
   openWindow(): Promise<OpenedWindow>
   /** It ends now that its last window has closed. What it could not open, the next one does. */
   isRetired: () => boolean
@@ -94,7 +98,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     const started = await running?.catch(() => null)
     await Promise.all([retiring, joining])
     if (started) await endWindows()
-    await Promise.all([started?.browser.close(), guests?.close(), services?.close()])
+    await Promise.all([started?.close(), guests?.close(), services?.close()])
     server.close()
   }
   const app = createApp({
@@ -128,12 +132,18 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     }
     await retiring
     const port = await server.listen()
+    const profileFolder = chooseProfileFolder(browserPath, app.path('userData'))
     const browser = await startBrowser({
       path: browserPath,
-      profileFolder: chooseProfileFolder(browserPath, app.path('userData')),
+      profileFolder,
       switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
       firstPage: firstDoor,
     })
+    const notices = createNoticeWorker(browser, join(profileFolder, 'orvane-notices'))
+    const close = async () => {
+      await Promise.race([notices.end(), wait(lastWordsMs, undefined, { ref: false })])
+      await browser.close()
+    }
     let isRetired = false
     /**
      * Only a browser that starts without a window outlives its windows, and the first one starts with its window: that is
@@ -143,7 +153,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       if (!firstDoor || isStopping) return
       isRetired = true
       running = null
-      retiring = browser.close().then(() => void (retiring = null))
+      retiring = close().then(() => void (retiring = null))
       setTimeout(() => void (isStopping || start().catch(() => {})), restMs).unref()
     }
     void browser.ended.then((reason) => {
@@ -191,6 +201,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     let first = firstDoor ? browserWindows.open(firstDoor) : null
     const started: Running = {
       browser,
+      notices,
+      close,
       openWindow() {
         const opening = first ?? browserWindows.open()
         first = null
@@ -233,6 +245,11 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     message: (parent, message) => showMessageWindow(messages, parent, message),
     open: null,
     save: null,
+  }
+
+  const findSpeaker = async () => {
+    const page = pages().find((each) => each.url.startsWith(`${localOrigin}/`) && !each.crashed)
+    return page?.devtools ?? (await start()).notices.connect()
   }
 
   const openFirstWindow = async () => {
@@ -320,7 +337,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     dialog,
     clipboard: createClipboard(),
     microphone: createMicrophone(),
-    notify: async (notification) => (await services?.notify?.(notification)) ?? showNotification(pages(), notification),
+    notify: async (notification) =>
+      (await services?.notify?.(notification)) ??
+      (isStopping ? null : showNotification(await findSpeaker(), notification)),
     gpu: createGpu(async () => (await (running ?? firstStart.promise)).browser.session),
     guests,
     joinDesktop() {

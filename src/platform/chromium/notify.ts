@@ -1,17 +1,14 @@
-import { localOrigin, type NotificationOptions, type ShownNotification } from '../shell.ts'
-import type { ChromiumPage } from './chromium-page.ts'
+import type { Page } from '../page.ts'
+import type { NotificationOptions, ShownNotification } from '../shell.ts'
 
-/** Notifications are shown by the browser in the name of a local page. Without one there is nobody to speak for us. */
+/** The browser shows notifications in the name of `speaker`: a local page, or what stands in for one. */
 export async function showNotification(
-  pages: Iterable<ChromiumPage>,
+  speaker: Pick<Page['devtools'], 'send'>,
   { title, subtitle, body, silent = false, onClick, onClose }: NotificationOptions,
 ): Promise<ShownNotification | null> {
-  const page = [...pages].find((each) => each.url.startsWith(`${localOrigin}/`) && !each.crashed)
-  if (!page) return null
-
   const text = [subtitle, body].filter(Boolean).join('\n')
   type Answer<Value> = { result: { objectId?: string; value?: Value } }
-  const shown = (await page.devtools.send('Runtime.evaluate', {
+  const shown = (await speaker.send('Runtime.evaluate', {
     expression: `new Promise((shown, failed) => {
       const one = new Notification(${JSON.stringify(title)}, ${JSON.stringify({ body: text, silent })})
       one.ending = new Promise((end) => { one.onclick = () => end('click'); one.onclose = () => end('close') })
@@ -24,7 +21,7 @@ export async function showNotification(
   if (shown.exceptionDetails || !objectId) return null
 
   const call = (functionDeclaration: string) =>
-    page.devtools.send('Runtime.callFunctionOn', {
+    speaker.send('Runtime.callFunctionOn', {
       objectId,
       functionDeclaration,
       awaitPromise: true,
@@ -32,7 +29,7 @@ export async function showNotification(
     })
   const close = () => void call('function () { this.close() }').catch(() => {})
   void call('function () { return this.ending }')
-    // When the page goes, nobody hears of its notifications any more.
+    // When the speaker goes, nobody hears of its notifications any more.
     .catch((): Answer<string> => ({ result: {} }))
     .then((answer) => {
       if ((answer as Answer<string>).result.value === 'click') {
