@@ -35,13 +35,24 @@ export function recognizeSingleSignOn(stderr: string): GitCommandError | undefin
   })
 }
 
+/**
+ * What git printed about its access to the remote. A push that ends with the refs that it could not push had access, unless the
+ * connection broke: the lines before may be those of a hook, about some other host.
+ */
+export function readAccessOutput(stderr: string): string {
+  const hadAccess =
+    /^error: failed to push some refs to /m.test(stderr) && !/^fatal: the remote end hung up unexpectedly/m.test(stderr)
+  return hadAccess ? (stderr.match(/^ ! \[remote rejected\] .*/gm) ?? []).join('\n') : stderr
+}
+
 const refusedCredentials =
   /Authentication failed for|Permission denied \((?:publickey|password|keyboard-interactive)|returned error: 401/
 
 /** Credentials that were missing, unanswerable or refused. */
 export function recognizeAuthFailure(stderr: string): GitCommandError | undefined {
-  const recognized = recognizeUnansweredSignIn({ stderr }) ?? recognizeCredentialPromptFailure(stderr)
-  if (recognized || !refusedCredentials.test(stderr)) return recognized
+  const output = readAccessOutput(stderr)
+  const recognized = recognizeUnansweredSignIn({ stderr }) ?? recognizeCredentialPromptFailure(output)
+  if (recognized || !refusedCredentials.test(output)) return recognized
   const message = 'The remote refused the credentials. Check the saved password, token or SSH key, then try again.'
   return new GitCommandError('AUTH_FAILURE', message, { stderr })
 }

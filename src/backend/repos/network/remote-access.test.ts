@@ -9,6 +9,7 @@ import { GitError, RunError } from '#backend/git/process/errors.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { withGitOverHttp } from '#test/kit/hosts/git-over-http.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
+import { createRepository } from '#test/kit/repositories.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { createRemoteAccess } from './remote-access.ts'
 
@@ -62,6 +63,27 @@ test('a push that the token may not make is made with the sign-in that git has',
     if (refused) throw refused
   })
   await expect(push).resolves.toBeUndefined()
+})
+
+test.each([
+  ['refuses the push', 1],
+  ['lets a push pass that the remote rejects', 0],
+])('a hook that %s runs once, whatever it says of other hosts', async (_what, exitCode) => {
+  using repo = await createRepository()
+  const remote = await repo.addRemote()
+  const words = 'returned error: 404\nfatal: Authentication failed for https://packages.example.com/'
+  const hooks = [
+    [repo.path, '.git/hooks/pre-push', `echo run >> runs; echo '${words}' >&2; exit ${exitCode}`],
+    [remote, 'hooks/pre-receive', 'exit 1'],
+  ] as const
+  for (const [folder, name, script] of hooks)
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const push = ['-C', repo.path, 'push', remote, 'main:new']
+  const pushing = accessWithToken({}).withAddress('https://github.com/ada/app.git', repo.path, 'user', (run) =>
+    git(push, { env: { ...process.env, ...run.env } }),
+  )
+  await expect(pushing).rejects.toMatchObject({ code: 'COMMAND_FAILED' })
+  expect(readFileSync(join(repo.path, 'runs'), 'utf8')).toBe('run\n')
 })
 
 test.each([

@@ -5,6 +5,7 @@ import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import {
   isSignInFailure,
   markAsSignInFailure,
+  readAccessOutput,
   recognizeCredentialPromptFailure,
   recognizeUnansweredSignIn,
 } from '../errors/sign-in-failures.ts'
@@ -101,7 +102,7 @@ export function createRemoteAccess({
       // No answer of the person could help while the provider's header is sent.
       return await run(provider.env, provider.coversAll ? 'unattended' : intent)
     } catch (failure) {
-      if (!refusedAccess.test(outputOf(failure))) throw failure
+      if (!refusedAccess.test(readAccessOutput(outputOf(failure)))) throw failure
       // The token has run out, or may do less than the person: git signs in as it would in a terminal.
       logger.info('a git host refused the provider credential; git signs in by itself', { path })
       return run(undefined, intent).catch((err: unknown) => {
