@@ -18,11 +18,12 @@ const dotFolder = /(?:^|\/)\.[^/]+\//
 /** Text that programs write, and write again when it is gone. */
 const rewritten = /\.(?:log|tsbuildinfo|map|pid|d|aux|toc|out)\b|[-.]lock\b|cache|coverage/i
 /**
- * So code generators begin what they write beside the sources. "Do not modify" is no such mark: it also stands above
- * local settings that people add their keys to.
+ * Code generators begin what they write beside the sources with such a comment. Notes and settings may have one, too, that
+ * is about other files, or stands above what people have added.
  */
-const generatedMark = /@generated\b|generated[^]{0,200}do not edit|do not edit[^]{0,200}generated/i
+const generatedMark = /^\s*(?:\/\/|\/?\*|#).*(?:@generated\b|generated.*do not edit|do not edit.*generated)/im
 const generatedMarkWithin = 1000
+const sourceFile = /\.(?:[cm]?[jt]sx?|pyi?|go|rs|java|kt|swift|dart|cs|cc|cpp|h|php|rb)$/i
 
 /** Databases and dumps of them. */
 const dataFile = /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak)(?:\.(?:gz|bz2|xz|zst|zip))?$/i
@@ -73,7 +74,7 @@ async function isWrittenOnlyHere(lib: GitLibrary, path: string, main: string, fi
     readOutsideFile(join(folder, file), { maxBytes: maxWrittenBytes }).catch(() => undefined)
   const content = await read(path)
   if (!content?.length || content.includes(0)) return false
-  if (generatedMark.test(content.toString('latin1', 0, generatedMarkWithin))) return false
+  if (sourceFile.test(file) && generatedMark.test(content.toString('latin1', 0, generatedMarkWithin))) return false
   const isCompiled = /\.jsx?$/.test(file) && (await exists(join(path, file.replace(/\.js(x?)$/, '.ts$1'))))
   if (isCompiled || (await read(main))?.equals(content)) return false
   // Also a copy of a committed file, as of an example of the settings.

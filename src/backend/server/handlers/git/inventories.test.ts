@@ -380,7 +380,7 @@ test('a worktree stays while a repository in one of its ignored folders holds wo
 
 test('a worktree stays while a file that git ignores was written only there', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
-  const ignores = '.env*\n*.log\n*.js\n*.local\n*.o\n*.pb.go\nbuild/\n'
+  const ignores = '.env*\n*.log\n*.js\n*.local*\n*.o\n*.pb.go\nbuild/\n'
   await repository.commit({ '.gitignore': ignores, 'env.example': 'PORT=1', 'cart.ts': '' })
   const { at } = await addWorktree('topic')
   const settings = { '.env': 'KEY=mine', 'app/.env.test': 'shared' }
@@ -397,8 +397,10 @@ test('a worktree stays while a file that git ignores was written only there', as
   })
   const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
   expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
-  writeFiles(at, { '.env': 'KEY=theirs', 'app/notes.local': 'd' })
-  expect(await inspect()).toMatchObject({ uncommittedFiles: 2, ignoredFiles: ['.env', 'app/notes.local'] })
+  const aboutOthers = 'The files in app/api are generated. Do not edit them.'
+  writeFiles(at, { '.env': 'KEY=theirs', 'app/notes.local': 'd', 'AGENTS.local.md': aboutOthers })
+  const ignoredFiles = ['.env', 'AGENTS.local.md', 'app/notes.local']
+  expect(await inspect()).toMatchObject({ uncommittedFiles: 3, ignoredFiles })
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
   expect(existsSync(join(at, '.env'))).toBe(true)
 })
