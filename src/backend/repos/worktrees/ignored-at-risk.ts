@@ -69,7 +69,8 @@ export async function listIgnoredAtRisk(
 }
 
 async function isWrittenOnlyHere(lib: GitLibrary, path: string, main: string, file: string): Promise<boolean> {
-  if (file.endsWith('/') || dotFolder.test(file) || rewritten.test(basename(file))) return false
+  const name = basename(file)
+  if (file.endsWith('/') || (!noteFile.test(name) && (dotFolder.test(file) || rewritten.test(name)))) return false
   const read = (folder: string) =>
     readOutsideFile(join(folder, file), { maxBytes: maxWrittenBytes }).catch(() => undefined)
   const content = await read(path)

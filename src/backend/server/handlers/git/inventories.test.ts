@@ -446,7 +446,8 @@ test('a worktree stays while an ignored database or folder of uploads is nowhere
 
 test('a worktree stays while notes in an ignored folder are nowhere else', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
-  await repository.commit({ '.gitignore': 'notes/\n.scratch/\n.pytest_cache/\nlibrary/\nbuild/' })
+  const ignores = 'notes/\n.scratch/\n.plans/*.md\n.pytest_cache/\nlibrary/\nbuild/'
+  await repository.commit({ '.gitignore': ignores, '.plans/.gitkeep': '' })
   const { at } = await addWorktree('topic')
   const copied = { 'notes/shared.md': 'shared' }
   writeFiles(path, copied)
@@ -454,8 +455,9 @@ test('a worktree stays while notes in an ignored folder are nowhere else', async
   writeFiles(at, { ...copied, 'library/README.md': 'a', '.pytest_cache/about.md': 'b', 'build/guide.md': 'c' })
   const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
   expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
-  writeFiles(at, { '.scratch/TODO.md': 'mine', 'notes/cart/cache-plan.md': 'mine' })
-  expect(await inspect()).toMatchObject({ ignoredFiles: ['.scratch/TODO.md', 'notes/cart/cache-plan.md'] })
+  const mine = ['.plans/cache.md', '.scratch/TODO.md', 'notes/cart/cache-plan.md']
+  writeFiles(at, Object.fromEntries(mine.map((name) => [name, 'mine'])))
+  expect(await inspect()).toMatchObject({ ignoredFiles: mine })
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
   expect(existsSync(join(at, '.scratch/TODO.md'))).toBe(true)
 })
