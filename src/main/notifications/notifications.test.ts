@@ -79,7 +79,13 @@ test('a group shows its last notification alone, until it is withdrawn', async (
   await show('B', { groupKey: 'g' })
   await show('C', { groupKey: 'g' }, 'far')
   notifications.withdraw('local', 'g')
-  expect(desktop.closed).toEqual(['A', 'B'])
+  await expect.poll(() => desktop.closed).toEqual(['A', 'B'])
+
+  // The desktop takes its time to show it.
+  const showing = show('D', { groupKey: 'g' })
+  notifications.withdraw('local', 'g')
+  await showing
+  await expect.poll(() => desktop.closed.at(-1)).toBe('D')
 })
 
 test('the notice of a question goes when that is answered, also without the page that has shown it', async () => {
@@ -90,7 +96,7 @@ test('the notice of a question goes when that is answered, also without the page
   events.emit('state-changed', { id: 's', state: 'waiting' } as SessionRecord)
   expect(desktop.closed).toEqual([])
   events.emit('state-changed', { id: 's', state: 'running' } as SessionRecord)
-  expect(desktop.closed).toEqual(['Deploy?'])
+  await expect.poll(() => desktop.closed).toEqual(['Deploy?'])
 })
 
 test.each([

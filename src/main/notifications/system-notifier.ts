@@ -30,7 +30,7 @@ export function createDesktopNotifications(
   // The person is in a main window of that machine, and sees there what happens.
   { isWatched, ...outlet }: NotificationOutlet & { isWatched: (machine: string) => boolean },
 ): DesktopNotifications {
-  const groups = new Map<string, ShownNotification>()
+  const groups: NotificationGroups = new Map()
   /** What was shown lately, or is about to be. */
   const recent = new Map<string, { at: number; isShown: Promise<boolean> }>()
 
@@ -51,35 +51,44 @@ export function createDesktopNotifications(
       if (!(await isShown)) recent.delete(key)
       return isShown
     },
-    withdraw: (machine, groupKey) => groups.get(JSON.stringify([machine, groupKey]))?.close(),
+    withdraw: (machine, groupKey) => withdraw(groups, JSON.stringify([machine, groupKey])),
   }
 }
 
+/** The last notification of each group, which the desktop may still be about to show. */
+type NotificationGroups = Map<string, Promise<ShownNotification | null>>
+
+const withdraw = (groups: NotificationGroups, groupKey: string) =>
+  void groups.get(groupKey)?.then((shown) => shown?.close())
+
 /** Takes the place of the group's last notification. Answers whether the desktop shows it. */
 export async function showNativeNotification(
-  groups: Map<string, ShownNotification>,
+  groups: NotificationGroups,
   { notify, logger }: NotificationOutlet,
   { title, body, subtitle, silent = false, actions = [] }: NotificationRequest,
   groupKey: string | null,
   answers: NotificationAnswers,
 ): Promise<boolean> {
-  let shown: ShownNotification | null = null
-  try {
-    if (groupKey !== null) groups.get(groupKey)?.close()
-    shown = await notify({
-      title,
-      ...(body !== undefined && { body }),
-      ...(subtitle !== undefined && { subtitle }),
-      silent,
-      actions,
-      ...answers,
-      onClose() {
-        if (groupKey !== null && groups.get(groupKey) === shown) groups.delete(groupKey)
-      },
-    })
-  } catch (err) {
-    logger.warn('failed to show notification', { err: String(err) })
+  const forget = () => {
+    if (groupKey !== null && groups.get(groupKey) === showing) groups.delete(groupKey)
   }
-  if (shown && groupKey !== null) groups.set(groupKey, shown)
-  return shown !== null
+  const showing = notify({
+    title,
+    ...(body !== undefined && { body }),
+    ...(subtitle !== undefined && { subtitle }),
+    silent,
+    actions,
+    ...answers,
+    onClose: forget,
+  }).catch((err: unknown) => {
+    logger.warn('failed to show notification', { err: String(err) })
+    return null
+  })
+  if (groupKey !== null) {
+    withdraw(groups, groupKey)
+    groups.set(groupKey, showing)
+  }
+  const isShown = (await showing) !== null
+  if (!isShown) forget()
+  return isShown
 }
