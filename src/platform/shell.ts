@@ -104,6 +104,8 @@ export interface NotificationOptions {
   subtitle?: string
   body?: string
   silent?: boolean
+  /** Leads where the click does. Windows opens it, and tells nobody of the click. */
+  link?: string | undefined
   /** The texts of buttons. A desktop without them shows none. */
   actions?: readonly string[]
   onClick?: () => void

@@ -3,6 +3,7 @@ import type { SystemNotifier } from '#backend/server/host/host-ports.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { Page } from '#platform/page.ts'
 import type { DesktopContext } from '../desktop-context.ts'
+import { linkOf } from '../scheme/install-scheme.ts'
 import { localMachine } from '../windows/app-windows.ts'
 import type { DesktopShellState } from '../windows/shell-state.ts'
 import { routeOf } from '../windows/shown-target.ts'
@@ -64,6 +65,7 @@ export function installNotifications(desktop: DesktopContext): void {
           tellPage({ id })
         },
         onAction: (action) => tellPage({ id, action }),
+        link: machine === localMachine && target ? linkOf(shell, target) : undefined,
       })
       return { shown }
     },

@@ -10,6 +10,7 @@ import { createReplyReader } from '#backend/server/push/last-reply.ts'
 import { createNoticeSchedule } from '#backend/server/push/notice-schedule.ts'
 import { createNoticeWords, type WordsFor } from '#backend/server/push/notice-words.ts'
 import type { DesktopContext } from '../desktop-context.ts'
+import { linkOf } from '../scheme/install-scheme.ts'
 import { localMachine } from '../windows/app-windows.ts'
 import type { DesktopNotifications } from './system-notifier.ts'
 
@@ -45,7 +46,7 @@ export function followWithoutWindows(
         show({ key: groupKey, title, body, target }) {
           const silent = db.getSettingParsed(settings['notifications.sound'].key) === false
           const request = { id: randomUUID(), title, body, groupKey, silent }
-          const answers = { onClick: () => void windows.showTarget(target), onAction() {} }
+          const answers = { onClick: () => void windows.showTarget(target), onAction() {}, link: linkOf(shell, target) }
           void notifications.show(localMachine, request, answers)
         },
         withdraw: ({ key }) => notifications.withdraw(localMachine, key),

@@ -1,12 +1,12 @@
 import type { SystemNotification } from '#contract/requests/host.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { Shell, ShownNotification } from '#platform/shell.ts'
+import type { NotificationOptions, Shell, ShownNotification } from '#platform/shell.ts'
 
 export interface NotificationRequest extends SystemNotification {
   actions?: readonly string[]
 }
 
-export interface NotificationAnswers {
+export interface NotificationAnswers extends Pick<NotificationOptions, 'link'> {
   onClick: () => void
   onAction: (index: number) => void
 }

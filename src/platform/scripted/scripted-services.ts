@@ -7,8 +7,9 @@ import type { Hotkeys, MenuItem, Tray } from '../shell.ts'
 import { startHelper, type HelperCommand, type HelperMenuItem } from './helper-link.ts'
 import { macHelper } from './mac-helper.ts'
 import { windowsHelper } from './windows-helper.ts'
+import { createWindowsNotifications } from './windows-notifications.ts'
 
-/** Tray and keys of a desktop that offers them to scripts alone. Notifications there are the browser's. */
+/** What a desktop offers to scripts alone. A Mac's notifications are the browser's. */
 export function startScriptedServices(
   logger: ScopedLogger,
   command: HelperCommand = process.platform === 'darwin' ? macHelper : windowsHelper(),
@@ -100,7 +101,8 @@ export function startScriptedServices(
     },
   }
 
-  return { tray: createTray, hotkeys, notify: null, setLauncherCount: null, close: async () => helper.close() }
+  const notify = process.platform === 'win32' ? createWindowsNotifications(logger) : null
+  return { tray: createTray, hotkeys, notify, setLauncherCount: null, close: async () => helper.close() }
 }
 
 const encodeLargest = (images: readonly Picture[]) => encodePng(images.at(-1)!).toString('base64')
