@@ -31,8 +31,12 @@ test('a helper shows tray and menu and holds keys, and one that dies is replaced
   await expect.poll(() => done).toEqual(expect.arrayContaining(['click', 'quit', 'key']))
 })
 
-test('where the helper cannot run, no key is held and nobody waits', async () => {
+test('where the helper cannot run, no icon is shown, no key is held, and nobody waits', async () => {
   const services = startScriptedServices(createTestLogger(), { program: '/nowhere', args: [] })
+  const tray = await services.tray!([picture])
+  const changes: boolean[] = []
+  tray.onShownChanged((isShown) => changes.push(isShown))
+  await expect.poll(() => [tray.isShown(), changes]).toEqual([false, [false]])
   expect(await services.hotkeys!.register('Alt+N', () => {})).toBe(false)
   expect(await services.hotkeys!.register('Alt+M', () => {})).toBe(false)
   await services.close()

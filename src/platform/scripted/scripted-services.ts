@@ -14,7 +14,7 @@ export function startScriptedServices(
   logger: ScopedLogger,
   command: HelperCommand = process.platform === 'darwin' ? macHelper : windowsHelper(),
 ): DesktopServices {
-  const events = new Events<{ click: []; held: [ids: number[]] }>()
+  const events = new Events<{ click: []; held: [ids: number[]]; shown: [isShown: boolean] }>()
   let clicks = new Map<number, NonNullable<MenuItem['click']>>()
   const keys = new Map<string, { id: number; run: () => void }>()
   let lastId = 0
@@ -32,6 +32,11 @@ export function startScriptedServices(
     },
     logger,
   )
+  let hasIcon = true
+  void helper.gone.then(() => {
+    hasIcon = false
+    events.emit('shown', false)
+  })
 
   const describe = (item: MenuItem): HelperMenuItem => {
     const id = ++lastId
@@ -70,8 +75,8 @@ export function startScriptedServices(
         helper.send({ part: 'menu', items: items.map(describe) })
       },
       onClick: (listener) => events.on('click', listener),
-      isShown: () => true,
-      onShownChanged: () => () => {},
+      isShown: () => hasIcon,
+      onShownChanged: (listener) => events.on('shown', listener),
     }
   }
 
