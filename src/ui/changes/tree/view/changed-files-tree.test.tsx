@@ -47,7 +47,10 @@ function List({ paths, hidden, onOpen = () => {}, handle }: ListProps) {
           select={select}
           onOpen={onOpen}
           onShowFolder={() => setTimeout(() => setListed(true))}
-          parts={{ renderKey: () => '' }}
+          parts={{
+            renderKey: () => '',
+            actions: ({ path }, isTabStop) => <button tabIndex={isTabStop ? 0 : -1}>Stage {path}</button>,
+          }}
         />
       </div>
       <output>{selection.map(({ path }) => path).join(' ')}</output>
@@ -80,6 +83,13 @@ test('keys lead through thousands of files, and the focus outlasts scrolling', a
   expect(focused()).toBe('z2999.ts')
   await userEvent.keyboard('{Home}')
   await expect.poll(focused).toBe('src/')
+})
+
+test('Tab leads from a file to its actions', async () => {
+  await render(<List paths={['a.ts', 'b.ts']} handle={{ current: null }} />)
+  await row('a.ts').click()
+  await userEvent.keyboard('{ArrowDown}{Tab}')
+  await expect.element(page.getByRole('button', { name: 'Stage b.ts' })).toHaveFocus()
 })
 
 test('a file in a folder that is not listed yet is revealed once it is there', async () => {
