@@ -122,6 +122,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     items,
     surface,
     caret: () => selection.current(),
+    placeCaret,
     follow(item, range, quoted) {
       const file = fileOf(item)
       const scope = 'working' as const
@@ -135,6 +136,11 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     itemId,
     side: surface?.documents(itemId)?.kind === 'file' ? 'file' : side === 'deletions' ? 'old' : 'new',
   })
+
+  function placeCaret(itemId: string, side: CommentRange['side'], line: number) {
+    const caret = { line, column: 0 }
+    selection.set({ doc: sideOf(itemId, side), anchor: caret, active: caret })
+  }
 
   function focusDraft() {
     if (!draftPlace) return
@@ -200,7 +206,8 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       scope,
     })
     lines.choose(null)
-    selection.set(undefined)
+    // Whoever came by keyboard goes on from there.
+    if (selection.current()) placeCaret(itemId, range.side, range.endLine)
   }
 
   /** A click into the code only leaves a caret. */
@@ -208,6 +215,16 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const selected = selection.current()
     return selected !== undefined && comparePositions(selected.anchor, selected.active) !== 0
   }
+  /** What was picked last counts, and what was selected before is left. */
+  function pickLines(pick: LinePick | null) {
+    lines.choose(pick)
+    if (pick && hasSelectedText()) selection.set(undefined)
+  }
+  // Whoever selects something, or goes to the next change, has left the lines that were picked.
+  const leavePick = useEffectEvent(() => {
+    if (hasSelectedText()) lines.choose(null)
+  })
+  useEffect(() => selection.onChange(() => leavePick()), [selection])
 
   const isUnsaved = (id: string) => edits.editedItems().some(({ itemId }) => itemId === id)
 
@@ -242,7 +259,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
         const place = places.get(id)
         if (!place) return
         const { side, startLine: start, endLine: end } = place.placement
-        lines.choose({ id: place.itemId, range: { start, end, side, endSide: side } })
+        pickLines({ id: place.itemId, range: { start, end, side, endSide: side } })
       },
       openDraft: (itemId, range) => void openDraft(itemId, range),
     }
@@ -363,7 +380,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
         [threads],
       ),
       selectedLines: lines.pick,
-      onSelectedLinesChange: lines.choose,
+      onSelectedLinesChange: pickLines,
       options,
     },
   }

@@ -14,6 +14,8 @@ interface LinePickOptions {
   items: readonly ViewerItem[]
   surface: SelectionSurface | undefined
   caret: () => CodeSelection | undefined
+  /** What the person does next, such as an edit, begins at this line. */
+  placeCaret: (itemId: string, side: CommentRange['side'], line: number) => void
   /** Where lines went when the file changed. */
   follow: (item: ViewerItem, range: CommentRange, quoted: readonly string[]) => CommentPlacement
   /** Reads the lines between the hunks. Answers false when they can't be had. */
@@ -28,7 +30,7 @@ const singleLine = ({ itemId, side, line }: CodeRow): LinePick => ({
   range: { start: line, side, end: line, endSide: side },
 })
 
-export function useLinePick({ items, surface, caret, follow, readWhole }: LinePickOptions) {
+export function useLinePick({ items, surface, caret, placeCaret, follow, readWhole }: LinePickOptions) {
   const [pick, setPick] = useState<LinePick | null>(null)
   /** What the picked lines and those around them said, and of which state of the file. */
   const seen = useRef<{ item: ViewerItem; above: string[]; quoted: string[]; below: string[] }>(undefined)
@@ -137,6 +139,7 @@ export function useLinePick({ items, surface, caret, follow, readWhole }: LinePi
     choose(
       extend && pick ? { ...pick, range: { ...pick.range, end: next.line, endSide: next.side } } : singleLine(next),
     )
+    placeCaret(next.itemId, next.side, next.line)
     reveal(next)
     return true
   }
@@ -159,6 +162,7 @@ export function useLinePick({ items, surface, caret, follow, readWhole }: LinePi
       const next = current && rowAcross(rows, current, action.column)
       if (!next) return false
       choose(singleLine(next))
+      placeCaret(next.itemId, next.side, next.line)
       return true
     },
   }
