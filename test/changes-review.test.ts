@@ -73,16 +73,34 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
 
   await opened.showTask()
   await page.locator('[data-rail-row]').getByRole('button', { name: 'cart', exact: true }).click()
-  await page.locator('[data-item-path="src/cart.ts"]').click()
+  await page.locator('[data-item-path="src/cart.ts"]').waitFor()
+  await page.getByRole('textbox', { name: 'Prompt' }).focus()
+  await page.keyboard.press('Control+2')
+  await page.locator('[data-changed-files] :focus').waitFor()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
   const review = page.getByRole('dialog')
   const changed = review.locator('[data-line]', { hasText: 'total' })
   await changed.waitFor()
   await screenshot('opened')
 
-  // By the keys alone: to the change, and a comment on it.
+  const draftOn = (line: number) =>
+    page.locator('[data-review-draft]').getByRole('textbox', { name: `Comment on line ${line}` })
   await page.keyboard.press('F7')
+  const { x, y } = (await review.locator('[data-line="33"]').boundingBox())!
+  await page.mouse.click(x - 20, y + 5)
   await page.keyboard.press('c')
-  await page.locator('[data-review-draft]').getByRole('textbox', { name: 'Comment on line 31' }).waitFor()
+  await draftOn(33).waitFor()
+  await page.keyboard.press('Escape')
+  // By the keys alone: to the change, a line further and back, and a comment on it.
+  await page.keyboard.press('F7')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('c')
+  await draftOn(32).waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('c')
+  await draftOn(31).waitFor()
   await page.keyboard.type('Why this number?')
   await page.keyboard.press('Control+Shift+Enter')
   const thread = review.locator('[data-review-comment]')
