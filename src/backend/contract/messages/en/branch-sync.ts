@@ -19,6 +19,7 @@ export const branchSync = {
   'mergeTarget.saveFailed': 'Unable to change the merge target',
   'sync.announce.fetch': 'Fetched',
   'sync.announce.pull': 'Pulled',
+  'sync.announce.push': 'Pushed',
   'sync.areaLabel': 'Branch status',
   'sync.behindTarget': { one: '{count} commit behind', other: '{count} commits behind' },
   'sync.conflictAtLine': 'Conflict at line {line}',

@@ -19,6 +19,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'mergeTarget.saveFailed': 'No se pudo cambiar el destino de la fusión',
   'sync.announce.fetch': 'Fetch hecho',
   'sync.announce.pull': 'Pull hecho',
+  'sync.announce.push': 'Push hecho',
   'sync.areaLabel': 'Estado de la rama',
   'sync.behindTarget': { one: '{count} commit por detrás', other: '{count} commits por detrás' },
   'sync.conflictAtLine': 'Conflicto en la línea {line}',

@@ -33,4 +33,5 @@ test('a confirmed force push replaces the branch that it asked about, whatever i
   await page.getByRole('button', { name: 'Push' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Force push' }).click()
   await expect.poll(() => pushes).toEqual([undefined, { branch: 'login', force: true }])
+  await expect.element(page.getByText('Pushed', { exact: true })).toBeInTheDocument()
 })

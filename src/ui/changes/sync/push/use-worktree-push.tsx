@@ -4,6 +4,7 @@ import type { PushForceRequiredData } from '#common/git/error-codes.ts'
 import type { PublishTarget, PushOptions } from '#common/git/network.ts'
 import { finiteNumberOf, textOf } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf, errorDataOf, gitOutputOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -48,9 +49,11 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
   const { git } = useBackendClient()
   const [question, ask] = useState<Question | null>(publish ? { kind: 'publish', ...publish } : null)
   const [publishFailure, setPublishFailure] = useState<string>()
-  const { mutateAsync, isPending } = useMutation(
-    gitWriteOptions(path, (options: PushOptions | undefined) => git.push(path, ...(options ? [options] : []))),
-  )
+  const { mutateAsync, isPending } = useMutation({
+    ...gitWriteOptions(path, (options: PushOptions | undefined) => git.push(path, ...(options ? [options] : []))),
+    // Nothing but the button that goes shows it.
+    onSuccess: () => announceText(t('sync.announce.push')),
+  })
 
   async function publishAnew() {
     const [status, target] = await Promise.all([git.status(path), git.getPublishTarget(path)])
