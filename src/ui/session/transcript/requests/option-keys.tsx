@@ -21,6 +21,7 @@ export function optionIndexOf(event: NumberKeyEvent): number | undefined {
   const { key, target } = event
   const isWriting =
     target instanceof HTMLElement && target.matches('input:not([type=radio], [type=checkbox]), textarea')
-  const isPlain = !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || event.repeat || isWriting)
+  // Shift is allowed: French keyboards type their digits with it.
+  const isPlain = !(event.altKey || event.ctrlKey || event.metaKey || event.repeat || isWriting)
   return isPlain && /^[1-9]$/.test(key) ? Number(key) - 1 : undefined
 }

@@ -61,9 +61,11 @@ test('numbers answer a request that has the focus, and the transcript takes the 
   await userEvent.keyboard('2')
   await expect.element(button('Allow')).not.toHaveAttribute('aria-disabled')
   expect(answers).toEqual([])
-  ;(button('Deny').element() as HTMLElement).focus()
-  await userEvent.keyboard('2')
-  expect(answers).toEqual([{ kind: 'permission', optionId: 'yes', cacheForSession: true }])
+  const deny = button('Deny').element() as HTMLElement
+  deny.focus()
+  // As on a French keyboard.
+  deny.dispatchEvent(new KeyboardEvent('keydown', { key: '2', code: 'Digit2', shiftKey: true, bubbles: true }))
+  await expect.poll(() => answers).toEqual([{ kind: 'permission', optionId: 'yes', cacheForSession: true }])
 
   const resolved = { ...asked, resolved: true, selectedOptionId: 'yes' }
   await screen.rerender(<TestTranscript entries={[callOf(command), resolved]} agent={agent} />)
