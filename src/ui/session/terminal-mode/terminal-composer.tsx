@@ -1,5 +1,5 @@
 import { SquareTerminal } from 'lucide-react'
-import { useEffect, useMemo, useRef, type ReactNode } from 'react'
+import { useEffect, useMemo, type ReactNode, type RefObject } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -22,6 +22,7 @@ import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 import { TerminalPermission } from './terminal-permission.tsx'
 
 interface TerminalComposerProps {
+  composer: RefObject<PromptComposerHandle | null>
   prompting: TerminalPrompting
   hasComments: boolean
   /** The view is the one that the person works in: the composer takes the focus when that begins. */
@@ -35,6 +36,7 @@ interface TerminalComposerProps {
 
 /** Writes prompts that are typed into the agent's program. */
 export function TerminalComposer({
+  composer,
   prompting,
   hasComments,
   active,
@@ -45,7 +47,6 @@ export function TerminalComposer({
   const t = useTranslation()
   const client = useBackendClient()
   const { draft, prompts, session, uploader } = prompting
-  const composer = useRef<PromptComposerHandle>(null)
   const { isPreparing } = usePageValue(prompts.state)
   const isEmpty = useDraft(draft, isBlankDraft)
   const commands = useSlashCommands(session)
@@ -54,7 +55,7 @@ export function TerminalComposer({
     () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands),
     [client, id, repoId, worktreePath, commands],
   )
-  useEffect(() => bindAttaching(() => composer.current?.isPreparing() ?? false), [bindAttaching])
+  useEffect(() => bindAttaching(() => composer.current?.isPreparing() ?? false), [bindAttaching, composer])
   useComposerFocus(composer, active)
 
   const { actions, onSend, sendShortcut } = useSessionComposerActions({

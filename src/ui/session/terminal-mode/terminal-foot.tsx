@@ -13,6 +13,7 @@ import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useSessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
 import { useEarlyWords } from '#ui/session/composer/early-words.ts'
+import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { SessionHookHealth } from '#ui/session/status/hook-health.tsx'
 import {
   ProgramProcessRows,
@@ -75,6 +76,7 @@ export function TerminalFoot({
   const writes = useTakesPrompts(session)
   const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
   const showsComposer = useComposerShown(sessionId) && writes
+  const composer = useRef<PromptComposerHandle>(null)
 
   // A prompt that was begun, or put back, is never out of sight.
   useEffect(() => {
@@ -100,7 +102,10 @@ export function TerminalFoot({
   return (
     <ComposerArea confirm={controls.continueAsDialog}>
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={sessionId} active={active} />}
-      <SessionApprovals sessionId={sessionId} />
+      <SessionApprovals
+        sessionId={sessionId}
+        focusNext={() => (composer.current ? composer.current.focus() : focusTerminal())}
+      />
       <ActivityUnconfirmedCard session={session} />
       <PausedReportsCard session={session} />
       <TurnRetryCard session={session} />
@@ -113,6 +118,7 @@ export function TerminalFoot({
         <div>
           <TerminalDeliveryStrip sessionId={sessionId} placement="composer" />
           <TerminalComposer
+            composer={composer}
             prompting={prompting}
             hasComments={comments.length > 0}
             active={active}

@@ -273,7 +273,7 @@ test.each(modes)('approvals draw in %s', async (mode) => {
   const screen = await render(
     <TestPage agent={{ listPendingApprovals: async () => approvals }}>
       <main style={{ padding: 24, maxWidth: '46rem' }}>
-        <SessionApprovals sessionId={sessionId} />
+        <SessionApprovals sessionId={sessionId} focusNext={undefined} />
       </main>
     </TestPage>,
   )

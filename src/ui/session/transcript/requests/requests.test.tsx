@@ -310,11 +310,39 @@ test('the approval that a notification tells of is shown before the others', asy
   requestInPane<'approval'>(`approval:${sessionId}`, { approvalId: 'b', focus: 'stay' })
   await render(
     <TestPage agent={{ listPendingApprovals: async () => [approval, other] }}>
-      <SessionApprovals sessionId={sessionId} />
+      <SessionApprovals sessionId={sessionId} focusNext={undefined} />
     </TestPage>,
   )
   await expect.element(page.getByText('2 of 2')).toBeVisible()
   await expect.element(page.getByRole('heading')).toHaveTextContent('npm run build')
+})
+
+test('after an answer by key the numbers answer the next approval, and after the last one the focus goes on', async () => {
+  const resolved: string[] = []
+  const agent = {
+    listPendingApprovals: async () => [approval, { ...approval, id: 'b' }].filter(({ id }) => !resolved.includes(id)),
+    async resolveApproval(id: string) {
+      resolved.push(id)
+      return { status: 'running' as const }
+    },
+  }
+  const focusNext = vi.fn<() => void>()
+  await render(
+    <TestPage agent={agent}>
+      <SessionApprovals sessionId={sessionId} focusNext={focusNext} />
+    </TestPage>,
+  )
+  const isReadable = () => expect.element(button('Approve')).not.toHaveAttribute('aria-disabled')
+  await isReadable()
+  ;(button('Approve').element() as HTMLElement).focus()
+  await userEvent.keyboard('1')
+  await expect.element(page.getByText('1 of 2')).not.toBeInTheDocument()
+  await isReadable()
+  expect(focusNext).not.toHaveBeenCalled()
+  await userEvent.keyboard('1')
+  await expect.element(button('Approve')).not.toBeInTheDocument()
+  expect(resolved).toEqual(['a', 'b'])
+  expect(focusNext).toHaveBeenCalledOnce()
 })
 
 test('an approval that could not be carried out in the end is told', async () => {
@@ -325,7 +353,7 @@ test('an approval that could not be carried out in the end is told', async () =>
   }
   await render(
     <TestPage agent={agent} events={events}>
-      <SessionApprovals sessionId={sessionId} />
+      <SessionApprovals sessionId={sessionId} focusNext={undefined} />
       <Announcements />
     </TestPage>,
   )

@@ -76,7 +76,7 @@ export const ChatFoot = memo(function ChatFoot({
       <LoosePlanOffer />
       <PausedReportsCard session={session} />
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={id} active={active} />}
-      <SessionApprovals sessionId={id} />
+      <SessionApprovals sessionId={id} focusNext={undefined} />
       <RetryingCard session={session} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} isReasonSaid={isReasonSaid} />

@@ -1,9 +1,10 @@
 import { ShieldAlert, ShieldQuestion } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode, type Ref } from 'react'
 import type { PermissionChoice } from '#common/agents/permission-choices.ts'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import { severityOf } from '#common/approvals/rules.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { isUsingTouch } from '#ui/components/menus/keyboard-mode.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -23,11 +24,18 @@ import {
   type DecideApproval,
 } from './use-session-approvals.ts'
 
+interface SessionApprovalsProps {
+  sessionId: string
+  /** Takes the focus once the last request is answered, where there is no transcript that does. */
+  focusNext: (() => void) | undefined
+}
+
 /** What a session's agent wants to do outside of its own work, one request at a time. Nothing where it asks for nothing. */
-export function SessionApprovals({ sessionId }: { sessionId: string }) {
+export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps) {
   const t = useTranslation()
   const { requests, running, failures, decide, dismiss } = useSessionApprovals(sessionId)
   const [shownId, setShownId] = useState<string>()
+  const card = useRef<HTMLDivElement>(null)
   usePendingPaneRequest<'approval'>(`approval:${sessionId}`, [requests], ({ approvalId }) => {
     if (!requests.some(({ id }) => id === approvalId)) return false
     setShownId(approvalId)
@@ -41,6 +49,14 @@ export function SessionApprovals({ sessionId }: { sessionId: string }) {
   if (!request && running.length === 0 && failures.length === 0) return null
 
   const show = (next: number) => setShownId(requests[next]?.id)
+  const answer: DecideApproval = (...decision) => {
+    // The pressed button goes with its request. Keys for the next one must not end up in a terminal.
+    if (focusNext && !isUsingTouch()) {
+      if (requests.length > 1) card.current?.focus()
+      else focusNext()
+    }
+    return decide(...decision)
+  }
   return (
     <FocusTrackingSection
       label={t('approvals.label')}
@@ -63,7 +79,7 @@ export function SessionApprovals({ sessionId }: { sessionId: string }) {
         </div>
       ))}
       {request && (
-        <ApprovalCard approval={request} decide={decide}>
+        <ApprovalCard ref={card} approval={request} decide={answer}>
           {requests.length > 1 && (
             <ApprovalsPager
               pager={{
@@ -81,12 +97,13 @@ export function SessionApprovals({ sessionId }: { sessionId: string }) {
 }
 
 interface ApprovalCardProps {
+  ref: Ref<HTMLDivElement>
   approval: PendingApproval
   decide: DecideApproval
   children?: ReactNode
 }
 
-function ApprovalCard({ approval, decide, children }: ApprovalCardProps) {
+function ApprovalCard({ ref, approval, decide, children }: ApprovalCardProps) {
   const t = useTranslation()
   const { summary, details } = approvalFactsText(t, approval.facts)
   const isDestructive = severityOf(approval.facts) === 'destructive'
@@ -94,6 +111,8 @@ function ApprovalCard({ approval, decide, children }: ApprovalCardProps) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of the buttons in it
     <div
+      ref={ref}
+      tabIndex={-1}
       data-slot="confirmation"
       onKeyDown={pressByNumber}
       className={mergeClassNames(styles.card, isDestructive && styles.destructive)}
