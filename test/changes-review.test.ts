@@ -116,7 +116,10 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await review.getByRole('button', { name: 'Refresh' }).click()
   await isReadAgain
 
-  await changed.click()
+  // An edit begins at the line that the keys have led to, and for a removed one at what stands there now.
+  await review.getByRole('group', { name: 'Changes in cart' }).focus()
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Control+e')
   const isTyping = () =>
     page.evaluate(() => {
       let focused = document.activeElement

@@ -35,6 +35,7 @@ import {
 } from '#ui/changes/review/use-review-comment-controller.tsx'
 import type { CommentHome } from '#ui/session/transcript/requests/reviews/comment-home.ts'
 import type { Direction } from '../navigation/change-blocks.ts'
+import { carryLine } from '../navigation/change-map.ts'
 import { findShownPlace, type ShownPlace } from '../navigation/shown-line.ts'
 import { useChangeNavigation, type ChangeNavigationOptions } from '../navigation/use-change-navigation.ts'
 import { FileHead } from './file-head.tsx'
@@ -196,8 +197,14 @@ export function ChangesStack({
     if (known) return refuseEdit(item, known)
     if (target === undefined) return
     const selected = selection.current()
-    const { line = 1, column: character = 0 } = (selected?.doc.side === 'old' ? undefined : selected?.active) ?? {}
-    const refusal = await startEditing({ item, target, place: { line, character }, texts, edits })
+    const { line = 1, column = 0 } = selected?.active ?? {}
+    const file = fileOf(item.id)
+    // Where a line was removed, the edit begins at what stands there now.
+    const place =
+      selected?.doc.side === 'old'
+        ? { line: carryLine(line, undefined, file && shownDiffOf(file)), character: 0 }
+        : { line, character: column }
+    const refusal = await startEditing({ item, target, place, texts, edits })
     if (refusal) refuseEdit(item, refusal)
     else selection.set(undefined)
   }
