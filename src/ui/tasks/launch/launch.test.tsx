@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { LaunchTaskInput, LaunchTaskResult } from '#common/tasks/launch.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -11,6 +11,7 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
+import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
 import { noLaunchOverrides, restoreLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import { readStoredLaunchChoice, rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
@@ -168,6 +169,14 @@ test('while nobody knows whether a launch arrived, it is kept, and looked for be
   pendingLaunchStore.get('unsure')!.relaunch()
   await expect.poll(() => pendingLaunchStore.get('unsure')).toBeUndefined()
   expect([backEnd.tasks.length, deps.keepSeed.mock.calls.length]).toEqual([1, 0])
+})
+
+test('what somebody has typed on while a launch failed goes back to the launcher with its prompt', async () => {
+  const deps = depsFor(createBackEnd(['refuses']).app)
+  holdEarlyWords('failing')
+  await userEvent.keyboard('and the shelves')
+  startComposerLaunch(deps, requestOf('failing'), 'Cart', retry)
+  await expect.poll(() => deps.keepSeed.mock.calls).toEqual([[{ prompt: 'Mend the cart\n\nand the shelves' }]])
 })
 
 test('the next task is offered what this one starts with, and no older settings of its agent', async () => {

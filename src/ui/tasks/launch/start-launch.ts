@@ -1,5 +1,7 @@
 import type { LaunchTaskResult } from '#common/tasks/launch.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
+import { takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
 import { forgetLaunch, keepLaunch } from './kept-launches.ts'
@@ -21,7 +23,7 @@ export function startComposerLaunch(
 ): void {
   const { taskId, launch, repos, pendingClones, pasteRecords = [], effectiveStrategy = launch.strategy } = request
   const { toast, translate, reopenLaunch } = deps
-  const seed = retry.kind === 'launcher' ? retry.seed : undefined
+  let seed = retry.kind === 'launcher' ? retry.seed : undefined
   const item = launch.links?.find(({ kind }) => kind === 'issue' || kind === 'pr') ?? launch.issueLink
   rememberPendingLaunchInfo(taskId, {
     ...agentFacts(deps.queryClient, { adapterId: launch.adapterId, strategy: effectiveStrategy }),
@@ -35,6 +37,7 @@ export function startComposerLaunch(
   /** Takes the launch away. What the person wrote goes back to where they write tasks. */
   async function giveUp(): Promise<void> {
     pendingLaunchStore.remove(taskId)
+    seed &&= { ...seed, prompt: mergeTexts(seed.prompt ?? '', takeEarlyWords(taskId)) }
     isDraftAgain ||= seed !== undefined && (await deps.keepSeed(seed))
     release(!seed || isDraftAgain)
   }
