@@ -6,13 +6,13 @@ const modifierKey = /^(Alt|AltGraph|CapsLock|Control|Dead|Meta|Shift)$/
 
 /** By task, until its session has a composer. */
 const held = new Map<string, string>()
-let listening: AbortController | undefined
+let listening: { taskId: string; end: AbortController } | undefined
 
 /** Somebody has started a task, and has turned to nothing else since. */
 export const isWritingOn = (): boolean => listening !== undefined
 
 function stopListening(): void {
-  listening?.abort()
+  listening?.end.abort()
   listening = undefined
 }
 
@@ -23,7 +23,8 @@ function stopListening(): void {
 export function holdEarlyWords(taskId: string): void {
   stopListening()
   held.set(taskId, '')
-  listening = new AbortController()
+  const end = new AbortController()
+  listening = { taskId, end }
   const startedIn = document.activeElement
   function take(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, altKey } = event
@@ -38,7 +39,7 @@ export function holdEarlyWords(taskId: string): void {
     // The key that has started the task may still be held down.
     held.set(taskId, text.trimStart())
   }
-  const options = { capture: true, signal: listening.signal }
+  const options = { capture: true, signal: end.signal }
   window.addEventListener('keydown', take, options)
   window.addEventListener('pointerdown', stopListening, options)
 }
@@ -47,7 +48,7 @@ export function takeEarlyWords(taskId: string): string {
   const text = held.get(taskId)
   if (text === undefined) return ''
   held.delete(taskId)
-  stopListening()
+  if (listening?.taskId === taskId) stopListening()
   return text
 }
 

@@ -11,7 +11,7 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
-import { holdEarlyWords } from '#ui/session/composer/early-words.ts'
+import { holdEarlyWords, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { noLaunchOverrides, restoreLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import { readStoredLaunchChoice, rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
@@ -175,8 +175,11 @@ test('what somebody has typed on while a launch failed goes back to the launcher
   const deps = depsFor(createBackEnd(['refuses']).app)
   holdEarlyWords('failing')
   await userEvent.keyboard('and the shelves')
+  holdEarlyWords('next')
   startComposerLaunch(deps, requestOf('failing'), 'Cart', retry)
   await expect.poll(() => deps.keepSeed.mock.calls).toEqual([[{ prompt: 'Mend the cart\n\nand the shelves' }]])
+  await userEvent.keyboard('then')
+  expect(takeEarlyWords('next')).toBe('then')
 })
 
 test('the next task is offered what this one starts with, and no older settings of its agent', async () => {
