@@ -18,11 +18,15 @@ export const resolvePath = (base: string, ...paths: string[]): string => normali
 
 export const parentPath = (path: string): string => resolvePath(path, '..')
 
-/** The way from a folder to a path, empty for the folder itself; nothing for a path outside. Both are normalized. */
-export function pathBelow(folder: string, path: string): string | undefined {
+/**
+ * The way from a folder to a path, empty for the folder itself; nothing for a path outside. Both are normalized. On a Mac,
+ * git composes the accents of a name that it is given, while the disk may have them as letters of their own.
+ */
+export function pathBelow(folder: string, path: string, platform = process.platform): string | undefined {
+  if (platform === 'darwin') [folder, path] = [folder.normalize(), path.normalize()]
   const prefix = folder.endsWith('/') ? folder : `${folder}/`
   const head = `${path}/`.slice(0, prefix.length)
-  const matches = head === prefix || (process.platform !== 'linux' && head.toLowerCase() === prefix.toLowerCase())
+  const matches = head === prefix || (platform !== 'linux' && head.toLowerCase() === prefix.toLowerCase())
   return matches ? path.slice(prefix.length) : undefined
 }
 
