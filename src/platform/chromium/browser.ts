@@ -16,7 +16,7 @@ export interface Browser {
   version: string
   /** Opens an application window; its page appears among the browser's targets. */
   openWindow(url: string): void
-  /** Why the browser ended. */
+  /** Why the browser ended; `orderlyEnd` unless it failed or was killed. */
   ended: Promise<string>
   /** Lets the browser save what its pages stored, and ends it. */
   close(): Promise<void>
@@ -47,6 +47,7 @@ const closeTimeoutMs = 5_000
 const startTries = 20
 const retryDelayMs = 250
 const lastWordsMs = 500
+export const orderlyEnd = 'ended with code 0'
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })

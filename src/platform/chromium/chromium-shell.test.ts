@@ -349,6 +349,28 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect([wanted.mock.calls.length, shell.windows().length]).toEqual([1, 1])
   })
 
+  test('a browser that is quit in the Dock of a Mac stays away until the next window', async () => {
+    const other = createTestShell(pages)
+    onTestFinished(() => other.end())
+    const { shell } = other
+    await shell.start()
+    await shell.createWindow().opened
+    const crashed = vi.fn<() => void>()
+    shell.onCrashed(crashed)
+    const allClosed = new Promise<void>((resolve) => void shell.onAllWindowsClosed(resolve))
+    const processes = await shell.gpu!.processes()
+    const { platform } = process
+    try {
+      Object.defineProperty(process, 'platform', { value: 'darwin' })
+      process.kill(processes.find(({ type }) => type === 'browser')!.pid, 'SIGTERM')
+      await allClosed
+    } finally {
+      Object.defineProperty(process, 'platform', { value: platform })
+    }
+    expect([crashed.mock.calls, other.complaints]).toEqual([[], []])
+    await shell.createWindow().opened
+  })
+
   test("a new window or a link that macOS asks of our browser opens in the person's own, once", async () => {
     const other = createTestShell(pages)
     onTestFinished(() => other.end())

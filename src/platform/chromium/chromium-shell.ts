@@ -17,7 +17,7 @@ import { localOrigin, type Shell } from '../shell.ts'
 import { openUpdater } from '../updater/updater.ts'
 import type { ShellWindow, WindowOptions } from '../window.ts'
 import { watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
-import { startBrowser, type Browser } from './browser.ts'
+import { orderlyEnd, startBrowser, type Browser } from './browser.ts'
 import { createChromiumGuests } from './chromium-guests.ts'
 import { ChromiumWindow } from './chromium-window.ts'
 import { chooseProfileFolder, findBrowser, readBrowserVersion } from './find-browser.ts'
@@ -147,10 +147,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     let isRetired = false
     /**
      * Only a browser that starts without a window outlives its windows, and the first one starts with its window: that is
-     * faster. So the next one takes its place.
+     * faster. So the next one takes its place. On a Mac, every browser stays until somebody quits it.
      */
     const retire = () => {
-      if (!firstDoor || isStopping) return
+      if (!firstDoor || isStopping || process.platform === 'darwin') return
       isRetired = true
       running = null
       retiring = close().then(() => void (retiring = null))
@@ -161,7 +161,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       running = null
       spare = null
       for (const window of allWindows()) window.markClosed()
-      if (isStopping) return
+      // Whoever quits it in a Mac's Dock wants neither its windows back nor its icon.
+      const wasQuit = process.platform === 'darwin' && reason === orderlyEnd
+      if (isStopping || wasQuit) return
       logger.error('the browser ended', { reason })
       events.emit('crashed', reason)
     })
