@@ -13,8 +13,7 @@ export type UpstreamState = { kind: 'none' | 'gone' } | { kind: 'counts'; toPush
 export interface BaseCheck {
   target: string
   behind: number
-  /** Null where git cannot predict it. */
-  conflicts: boolean | null
+  conflicts: boolean
   files: string[]
 }
 

@@ -2,6 +2,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { BranchEvidence } from '#common/git/branch-inventory.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type {
+  BaseCheck,
   UpstreamState,
   WorktreeActivity,
   WorktreeInspection,
@@ -11,11 +12,12 @@ import type {
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { shortRefName } from '#backend/git/records/ref-names.ts'
+import type { BatchUpdatePorts } from '../batch/ports.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { describeUninspected, readWorkAtStake, type GuardedPlace } from '../worktrees/deletion-guard.ts'
 import { worktreeIdOf } from '../worktrees/worktree-entry.ts'
-import { checkAgainstBase } from './base-check.ts'
 import { readBranchFacts } from './branch-facts.ts'
 import { listBranchPullRequestLinks, readLatestActivity, toPullRequestOutcomes } from './checkout-activity.ts'
 import { findInventoryBase } from './inventory-base.ts'
@@ -43,8 +45,8 @@ function activityOf(guard: WorktreeDeletionGuard, liveSessions: number, isFinish
  * The worktrees of all repositories. Listing runs a few commands for each repository and none for a worktree; what
  * needs git in the worktree waits until a view asks to inspect it.
  */
-export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAccess'>) {
-  const { lib, db, git, events, logger, pullRequests, listLiveSessionPaths } = parts
+export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAccess'> & Pick<BatchUpdatePorts, 'sync'>) {
+  const { lib, db, git, events, logger, pullRequests, sync, listLiveSessionPaths } = parts
   const inspections = new Map<string, WorktreeInspection>()
   /** Also of worktrees that discovery has not given a row yet. */
   let listedRepoIds = new Map<string, string>()
@@ -104,6 +106,14 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
     return Promise.all(places.map(toEntry))
   })
 
+  /** As an update would go, which leaves out commits that the base has in another form. */
+  async function checkAgainstBase(path: string, branch: string): Promise<BaseCheck | null> {
+    const detected = await sync(path).detect(undefined, branch)
+    if (!detected?.target) return null
+    const { target, behind, conflicts, files } = detected
+    return { target: shortRefName(target), behind, conflicts, files }
+  }
+
   async function inspect(repo: RepositoryHandle, place: GuardedPlace): Promise<WorktreeInspection> {
     const inspectedAt = new Date().toISOString()
     const uninspected = describeUninspected(db, place)
@@ -114,7 +124,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
     }
     const [work, baseCheck] = await Promise.all([
       readWorkAtStake(lib, repo, place, true).catch(warn),
-      branch === null ? null : checkAgainstBase(lib.forRepo(place.path), branch).catch(warn),
+      branch === null ? null : checkAgainstBase(place.path, branch).catch(warn),
     ])
     const [guard] = await pullRequests.withBranchPullRequests([{ ...uninspected, ...work }])
     const inspection = { worktreeId, guard: guard!, baseCheck, inspectedAt }

@@ -186,6 +186,15 @@ test('the inventory lists at once, inspects on request, and names the repositori
   expect((await git.listWorktreeInventory({ forceRefresh: true })).entries[1]!.inspectedAt).toBeNull()
 })
 
+test('commits that the base has in a squashed one are no conflict', async () => {
+  const { git, addWorktree, squashMerge } = await openWithRemote()
+  const { id, commit } = await addWorktree('topic', { a: '1' })
+  await squashMerge('topic')
+  await commit({ a: '2' })
+  const [inspected] = await git.inspectWorktreeInventory([id])
+  expect(inspected!.baseCheck).toEqual({ target: 'origin/main', behind: 1, conflicts: false, files: [] })
+})
+
 test('every branch is listed against the base', async () => {
   const { git, repoId, repository, addWorktree } = await openWithRemote()
   await repository.git('branch', 'merged')
