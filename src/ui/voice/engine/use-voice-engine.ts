@@ -44,8 +44,8 @@ export function useVoiceEngine({ probe = true } = {}): VoiceEngineState {
   const whisper = useWhisperModel()
   const { result, isProbing } = usePageValue(gpuProbe)
   const models = usePageValue(modelStates)
-  // Whoever chose another engine has installed it.
-  const isNeeded = probe || (isVoiceEngine(stored) && stored !== 'whisper')
+  // Whoever chose another engine has installed it. Whisper, chosen on another device, may be missing on this one.
+  const isNeeded = probe || (isVoiceEngine(stored) && (stored !== 'whisper' || whisper.model === null))
   useEffect(() => {
     if (isNeeded) for (const engine of modelEngines) void refreshModel(engine)
   }, [isNeeded])

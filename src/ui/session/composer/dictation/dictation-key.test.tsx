@@ -42,7 +42,12 @@ test('the key for dictation writes nothing into the composer behind an earlier p
         getSessionHistory: async () => ({ epoch: 'log', lastSeq: 0, updates: [] }),
         getSessionCommands: async () => ({ commands: [] }),
       },
-      app: { getEditorDraft: async () => null, setEditorDraft: async () => null },
+      app: {
+        getEditorDraft: async () => null,
+        setEditorDraft: async () => null,
+        // Another device has installed it, and this one has no model.
+        getSettings: async () => [{ key: 'voice.engine', value: '"whisper"' }],
+      },
     },
   })
   await expect.element(page.getByRole('button', { name: 'Set up dictation' })).toBeVisible()
