@@ -4,6 +4,7 @@ import type { Samples } from '#ui/voice/workers/messages.ts'
 export type VoiceErrorKind =
   | 'permission-denied'
   | 'no-microphone'
+  | 'microphone-busy'
   | 'microphone-lost'
   | 'too-long'
   | 'model-missing'
@@ -88,6 +89,7 @@ export function micButtonState(
 
 const errorTexts: Record<Exclude<VoiceErrorKind, 'permission-denied'>, PlainMessageKey> = {
   'no-microphone': 'chat.voice.noMicrophone',
+  'microphone-busy': 'chat.voice.microphoneBusy',
   'microphone-lost': 'chat.voice.microphoneLost',
   'too-long': 'chat.voice.tooLong',
   'model-missing': 'chat.voice.modelMissing',

@@ -170,3 +170,11 @@ test('the sentence in which the speech detector dies can still be written', asyn
   const end = status.read()
   expect(end.state === 'error' && end.unwritten?.length).toBeGreaterThanOrEqual(2 * speech.length)
 })
+
+test('whoever cannot open the microphone is told that another program may have it', async () => {
+  stubVoice(() => ({}))
+  const getUserMedia = () => Promise.reject(new DOMException('Could not start audio source', 'NotReadableError'))
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } })
+  const { status } = dictate('push-to-talk', () => {})
+  await vi.waitFor(() => expect(status.read()).toMatchObject({ state: 'error', errorKind: 'microphone-busy' }))
+})

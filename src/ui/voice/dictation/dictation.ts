@@ -313,5 +313,6 @@ function kindOf(err: Error): VoiceErrorKind | undefined {
   if (err instanceof VoiceTimeoutError) return 'timed-out'
   if (!(err instanceof DOMException)) return 'model-failed'
   if (err.name === 'NotAllowedError') return 'permission-denied'
+  if (err.name === 'NotReadableError') return 'microphone-busy'
   return err.name === 'NotFoundError' ? 'no-microphone' : undefined
 }

@@ -16,6 +16,7 @@ export const voice = {
   'chat.voice.openMicSettings': 'Microphone settings',
   'chat.voice.openVoiceSettings': 'Voice settings',
   'chat.voice.noMicrophone': 'No microphone was found. Connect one, or choose another.',
+  'chat.voice.microphoneBusy': 'The microphone could not be opened. Another program, such as a call, may be using it.',
   'chat.voice.microphoneLost': 'The microphone was disconnected. What you said before stays in the prompt.',
   'chat.voice.tooLong': 'A dictation lasts up to 15 minutes. What you said until then stays in the prompt.',
   'chat.voice.modelMissing': 'The speech model is no longer there. Install it again.',

@@ -17,6 +17,8 @@ export const voice: TranslationOf<typeof english> = {
   'chat.voice.openMicSettings': 'Ajustes del micrófono',
   'chat.voice.openVoiceSettings': 'Ajustes de voz',
   'chat.voice.noMicrophone': 'No se ha encontrado ningún micrófono. Conecta uno o elige otro.',
+  'chat.voice.microphoneBusy':
+    'No se pudo abrir el micrófono. Puede que lo esté usando otro programa, como una llamada.',
   'chat.voice.microphoneLost': 'El micrófono se ha desconectado. Lo que dijiste antes sigue en el prompt.',
   'chat.voice.tooLong': 'Un dictado dura como máximo 15 minutos. Lo que hayas dicho hasta entonces sigue en el prompt.',
   'chat.voice.modelMissing': 'El modelo de voz ya no está. Vuelve a instalarlo.',
