@@ -116,7 +116,9 @@ test('a person installs a speech model at the microphone, dictates without the h
   await task.fill('First,')
   await speak()
   await picture(page, 'transcribing')
-  await expect.poll(() => task.textContent(), heard).toBe('First, read the fine manual')
+  await task.press('End')
+  await page.keyboard.type(' at once')
+  await expect.poll(() => task.textContent(), heard).toBe('First, read the fine manual at once')
   expect([...asked].filter((origin) => origin !== server.origin && origin !== 'null')).toEqual([])
 
   await addAgent(page, { name: 'Scripted', ...agent })

@@ -33,6 +33,8 @@ export interface Heard {
   streaming: boolean
   /** Nothing may be sent: the dictation was stopped for something else. */
   keepDraft: boolean
+  /** What stood in the prompt when the person stopped speaking. They may have written on since. */
+  draftThen?: string | undefined
 }
 
 /** The prompt that somebody speaks into. */
@@ -82,6 +84,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   let interruption: VoiceErrorKind | undefined
   let stream: MediaStream | undefined
   let heard: Samples | undefined
+  let draftThen: string | undefined
 
   function stopFor(reason: StopReason): void {
     keepsDraft ||= reason === 'keep-draft'
@@ -114,7 +117,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     if (text === '') return
     const command = readSpokenCommand(text)
     const stopListening = command === 'cancel' ? cancel : () => stopFor('keep-draft')
-    place.onHeard({ text, command, streaming, keepDraft: keepsDraft }, stopListening)
+    place.onHeard({ text, command, streaming, keepDraft: keepsDraft, draftThen }, stopListening)
   }
 
   async function open(): Promise<MediaStream> {
@@ -155,6 +158,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     const limit = setTimeout(() => interrupt('too-long'), maxRecordingMs)
     await Promise.race([stopped, failed]).catch(() => {})
     clearTimeout(limit)
+    draftThen = place.readDraft()
     handle.setPhase('transcribing')
     status.set({ state: 'transcribing' })
     const recording = await recorder.stop()

@@ -8,7 +8,7 @@ import { useLatest } from '../use-latest.ts'
 import type { DictationOutcome } from './dictation-ledger.ts'
 import { MicButton } from './mic-button.tsx'
 import { showDictation } from './placeholder-field.ts'
-import { planComposerCommand } from './plan-command.ts'
+import { insertSpoken, planComposerCommand } from './plan-command.ts'
 import { useDictationLedger } from './use-dictation-ledger.ts'
 
 export interface DictationButtonProps {
@@ -30,16 +30,14 @@ export function DictationButton({ draft, editor, root, target, disabled, onSend,
   const hotkeyScope = useDictationHotkeyScope()
   const latest = useLatest({ draft, disabled, onSend, onDictated: onDictated ?? learnWhenSent, stopBehavior })
 
-  function write({ text, command, streaming, keepDraft }: Heard, stopListening: () => void): void {
+  function write({ text, command, streaming, keepDraft, draftThen }: Heard, stopListening: () => void): void {
     const composer = latest.current
     // The person may have gone to another prompt by now.
     const isHere = composer.draft === draft && root.current !== null
     const canSubmit = isHere && !composer.disabled
-    const { text: before } = draft.read()
-    const separator = before === '' || /\s$/.test(before) ? '' : ' '
     const steps = planComposerCommand({
       command,
-      outcome: { kind: 'append', inserted: text, next: before + separator + text },
+      outcome: { kind: 'append', inserted: text, next: insertSpoken(text, draft.read().text, draftThen) },
       keepDraft,
       streaming,
       learn: isHere,

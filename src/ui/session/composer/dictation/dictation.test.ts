@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDictationLedger, type DictationOutcome } from './dictation-ledger.ts'
 import { voiceEngineOffers, type VoiceSetupState } from './engine-offers.ts'
-import { planComposerCommand, type DictationResult } from './plan-command.ts'
+import { insertSpoken, planComposerCommand, type DictationResult } from './plan-command.ts'
 
 const append = (inserted: string): DictationOutcome => ({ kind: 'append', inserted, next: inserted })
 const replace = (replaced: string, inserted: string): DictationOutcome => ({
@@ -51,6 +51,17 @@ test.each<{ name: string; given: Partial<DictationResult>; steps: string[] }>([
   { name: 'clear while the draft stays', given: { command: 'clear', keepDraft: true }, steps: [] },
 ])('what follows from $name', ({ given, steps }) => {
   expect(planComposerCommand({ ...result, ...given }).map(({ kind }) => kind)).toEqual(steps)
+})
+
+test.each([
+  { name: 'an empty prompt', spokenInto: '', now: '', next: 'spoken' },
+  { name: 'a text', spokenInto: 'First,', now: 'First,', next: 'First, spoken' },
+  { name: 'a text that is typed on', spokenInto: 'First,', now: 'First, and th', next: 'First, spoken and th' },
+  { name: 'the first words that are typed', spokenInto: '', now: 'and th', next: 'spoken and th' },
+  { name: 'a text that was changed', spokenInto: 'First,', now: 'Now, ', next: 'Now, spoken' },
+  { name: 'a text while more is heard', spokenInto: undefined, now: 'First, and', next: 'First, and spoken' },
+])('spoken words go into $name', ({ spokenInto, now, next }) => {
+  expect(insertSpoken('spoken', now, spokenInto)).toBe(next)
 })
 
 const setup: VoiceSetupState = {

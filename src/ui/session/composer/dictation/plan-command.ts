@@ -43,3 +43,16 @@ export function planComposerCommand({
     ...(submits ? [{ kind: 'submit', text: next } as const] : []),
   ]
 }
+
+/** Spoken words go behind what stood in the prompt when they were said. What was typed on since then stays whole. */
+export function insertSpoken(spoken: string, text: string, draftThen = text): string {
+  const end = text.startsWith(draftThen) ? draftThen.length : text.length
+  const [before, after] = [text.slice(0, end), text.slice(end)]
+  return [
+    before,
+    before === '' || /\s$/.test(before) ? '' : ' ',
+    spoken,
+    after === '' || /^[\s.,;:!?)]/.test(after) ? '' : ' ',
+    after,
+  ].join('')
+}
