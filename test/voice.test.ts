@@ -129,6 +129,8 @@ test('a person installs a speech model at the microphone, dictates without the h
   for (const round of [1, 2]) {
     await speak()
     await expect.poll(() => prompt.textContent(), heard).toBe('read the fine manual')
+    // Whoever pressed the button can write on, and send.
+    await composer.locator('.cm-content:focus').waitFor({ state: 'attached' })
     await prompt.fill('read the fine Manuel')
     await prompt.press('Enter')
     await expect.poll(() => conversation.getByText('I have read it.').count()).toBe(round + 1)

@@ -63,6 +63,7 @@ export function DictationButton({ draft, editor, root, target, disabled, onSend,
         onHeard: write,
       })}
       onHearing={(state) => editor.current && showDictation(editor.current.view, state)}
+      focusText={() => editor.current?.focus()}
     />
   )
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useState, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type RefObject } from 'react'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDictation, useVoiceSettingsPlace, type DictationSink } from '#ui/voice/dictation/use-dictation.ts'
@@ -28,10 +28,12 @@ interface MicButtonProps {
   openSink: () => DictationSink
   /** Null once the dictation is over. */
   onHearing: (state: HearingState | null) => void
+  /** Leads whoever is still at the button to the text, once the dictation is over. Null where somebody else does. */
+  focusText: (() => void) | null
 }
 
 /** Starts and stops a dictation. Without a speech model, it offers to install one. */
-export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: MicButtonProps) {
+export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing, focusText }: MicButtonProps) {
   const t = useTranslation()
   const [isSetupOpen, setSetupOpen] = useState(false)
   const engine = useVoiceEngine({ probe: isSetupOpen })
@@ -54,6 +56,13 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: 
     tell(isUnderWay ? { text: partial, listening: button.recording } : null)
   }, [isUnderWay, partial, button.recording])
 
+  const element = useRef<HTMLButtonElement>(null)
+  const leaveButton = useEffectEvent(() => {
+    // An Enter is meant to send the words by then, and would begin another dictation here.
+    if (document.activeElement === element.current) focusText?.()
+  })
+  useEffect(() => (isUnderWay ? () => leaveButton() : undefined), [isUnderWay])
+
   const press = () => {
     if (button.action === 'stop-recording') dictation.stop()
     else if (button.action === 'start-recording') dictation.start(openSink())
@@ -65,6 +74,7 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing }: 
   const label = t(button.tooltipKey)
   const trigger = (
     <ComposerToolButton
+      ref={element}
       iconOnly
       tooltip={label}
       aria-label={label}

@@ -95,6 +95,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
           onHeard: type,
         })}
         onHearing={setHearing}
+        focusText={null}
       />
     </>
   )
