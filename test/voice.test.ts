@@ -220,9 +220,18 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   })
   await page.reload()
 
+  await page.getByRole('button', { name: 'Set up dictation' }).click()
+  const kept = () =>
+    page.evaluate(async () => (await (await caches.open('transformers-cache')).keys()).map(({ url }) => url).join())
+  for (const path of hub.files.keys()) if (path.includes('decoder')) hub.stalled.add(path)
+  await page.getByRole('button', { name: 'Install Whisper' }).click()
+  await expect.poll(kept, heard).toContain('encoder')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(kept).toBe('')
+  hub.stalled.clear()
+
   const files = [...hub.files]
   hub.files.clear()
-  await page.getByRole('button', { name: 'Set up dictation' }).click()
   await page.getByRole('button', { name: 'Install Whisper' }).click()
   await page.getByText('Whisper could not be installed').waitFor()
   await picture(page, 'unreachable')

@@ -109,7 +109,7 @@ export async function checkWhisperHardware(
   const show = (percent: number | null) => whisperSetup.set({ phase: 'checking', op: 'check', size: null, percent })
   show(null)
   try {
-    const profile = await withWorker((worker) => measure(worker, saveGpuProfile, show)).finally(deleteMeasuredModel)
+    const profile = await withWorker((worker) => measure(worker, saveGpuProfile, show)).finally(deleteUninstalledFiles)
     whisperSetup.set(null)
     call('hardware check completion callback', onChecked, profile)
   } catch (err) {
@@ -183,7 +183,10 @@ export async function installWhisperModel(
     await whisperModel.refresh()
     call('install completion callback', onReady, record)
   } catch (err) {
-    if (err instanceof VoiceCancelledError) return whisperSetup.set(null)
+    if (err instanceof VoiceCancelledError) {
+      whisperSetup.set(null)
+      return deleteUninstalledFiles()
+    }
     pageLog('voice', `install (${size}) failed`, { err }, 'warn')
     show('error', null)
     call('install failure callback', onFailed, err as Error)
@@ -199,14 +202,14 @@ export async function deleteWhisperModel(): Promise<void> {
   await whisperModel.refresh()
 }
 
-/** No control would lead to the model that the hardware check has downloaded. */
-async function deleteMeasuredModel(): Promise<void> {
+/** No control would lead to what the hardware check, or an install that was cancelled, has downloaded. */
+async function deleteUninstalledFiles(): Promise<void> {
   try {
     const installed = await getWhisperRecordStore().get()
-    // An install that has ended the check needs its files.
+    // An install that has taken its place needs the files.
     if (!running) await deleteFilesExcept(installed)
   } catch (err) {
-    pageLog('voice', 'removing the model of the hardware check failed', { err }, 'warn')
+    pageLog('voice', 'removing the files of a speech model that is not installed failed', { err }, 'warn')
   }
 }
 
