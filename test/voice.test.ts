@@ -175,7 +175,11 @@ test('a person installs a speech model at the microphone, dictates without the h
   await expect.poll(() => conversation.getByText('I have read it.').count(), heard).toBe(4)
   await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
 
+  // Who is read to is not listened to: the microphone would hear the voice.
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
+  await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
   await conversation.getByRole('button', { name: 'Read aloud from here' }).last().click()
+  await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
   await expect.poll(voice.said).toEqual(['I have read it.'])
   await picture(page, 'reading')
   await voice.finish()

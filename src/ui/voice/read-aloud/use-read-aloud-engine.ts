@@ -5,6 +5,7 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { useChoiceSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
 import type { ReadAloudEngine } from '#ui/session/read-aloud/read-aloud-engine.ts'
+import { dictationController } from '#ui/voice/dictation/registration.ts'
 import { speakerKey } from '#ui/voice/engine/voice-settings.ts'
 import { nowReading } from './now-reading.ts'
 import type { VoiceOptions } from './speech-engine.ts'
@@ -36,11 +37,14 @@ export function useReadAloudEngine(): ReadAloudEngine | null {
   return useMemo(() => {
     if (!canSpeak()) return null
     return {
-      read: (request) =>
+      read(request) {
+        // The microphone would hear it, and the words would go into the prompt.
+        if (dictationController.read()?.phase !== 'transcribing') dictationController.stop('keep-draft')
         logFailure(
           'reading aloud',
           loadPlayer().then(({ readAloudPlayer }) => readAloudPlayer.read(request, options.current)),
-        ),
+        )
+      },
       stop: () => nowReading.read()?.stop(),
       follow(transcript) {
         let unfollow: (() => void) | undefined
