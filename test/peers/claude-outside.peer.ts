@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
 import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { defaultManagerTimes } from '#backend/agents/sessions/manager/manager-times.ts'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
@@ -41,7 +43,7 @@ const delegating: Dialect = (turn, response) => {
 }
 
 export default {
-  what: 'a conversation begun outside is found, read and resumed; its prompt cache and its sub-agent are shown',
+  what: 'a conversation begun outside is found, read and resumed, and may go on there; its cache and sub-agent are shown',
   async run() {
     const program = installPinned({ packageName: '@anthropic-ai/claude-code', version: '2.1.358', command: 'claude' })
     using repository = await createRepository()
@@ -53,12 +55,17 @@ export default {
     }
     await using orvane = await startOrvaneWith({ id, program, env })
     const { agent, app } = orvane.client
-    const outside = promisify(execFile)(program, ['--print', 'Begun outside'], {
-      cwd: repository.path,
-      env: { ...env, HOME: orvane.server.home, PATH: `${dirname(process.execPath)}:/usr/bin:/bin` },
-    })
-    outside.child.stdin!.end()
-    await outside
+    async function sayOutside(words: string, ...args: string[]) {
+      const run = promisify(execFile)(program, ['--print', words, ...args], {
+        cwd: repository.path,
+        env: { ...env, HOME: orvane.server.home, PATH: `${dirname(process.execPath)}:/usr/bin:/bin` },
+      })
+      run.child.stdin!.end()
+      await run
+    }
+    await sayOutside('Begun outside')
+    // A conversation of one prompt might be a script's.
+    await sayOutside('Still outside', '--continue')
 
     assert.deepEqual(await agent.listDiscoveredSessions(repository.path), { sessions: [] })
     await app.setSetting('externalSessions.enabled', 'true')
@@ -97,5 +104,18 @@ export default {
     const cacheOf = async () => (await agent.listSessions())[0]?.promptCache?.lastRequest
     assert.equal((await waitUntil(cacheOf, { what: 'a reading of the prompt cache' })).cacheRead, 100)
     console.log('  its prompt cache is read from the transcript')
+
+    // What is written sooner may be what the chat was sent.
+    await delay(defaultManagerTimes.lateWritesMs)
+    await sayOutside('Said meanwhile', '--resume', found.sessionId)
+    await agent.sendPrompt(sessionId, 'Back again')
+    const hasHeard = () =>
+      model.requests.some(({ body }) => /Said meanwhile.*Back again/.test(JSON.stringify(body.messages ?? '')))
+    await waitUntil(hasHeard, { what: 'a prompt to an agent that has heard it' })
+    const prompts = (await orvane.updatesOf(sessionId)).flatMap((update) =>
+      update.type === 'user_prompt' ? update.text : [],
+    )
+    assert.deepEqual(prompts.slice(-3), [`${delegateWord} a look`, 'Said meanwhile', 'Back again'])
+    console.log('  its resting agent hears what was said outside meanwhile')
   },
 } satisfies Peer

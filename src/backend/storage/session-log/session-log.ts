@@ -39,7 +39,7 @@ export interface SessionLogStore {
   readSessionUpdateLog(sessionId: string): { entries: LogEntry[]; textLength: number }
   getSessionUpdatesAfterRowId(sessionId: string, rowId: number): LogRow[]
   getSessionUpdatesByRowIds(sessionId: string, rowIds: number[]): LogRow[]
-  getLastSessionUpdate(sessionId: string, types: readonly SessionUpdate['type'][]): LogEntry | undefined
+  findLastSessionUpdate(sessionId: string, isWanted: (update: SessionUpdate) => boolean): LogEntry | undefined
   /** How full the agent's context was, where one of the latest entries tells. */
   getLastSessionUsage(sessionId: string): UsageUpdate | null
   /** Goes with the deletion of the session itself, too. */
@@ -80,10 +80,9 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
 
   const insert = db.prepare('INSERT INTO session_updates (session_id, at, update_json) VALUES (?, ?, ?)')
   const selectFirst = db.prepare('SELECT 1 FROM session_updates WHERE session_id = ? LIMIT 1')
-  const selectLastOfTypes = db.prepare<StoredRow>(`
-    SELECT id AS rowId, at, update_json AS json FROM session_updates
-    WHERE session_id = ? AND CASE WHEN json_valid(update_json) THEN update_json ->> 'type' END IN (SELECT value FROM json_each(?))
-    ORDER BY id DESC LIMIT 1`)
+  const selectBackwards = db.prepare<StoredRow>(
+    'SELECT id AS rowId, at, update_json AS json FROM session_updates WHERE session_id = ? ORDER BY id DESC',
+  )
   // Agents tell it at the end of each turn. Large rows are passed over unread.
   const selectLastUsage = db.prepare<{ json: string }>(`
     SELECT update_json AS json FROM session_updates
@@ -146,9 +145,12 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
     readSessionUpdateLog,
     getSessionUpdatesAfterRowId: (sessionId, rowId) => rows.parseAll(rows.after(sessionId, rowId)),
     getSessionUpdatesByRowIds: (sessionId, rowIds) => rows.parseAll(rows.byIds(sessionId, rowIds)),
-    getLastSessionUpdate(sessionId, types) {
-      const row = selectLastOfTypes.get(sessionId, JSON.stringify(types))
-      return (row && rows.parse(row)) ?? undefined
+    findLastSessionUpdate(sessionId, isWanted) {
+      for (const row of selectBackwards.iterate(sessionId)) {
+        const entry = rows.parse(row)
+        if (entry && isWanted(entry.update)) return entry
+      }
+      return undefined
     },
     getLastSessionUsage(sessionId) {
       const entry = parseJson(selectLastUsage.get(sessionId)?.json ?? '')

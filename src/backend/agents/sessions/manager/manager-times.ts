@@ -4,6 +4,8 @@ export interface ManagerTimes {
   rosterDelayMs: number
   /** Before each retry of a failed turn. There are as many retries as waits. */
   turnRetryWaitsMs: readonly number[]
+  /** After a turn that was stopped at once, for its agent to write down what it was sent. */
+  lateWritesMs: number
   /** An agent that could not tell its plan usage is not asked again for so long. */
   usageBackOffMs: number
   /** For a turn that is cancelled because the session stops. */
@@ -30,6 +32,7 @@ export interface ManagerTimes {
 export const defaultManagerTimes: ManagerTimes = {
   rosterDelayMs: 50,
   turnRetryWaitsMs: [15_000, 30_000, 60_000, 120_000, 300_000, 600_000, 900_000, 1_800_000],
+  lateWritesMs: 5000,
   usageBackOffMs: 300_000,
   cancelGraceMs: 3000,
   forcedStopMs: 3000,

@@ -18,7 +18,7 @@ export const deliveryGround = [
 
 export interface DeliveryNeighbours extends GroundPart<typeof deliveryGround> {
   prompts: Pick<Prompts, 'attachReferenceSnapshots' | 'handToChat' | 'promptContextOf'>
-  reconnecting: Pick<Reconnecting, 'requestReconnect'>
+  reconnecting: Pick<Reconnecting, 'replaceOutdatedAgent' | 'requestReconnect'>
   limits: Pick<LimitsPort, 'noteAcceptedSend'>
 }
 

@@ -31,6 +31,7 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
   if (composer && !live.terminal.has(id)) {
     prompt = { ...prompt, attachments: await prompts.attachReferenceSnapshots(id, prompt) }
   }
+  await reconnecting.replaceOutdatedAgent(id)
   while (changesHands(room, id)) await settleHandover(room, id)
 
   const terminal = live.terminal.get(id)

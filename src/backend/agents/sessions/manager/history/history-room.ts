@@ -11,6 +11,7 @@ export const historyGround = [
   'orbiters',
   'proveConversation',
   'storedLogs',
+  'times',
   'transcripts',
 ] as const
 

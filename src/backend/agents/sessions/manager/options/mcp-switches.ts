@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
-import { isOver, isResting } from '#common/session/state.ts'
+import { isOver } from '#common/session/state.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { isQuiet } from '../reconnect/restart-session.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import type { OptionsRoom } from './options-room.ts'
@@ -93,12 +94,6 @@ export async function reapplyMcpByReset(
     release()
   }
 }
-
-/** Nothing is lost when the agent is started anew. */
-export const isQuiet = (session: AcpAgentSession) =>
-  (isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn) &&
-  !session.hasParkedPrompts() &&
-  !session.hasBackgroundWork()
 
 const needsReset = ({ mcpSwitches, launchOverrides }: AcpAgentSession) =>
   !isDeepStrictEqual(mcpSwitches, launchOverrides.mcpServers ?? {})

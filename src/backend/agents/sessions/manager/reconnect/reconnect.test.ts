@@ -80,8 +80,9 @@ async function openWithTranscript(setup?: TestManagerSetup) {
   const note = (text: string) =>
     log.push({ seq: log.length + 1, update: { type: 'user_prompt', text }, at: new Date().toISOString() })
   const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
-  const transcripts = { ...noTranscriptFiles, read, locate: async () => '/no/file', readWhole: read }
-  const opened = await openSession({ ...setup, adapter: { externalTranscripts: {} }, options: { transcripts } })
+  const transcripts = { ...noTranscriptFiles, read, locate: async () => '/no/file.jsonl', readWhole: read }
+  const options = { transcripts, times: { lateWritesMs: 0 }, ...setup?.options }
+  const opened = await openSession({ ...setup, adapter: { externalTranscripts: {} }, options })
   const { manager, id, settled } = opened
   await manager.sendPrompt(id, { text: 'say one' })
   note('say one')
@@ -94,14 +95,41 @@ async function openWithTranscript(setup?: TestManagerSetup) {
 test('a chat that the person went on with outside of Orvane has those turns too, once', async () => {
   const opened = await openWithTranscript()
   const { manager, id, note, promptsIn } = opened
+  await setTimeout(2)
+  note('While it rested')
   for (const outside of ['Outside', 'Outside again']) {
     await manager.stopSession(id)
     await setTimeout(2)
     note(outside)
     await manager.reconnectSession(id)
   }
-  expect(promptsIn(opened)).toEqual(['say one', 'Outside', 'Outside again'])
+  expect(promptsIn(opened)).toEqual(['say one', 'While it rested', 'Outside', 'Outside again'])
 })
+
+test.each([
+  {
+    name: 'words from outside',
+    lateWritesMs: 0,
+    followers: 1,
+    prompts: ['Noted', 'say two', 'say three'],
+  },
+  { name: 'a late note of what it was sent', lateWritesMs: 60_000, followers: 0, prompts: ['say two', 'say three'] },
+])(
+  'an agent that rests beside $name is followed by $followers others',
+  async ({ lateWritesMs, followers, prompts }) => {
+    const opened = await openWithTranscript({ options: { times: { lateWritesMs } } })
+    const { manager, id, note, promptsIn, settled, starts } = opened
+    await setTimeout(2)
+    note('Noted')
+    for (const words of ['two', 'three']) {
+      await manager.sendPrompt(id, { text: `say ${words}` })
+      await waitUntil(() => transcript(opened, id).includes(`agent: ${words}`), { what: 'the answer' })
+      await settled(id, 'unread')
+    }
+    expect(promptsIn(opened)).toEqual(['say one', ...prompts])
+    expect(starts()).toBe(1 + followers)
+  },
+)
 
 test('it has them also when the machine was switched off while its agent rested', async () => {
   const { id, restart, db, note, promptsIn } = await openWithTranscript({ road: 'Orbiter' })

@@ -25,6 +25,7 @@ export const reconnectingGround = [
   'states',
   'storedLogs',
   'terminals',
+  'times',
   'transcripts',
   'unseen',
 ] as const
@@ -43,13 +44,15 @@ export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGr
     Stream,
     'bindTerminalConversation' | 'handleFreshConversation' | 'publishSession' | 'recordUpdates' | 'reportHeldEnd'
   >
-  stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'keepPicks' | 'stop'>
+  stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'isKeptAwake' | 'keepPicks' | 'stop'>
   prompts: Pick<Prompts, 'handFirstPrompt' | 'handToChat' | 'withWaitingPrompts'>
   starting: Pick<Starting, 'launchChat' | 'launchTerminal' | 'readRestoredSession' | 'reattachChatToOrbiter'>
   limits: Pick<LimitsPort, 'noteAcceptedSend'>
 }
 
 export const createReconnectingMemory = (states: SessionStates) => ({
+  /** The look for what was said outside that is under way. */
+  outdatedChecks: states.field<Promise<void>>('outdatedChecks'),
   /** The rewind that is under way. */
   rewinds: states.field<{ promptId: string; result: Promise<void> }>('rewinds'),
   /** The prompt id of the last rewind that succeeded. */

@@ -2,7 +2,7 @@ import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { relaunchOnBackgroundWorker } from './background-worker.ts'
 import { requestReconnect, reconnectNow, noteSignInRecovered } from './reconnect-session.ts'
 import { createReconnectingMemory, type ReconnectingNeighbours, type ReconnectingRoom } from './reconnecting-room.ts'
-import { restartSession, restartChat, endAgent } from './restart-session.ts'
+import { restartSession, replaceOutdatedAgent, restartChat, endAgent } from './restart-session.ts'
 import { rewindSession } from './rewind-session.ts'
 import { switchSessionStrategy } from './switch-strategy.ts'
 
@@ -12,6 +12,7 @@ const operations = {
   reconnectNow,
   noteSignInRecovered,
   restartSession,
+  replaceOutdatedAgent,
   restartChat,
   endAgent,
   rewindSession,

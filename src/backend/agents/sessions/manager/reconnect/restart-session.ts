@@ -1,9 +1,13 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { isResting } from '#common/session/state.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import { hasConversation } from '../records/stored-conversation.ts'
+import { hasOutsideTurns } from '../records/terminal-turns.ts'
 import { assertNotOutside } from '../registry/outside-conversations.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
 import { SessionClosedError, SessionNotFoundError } from '../session-errors.ts'
+import { wouldForget } from '../stopping/idle-sleep.ts'
 import { reconnectNow, type ReconnectOptions } from './reconnect-session.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
 
@@ -31,6 +35,42 @@ export async function restartSession(
 export async function restartChat(room: ReconnectingRoom, id: string, overrides?: LaunchOverrides): Promise<void> {
   await holdForRestart(room, id, (stops) => stopAndReconnect(room, id, overrides, { stops }))
 }
+
+/**
+ * The person may have gone on with the conversation in the program itself while the chat's agent rested here. That agent
+ * would answer from what it knew before, so another one takes its place, which reads the whole. Prompts that come at the
+ * same time wait together, and so keep their order.
+ */
+export function replaceOutdatedAgent(room: ReconnectingRoom, id: string): Promise<void> {
+  const { logger, memory } = room
+  const running = memory.outdatedChecks.get(id)
+  if (running) return running
+  const check = restartIfOutdated(room, id)
+    .catch((err: unknown) => logger.warn('an agent may not know what was said outside', { sessionId: id, err }))
+    .finally(() => memory.outdatedChecks.delete(id))
+  memory.outdatedChecks.set(id, check)
+  return check
+}
+
+async function restartIfOutdated(room: ReconnectingRoom, id: string): Promise<void> {
+  const { db, live, operations, stopping } = room
+  const chat = live.acp.get(id)
+  const row = db.getSessionMetadata(id)
+  // A log that could not be stored lacks what the agent knows.
+  const mayRestart = () => chat !== undefined && operations.owns(id, chat) && chat.canPersistHistory && isQuiet(chat)
+  // Whoever has the gate gives the session another agent, or waits for this prompt.
+  if (!row || !mayRestart() || operations.gate.busy(id) || !(await hasOutsideTurns(room, row))) return
+  if (wouldForget(chat) || (await stopping.isKeptAwake(id, Date.now()))) return
+  await holdForRestart(room, id, async (stops) => {
+    if (mayRestart()) await stopAndReconnect(room, id, undefined, { stops })
+  })
+}
+
+/** Nothing is lost when the agent is started anew. */
+export const isQuiet = (session: AcpAgentSession) =>
+  (isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn) &&
+  !session.hasParkedPrompts() &&
+  !session.hasBackgroundWork()
 
 /**
  * Runs what gives a session another agent. Until that is over prompts wait for the new one, and nothing else starts or

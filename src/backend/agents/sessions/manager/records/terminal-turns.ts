@@ -1,58 +1,57 @@
 import { stat } from 'node:fs/promises'
 import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
-import { closesTurn } from '#backend/agents/sessions/chat/stream.ts'
+import { closesTurn, opensTurn } from '#backend/agents/sessions/chat/stream.ts'
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { isPlatformSessionId } from '../history/transcript-source.ts'
-import type { ManagerGround } from '../manager-ground.ts'
+import type { GroundPart } from '../manager-ground.ts'
+import type { TranscriptSource } from '../ports/transcript-files.ts'
 import { resumeHandleOf, storedTranscriptOf } from './stored-conversation.ts'
 
+type Ground = GroundPart<readonly ['db', 'launching', 'logger', 'times', 'transcripts']>
+
 /** Orvane stores entries of other types also while the agent runs elsewhere. */
-const conversationTypes: readonly SessionUpdate['type'][] = [
+const conversationTypes = new Set<SessionUpdate['type']>([
   'user_prompt',
   'session_update',
   'turn_complete',
   'turn_closed',
-]
+])
 
 /**
  * What is said while an agent runs in a terminal stands in its program's own transcript alone. A session that was a chat
  * before has a log, which gets those turns here once the terminal rests: else they would be missing in what is shown of the
  * session, and between the turns of the chat that goes on. With `outside`, it also gets what the person has said to the
- * program outside of Orvane since the chat's agent ended.
+ * program outside of Orvane since the chat's last turn.
  */
 export async function takeOverTerminalTurns(
-  { db, launching, logger, transcripts }: Pick<ManagerGround, 'db' | 'launching' | 'logger' | 'transcripts'>,
+  ground: Ground,
   row: SessionMetadata,
   { outside = false } = {},
 ): Promise<void> {
-  const { id, adapterId, accountId, conversationScope, forkPending } = row
+  const { db, launching, logger, transcripts } = ground
+  const { id, adapterId } = row
   const adapter = launching.getAdapterMap().get(adapterId)
-  const platformSessionId = resumeHandleOf(row)
-  if (!adapter?.externalTranscripts || forkPending || !isPlatformSessionId(platformSessionId)) return
-  const wasInTerminal = (row.strategySwitchFrom ?? effectiveStrategy(adapter, row.strategy)) === 'terminal'
-  if (!(wasInTerminal || outside) || !db.hasSessionUpdates(id)) return
-  const isOfAccount =
-    conversationScope && conversationScope === launching.accounts.conversationScope(adapterId, accountId)
-  if (adapter.conversationStore && !isOfAccount) return
+  const wasInTerminal = adapter && (row.strategySwitchFrom ?? effectiveStrategy(adapter, row.strategy)) === 'terminal'
+  if (!(wasInTerminal || outside)) return
+  const conversation = conversationOf(ground, row)
+  if (!conversation) return
 
-  function endOfLog(): number | undefined {
-    const last = db.getLastSessionUpdate(id, conversationTypes)
-    // Of a turn that was cut off, the log may have a part of what the transcript has whole.
-    const hasEnded = last !== undefined && closesTurn(last.update)
-    return wasInTerminal || hasEnded ? Date.parse(last?.at ?? '') || 0 : undefined
-  }
+  const endOfLog = () =>
+    wasInTerminal
+      ? Date.parse(db.findLastSessionUpdate(id, ({ type }) => conversationTypes.has(type))?.at ?? '') || 0
+      : endOfChat(ground, id)
   try {
     const end = endOfLog()
-    const source = { ...storedTranscriptOf(row, platformSessionId), sessionId: wasInTerminal ? id : undefined }
-    const path = end === undefined ? undefined : await transcripts.locate(source)
-    const file = path === undefined ? undefined : await stat(path).catch(() => undefined)
-    if (path === undefined || (file && file.mtimeMs <= end!)) return
+    const source = wasInTerminal ? { ...conversation, sessionId: id } : conversation
+    const path = await transcripts.locate(source)
+    if (path === undefined || !(await mayHaveGrown(path, end))) return
     const { log } = await transcripts.readWhole(source, path)
     db.transaction(() => {
       // Somebody else may have taken them over during the waits.
-      const last = endOfLog() ?? Infinity
+      const last = endOfLog()
       let time = 0
       const timed = log.map(({ update, at }) => ({ update, time: (time = Date.parse(at ?? '') || time) }))
       const added: { update: SessionUpdate; time: number }[] = timed.filter((entry) => entry.time > last)
@@ -69,3 +68,46 @@ export async function takeOverTerminalTurns(
     logger.warn('the turns in a terminal could not be added to the log of their session', { sessionId: id, err })
   }
 }
+
+/** Whether the person has spoken to the program outside of Orvane since the chat's last turn. */
+export async function hasOutsideTurns(ground: Ground, row: SessionMetadata): Promise<boolean> {
+  const source = conversationOf(ground, row)
+  if (!source) return false
+  const end = endOfChat(ground, row.id)
+  const transcriptPath = await ground.transcripts.locate(source)
+  // A database also grows with other conversations.
+  if (!transcriptPath?.endsWith('.jsonl') || !(await mayHaveGrown(transcriptPath, end))) return false
+  const { log } = await ground.transcripts.read({ ...source, transcriptPath })
+  return log.some(({ update, at }) => isPrompt(update) && Date.parse(at ?? '') > end)
+}
+
+/** Where the program keeps the conversation of a session that has a log; undefined where that can't be told. */
+function conversationOf({ db, launching }: Ground, row: SessionMetadata): TranscriptSource | undefined {
+  const { id, adapterId, accountId, conversationScope, forkPending } = row
+  const adapter = launching.getAdapterMap().get(adapterId)
+  const platformSessionId = resumeHandleOf(row)
+  if (!adapter?.externalTranscripts || forkPending || !isPlatformSessionId(platformSessionId)) return undefined
+  if (!db.hasSessionUpdates(id)) return undefined
+  const isOfAccount =
+    conversationScope && conversationScope === launching.accounts.conversationScope(adapterId, accountId)
+  if (adapter.conversationStore && !isOfAccount) return undefined
+  return { ...storedTranscriptOf(row, platformSessionId), sessionId: undefined }
+}
+
+/**
+ * What the program's transcript has since then, in milliseconds, is not in the chat's log. Infinity while a turn is open: of
+ * one that was cut off, the log may have a part of what the transcript has whole.
+ */
+function endOfChat({ db, times }: Ground, id: string): number {
+  const isBoundary = (update: SessionUpdate) => opensTurn(update) || closesTurn(update)
+  const endsProcess = (update: SessionUpdate) => update.type === 'turn_closed' && update.scope === 'process'
+  const timeOf = (isEnd: (update: SessionUpdate) => boolean, entry: LogEntry | undefined) =>
+    entry && isEnd(entry.update) ? Date.parse(entry.at) : Infinity
+  const processEnd = timeOf(endsProcess, db.findLastSessionUpdate(id, isBoundary))
+  // Before it ended, the agent may have rested for long.
+  const lastOfTurn = db.findLastSessionUpdate(id, (update) => isBoundary(update) && !endsProcess(update))
+  return Math.min(processEnd, timeOf(closesTurn, lastOfTurn) + times.lateWritesMs)
+}
+
+const mayHaveGrown = async (path: string, since: number) =>
+  ((await stat(path).catch(() => undefined))?.mtimeMs ?? Infinity) > since

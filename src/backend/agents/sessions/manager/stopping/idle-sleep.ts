@@ -80,7 +80,7 @@ export async function sleepUnlessUsed(room: StoppingRoom, id: string): Promise<v
 }
 
 /** Some agents can't go on with a conversation once they have ended. */
-const wouldForget = (chat: AcpAgentSession | undefined) =>
+export const wouldForget = (chat: AcpAgentSession | undefined) =>
   chat?.lastSentAt !== undefined && !chat.agentSupportsLoad && !chat.agentSupportsResume
 
 export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
