@@ -92,6 +92,16 @@ test('Tab leads from a file to its actions', async () => {
   await expect.element(page.getByRole('button', { name: 'Stage b.ts' })).toHaveFocus()
 })
 
+test('when the file that has the focus goes, the keys go on at its neighbour', async () => {
+  const handle = { current: null }
+  const { rerender } = await render(<List paths={['a.ts', 'b.ts', 'c.ts']} handle={handle} />)
+  await row('a.ts').click()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.poll(focused).toBe('b.ts')
+  await rerender(<List paths={['a.ts', 'c.ts']} handle={handle} />)
+  await expect.poll(focused).toBe('c.ts')
+})
+
 test('a file in a folder that is not listed yet is revealed once it is there', async () => {
   const handle: RefObject<ChangedFilesTreeHandle | null> = { current: null }
   const hidden = { path: 'new/', files: ['new/deep/x.ts', 'new/y.ts'] }

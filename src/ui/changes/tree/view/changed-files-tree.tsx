@@ -12,6 +12,7 @@ import {
   type Ref,
 } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import type { ListSelectionAction } from '#ui/foundation/helpers/list-selection.ts'
@@ -108,6 +109,8 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
   /** The row that has the focus, or had it last. */
   const [active, setActive] = useState<{ id: string; index: number }>()
   const wantsFocus = useRef(false)
+  /** The row, or what is in it, that has the focus now. */
+  const focused = useRef<Element>(null)
   const activeIndex = useMemo(() => {
     if (active && rows[active.index]?.node.id === active.id) return active.index
     const found = active ? rows.findIndex(({ node }) => node.id === active.id) : -1
@@ -154,6 +157,11 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
     virtualizer.scrollToIndex(index, { align })
   }
   useLayoutEffect(() => {
+    // A file that was discarded takes the focus along, and its neighbour gets it.
+    if (focused.current?.isConnected === false && !loadingPaths) {
+      focused.current = null
+      if (rows.length > 0 && isFocusLost()) wantsFocus.current = true
+    }
     if (!wantsFocus.current) return
     const row = scroller.current?.querySelector<HTMLElement>(`[data-row-index="${activeIndex}"]`)
     if (!row) return
@@ -333,7 +341,9 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
             style={{ height: virtualizer.getTotalSize() }}
             onKeyDown={onKeyDown}
             onClick={onClick}
+            onBlur={() => (focused.current = null)}
             onFocus={({ target }) => {
+              focused.current = target
               const index =
                 target instanceof HTMLElement && target.dataset.rowIndex !== undefined ? indexOf(target) : -1
               const row = rows[index]
