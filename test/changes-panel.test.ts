@@ -73,6 +73,8 @@ test('files are staged, discarded, committed and resolved from the panel, and no
 
   await page.getByRole('button', { name: 'Filter files' }).click()
   await page.getByPlaceholder('Filter files').fill('plain')
+  await page.getByPlaceholder('Filter files').press('Enter')
+  await page.locator('[data-item-path="plain.txt"]:focus').waitFor()
   await page.getByRole('checkbox', { name: 'Stage file', exact: true }).click()
   await expect.poll(status).toEqual(['M  *', 'MM both.txt', 'M  plain.txt', ' M src/a.txt'])
   await page.getByRole('checkbox', { name: 'Unstage file', exact: true }).click()

@@ -117,6 +117,7 @@ export function PanelBody(props: PanelBodyProps) {
           ref={filterField}
           value={state.filter}
           onChange={(filter) => dispatch({ type: 'set-filter', filter })}
+          onDone={() => tree.current?.focus()}
           onClose={() => {
             dispatch({ type: 'set-search-open', open: false })
             requestAnimationFrame(() => tree.current?.focus())
@@ -262,10 +263,12 @@ interface FilterFieldProps {
   ref: RefObject<HTMLInputElement | null>
   value: string
   onChange: (value: string) => void
+  /** Leads to what was found. */
+  onDone: () => void
   onClose: () => void
 }
 
-function FilterField({ ref, value, onChange, onClose }: FilterFieldProps) {
+function FilterField({ ref, value, onChange, onDone, onClose }: FilterFieldProps) {
   const t = useTranslation()
   return (
     <div className={styles.filter}>
@@ -279,6 +282,11 @@ function FilterField({ ref, value, onChange, onClose }: FilterFieldProps) {
         value={value}
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={(event: KeyboardEvent) => {
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Enter' || event.key === 'ArrowDown') {
+            event.preventDefault()
+            return onDone()
+          }
           if (event.key !== 'Escape') return
           event.preventDefault()
           event.stopPropagation()
