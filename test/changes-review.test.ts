@@ -130,6 +130,10 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await page.keyboard.press('End')
   await page.keyboard.type(' + 1')
   await review.getByText('Unsaved', { exact: true }).first().waitFor()
+  await page.keyboard.press('Escape')
+  expect(await isTyping()).toBe(false)
+  await page.keyboard.press('Control+e')
+  await expect.poll(isTyping).toBe(true)
   // Its lines are others than those on disk.
   await page.keyboard.press('Control+Shift+C')
   await page.getByText('Save or discard your edit to comment').first().waitFor()
@@ -164,6 +168,11 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   await page.getByText('Change 1 of 1 in cart.ts').waitFor()
   await page.keyboard.press('F7')
   await page.getByText('Change 1 of 1 in notes.md').waitFor()
+  // The same keys begin an edit and end it, and no other file's.
+  await page.keyboard.press('Control+e')
+  await expect.poll(isTyping, { timeout: 60_000 }).toBe(true)
+  await page.keyboard.press('Control+e')
+  await expect.poll(isTyping).toBe(false)
   await review.getByRole('checkbox', { name: 'Stage all changes' }).click()
   await review.getByText('2 of 2 staged').waitFor()
   expect(await git('status', '--porcelain')).toBe('A  notes.md\nM  src/cart.ts')

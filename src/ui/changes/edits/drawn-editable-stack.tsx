@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useMemo, useReducer, useRef, useState, useSy
 import { comparePositions } from '../code/code-documents.ts'
 import { isInCodeText, positionAtPoint } from '../code/rows/drawn-lines.ts'
 import type { FullTexts } from '../code/patch/full-texts.ts'
+import { leaveEditor } from '../code/selection/code-selection.ts'
 import type { InlineEditor } from '../code/selection/editor-adapter.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
 import { DrawnCodeStack, type CodeStackProps } from '../code/view/drawn-code-stack.tsx'
@@ -87,15 +88,16 @@ export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: E
     event.preventDefault()
     const path = event.composedPath()
     const host = surface?.hosts().find(({ element }) => path.includes(element))
-    if (host && edits.editedItems().some(({ itemId }) => itemId === host.itemId)) void edits.saveItem(host.itemId)
+    // Whoever has left an editor by key is in no file.
+    for (const { itemId } of edits.editedItems()) if (!host || itemId === host.itemId) void edits.saveItem(itemId)
   })
-  const leaveEditor = useEffectEvent((event: KeyboardEvent) => {
+  const onEscape = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
     const focused = document.activeElement
     const host = surface?.hosts().find(({ element }) => element === focused)
-    if (!host || !edits.isArmed(host.itemId)) return
+    if (!surface || !host || !edits.isArmed(host.itemId)) return
     event.preventDefault()
-    surface?.root.focus({ preventScroll: true })
+    leaveEditor(surface, selection)
   })
   useEffect(() => {
     if (!surface) return
@@ -111,7 +113,7 @@ export function DrawnEditableStack({ edits, editTarget, onRefused, ...props }: E
       listen(surface.root, 'compositionstart', () => edits.setComposing(true)),
       listen(surface.root, 'compositionend', () => edits.setComposing(false)),
       // Dialogs listen at the document, and would close on the way.
-      listen(window, 'keydown', (event) => leaveEditor(event), true),
+      listen(window, 'keydown', (event) => onEscape(event), true),
     ]
     return () => stops.forEach((stop) => stop())
   }, [surface, edits])

@@ -130,6 +130,7 @@ async function openEditor(kind: 'file' | 'diff') {
   return {
     edits,
     kept,
+    selection,
     saves,
     network,
     onSaveFailed,
@@ -251,6 +252,16 @@ test.each(['file', 'diff'] as const)(
     await expect.poll(() => edits.armedEditor(path)?.getLineText(4)).toBe('three!')
   },
 )
+
+test('whoever leaves an editor by key stays at its line, and can still save', async () => {
+  const { edits, selection, type, disk } = await openEditor('diff')
+  await type('three', ' mine')
+  await expect.poll(() => edits.editedItems().length).toBe(1)
+  await userEvent.keyboard('{Escape}')
+  expect(selection.current()?.active).toEqual({ line: 3, column: 'three mine'.length })
+  await userEvent.keyboard('{Control>}s{/Control}')
+  await expect.poll(disk).toContain('three mine')
+})
 
 test('a file that was folded while somebody was in it follows the disk', async () => {
   const { edits, type, write, disk, shownText } = await openEditor('file')

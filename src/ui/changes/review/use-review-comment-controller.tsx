@@ -6,10 +6,10 @@ import { findCutOffField } from '#ui/components/primitives/layers/writing-place.
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { listen } from '#ui/foundation/helpers/dom-elements.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { comparePositions, documentOf, type CodeSelection, type DocumentReference } from '../code/code-documents.ts'
+import { comparePositions, documentOf, type DocumentReference } from '../code/code-documents.ts'
 import type { FullTexts } from '../code/patch/full-texts.ts'
 import type { SelectionSurface } from '../code/selection-surface.ts'
-import type { CodeSelectionController } from '../code/selection/code-selection.ts'
+import { selectionInEditor, type CodeSelectionController } from '../code/selection/code-selection.ts'
 import { documentsOf } from '../code/view/code-surface.ts'
 import type { CodeStackProps } from '../code/view/drawn-code-stack.tsx'
 import type { ViewerItem } from '../code/viewer-item.ts'
@@ -384,16 +384,6 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
       options,
     },
   }
-}
-
-/** What is selected in the file that the person types into. */
-function selectionInEditor(surface: SelectionSurface): CodeSelection | undefined {
-  const focused = document.activeElement
-  const host = focused && surface.hosts().find(({ element }) => element === focused)
-  const range = host && surface.armedEditor(host.itemId)?.selection()
-  if (!range) return undefined
-  const side = surface.documents(host.itemId)?.kind === 'file' ? 'file' : 'new'
-  return { doc: { itemId: host.itemId, side }, anchor: range.start, active: range.end }
 }
 
 /** Rises with each text that is read whole. */

@@ -260,6 +260,23 @@ export function createCodeSelection(): CodeSelectionController {
   }
 }
 
+/** What is selected in the file that the person types into. */
+export function selectionInEditor(surface: SelectionSurface): CodeSelection | undefined {
+  const focused = document.activeElement
+  const host = focused && surface.hosts().find(({ element }) => element === focused)
+  const range = host && surface.armedEditor(host.itemId)?.selection()
+  if (!range) return undefined
+  const side = surface.documents(host.itemId)?.kind === 'file' ? 'file' : 'new'
+  return { doc: { itemId: host.itemId, side }, anchor: range.start, active: range.end }
+}
+
+/** Leads from the editor to the code around it, where the keys go on from the line that was edited. */
+export function leaveEditor(surface: SelectionSurface, selection: CodeSelectionController): void {
+  const typed = selectionInEditor(surface)
+  if (typed) selection.set({ ...typed, anchor: typed.active })
+  surface.root.focus({ preventScroll: true })
+}
+
 export function topmostDocument(surface: SelectionSurface): DocumentReference | undefined {
   const order = new Set(surface.itemOrder())
   const top = surface.scroller?.getBoundingClientRect().top

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import type { ChangedFileDiff, DiffSource, DiffSummaryFile } from '#common/git/diffs.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { documentOf, orderSelection, type CodeSelection } from '#ui/changes/code/code-documents.ts'
-import type { CodeSelectionController } from '#ui/changes/code/selection/code-selection.ts'
+import { selectionInEditor, type CodeSelectionController } from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import { findTopLine } from '#ui/changes/code/view/visible-lines.ts'
 import { diffFileQuery } from '#ui/changes/data/diff-reads.ts'
@@ -56,17 +56,9 @@ export function useChangeNavigation(options: ChangeNavigationOptions): (directio
   }
 
   const itemIdOf = (path: string) => wholeId ?? path
-  /** What is selected, or where somebody types. */
-  function findSelected(): Pick<CodeSelection, 'doc' | 'anchor' | 'active'> | undefined {
-    const typing = surface?.hosts().find(({ element }) => element === document.activeElement)
-    const typed = typing && surface?.armedEditor(typing.itemId)?.selection()
-    if (!typed) return selection?.current()
-    return { doc: { itemId: typing.itemId, side: 'new' }, anchor: typed.start, active: typed.end }
-  }
-
   /** The lines that the person is at. */
   function findAnchor(): ChangeAnchor | undefined {
-    const selected = findSelected()
+    const selected = (surface && selectionInEditor(surface)) ?? selection?.current()
     const row = selected && rows.find(({ path }) => itemIdOf(path) === selected.doc.itemId)
     if (row) {
       const { start, end } = orderSelection(selected)

@@ -17,7 +17,12 @@ import { CodeFindBar } from '#ui/changes/code/find/find-bar.tsx'
 import type { UnheldItem } from '#ui/changes/code/find/find-state.ts'
 import { useCodeFind, useUnheldMatches } from '#ui/changes/code/find/use-code-find.ts'
 import { isPlaceholderDiff } from '#ui/changes/code/patch/file-diffs.ts'
-import { createCodeSelection, topmostDocument } from '#ui/changes/code/selection/code-selection.ts'
+import {
+  createCodeSelection,
+  leaveEditor,
+  selectionInEditor,
+  topmostDocument,
+} from '#ui/changes/code/selection/code-selection.ts'
 import type { SelectionSurface } from '#ui/changes/code/selection-surface.ts'
 import type { EditController } from '#ui/changes/edits/edit-controller.ts'
 import { EditableCodeStack } from '#ui/changes/edits/editable-code-stack.tsx'
@@ -188,10 +193,15 @@ export function ChangesStack({
   }
 
   async function toggleEditing() {
-    const doc = selection.current()?.doc ?? (surface && topmostDocument(surface))
+    const typed = surface && selectionInEditor(surface)
+    const doc = (typed ?? selection.current())?.doc ?? (surface && topmostDocument(surface))
     const item = items.find(({ id }) => id === (doc?.itemId ?? (items.length === 1 ? items[0]!.id : undefined)))
     if (!item) return
-    if (edits.isArmed(item.id)) return edits.disarm(item.id)
+    // Whoever has left an editor, as to look for the next change, goes on typing in it.
+    if (typed) {
+      if (!unsaved.some(({ itemId }) => itemId === item.id)) leaveEditor(surface, selection)
+      return edits.disarm(item.id)
+    }
     const target = editTarget(item)
     const known = readOnlyReasonOf(item.id)
     if (known) return refuseEdit(item, known)
