@@ -64,7 +64,11 @@ export function CommitForm(props: CommitFormProps) {
     if (unanswered && lastCommit) finishUnansweredCommit(resourceId, lastCommit)
   }, [resourceId, unanswered, lastCommit])
   const area = useRef<HTMLTextAreaElement>(null)
-  useEffect(() => area.current?.focus(), [])
+  useEffect(() => {
+    area.current?.focus()
+    // For the focus alone, the field's first line in view is enough.
+    area.current?.closest('section')?.scrollIntoView({ block: 'nearest' })
+  }, [])
   // The button that cancelled a commit is gone with it.
   useEffect(() => {
     if (!commitInFlight && isFocusLost()) area.current?.focus()
