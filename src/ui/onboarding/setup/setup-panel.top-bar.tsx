@@ -28,7 +28,7 @@ function SetupButton() {
       <PopoverTrigger asChild>
         <Button size="sm" variant="ghost" aria-label={t('onboarding.setup.open', { done, total })}>
           <ListChecks aria-hidden />
-          <TopBarShed at={3}>{t('onboarding.setup.title')}</TopBarShed>
+          <TopBarShed at={2}>{t('onboarding.setup.title')}</TopBarShed>
         </Button>
       </PopoverTrigger>
       <PopoverContent align="end" aria-label={t('onboarding.setup.title')}>

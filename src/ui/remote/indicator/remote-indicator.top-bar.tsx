@@ -87,7 +87,7 @@ function RemoteIndicator() {
                     onFill={isHostWindow && !config?.accent}
                   />
                   {(step ?? name) && (
-                    <TopBarShed at={3}>
+                    <TopBarShed at={2}>
                       <span className={styles.name}>{step ?? name}</span>
                     </TopBarShed>
                   )}

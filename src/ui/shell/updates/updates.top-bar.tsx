@@ -14,7 +14,7 @@ import { UpdateCard } from './update-card.tsx'
 import { restartButtonLabel, updateIndicatorPhase } from './update-row.ts'
 import styles from './updates.module.css'
 
-const labelShedAt = 3
+const labelShedAt = 2
 
 /** Says that a newer version is on its way, and restarts into it. */
 function UpdateReadyButton() {
