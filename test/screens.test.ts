@@ -1,6 +1,7 @@
 import { AxeBuilder } from '@axe-core/playwright'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { prepareDist } from '../scripts/build/prepare.ts'
 import { startBrowser } from './kit/browser.ts'
 import { furnishProfile } from './kit/lived-in/profile.ts'
@@ -51,7 +52,7 @@ async function goTo(page: Page, place: string): Promise<void> {
   await page.getByRole('progressbar').first().waitFor({ state: 'detached' })
 }
 
-/** Controls that end beyond the window, or beyond what scrolls or cuts them off. */
+/** Controls that end beyond the window, or beyond what scrolls or cuts them off, and those that no scrolling uncovers. */
 const findCutControls = (page: Page): Promise<string[]> =>
   page.evaluate(() => {
     const isCut = (control: Element) => {
@@ -63,8 +64,15 @@ const findCutControls = (page: Page): Promise<string[]> =>
       }
       return right > innerWidth + 1
     }
-    return [...document.querySelectorAll('main :is(button, a, input, select, textarea)')]
-      .filter(isCut)
+    const isCovered = (control: HTMLInputElement) => {
+      if (!control.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false
+      control.scrollIntoView({ block: 'center' })
+      const { left, width, top, height } = control.getBoundingClientRect()
+      const hit = document.elementFromPoint(left + width / 2, top + height / 2)
+      return width > 0 && ![control, ...(control.labels ?? [])].some((element) => element.contains(hit))
+    }
+    return [...document.querySelectorAll<HTMLInputElement>('main :is(button, a, input, select, textarea)')]
+      .filter((control) => isCut(control) || isCovered(control))
       .map((control) => control.getAttribute('aria-label') ?? control.textContent)
   })
 
@@ -120,17 +128,25 @@ test('every screen of a lived-in profile can be used by everybody, in both schem
   expect(complaints).toEqual([])
 }, 900_000)
 
-test('every control stays within reach in the language with the longer words, on a phone and in a small window', async () => {
+/** Spanish has the longer words. */
+function speakSpanish(): void {
   const speak = (locale: string) => served.root.settingsWriter.set('locale', JSON.stringify(locale))
   speak('es')
   onTestFinished(() => speak('en'))
+}
+
+/** What a browser at 200 % leaves of a small screen. */
+const zoomedWindow = { width: 720, height: 360 }
+
+test('every control stays within reach in the language with the longer words, on a phone, in a small window and at 200 %', async () => {
+  speakSpanish()
   await using browser = await startBrowser()
   const page = await browser.signIn(served)
   const { tasks } = served.furnishing
   const archived = tasks.find(({ taskId }) => served.root.db.getTask(taskId)?.status === 'archived')!
   const cut: Record<string, string[]> = {}
-  for (const width of [390, 1024]) {
-    await page.setViewportSize({ width, height: 844 })
+  for (const size of [{ width: 390, height: 844 }, { width: 1024, height: 844 }, zoomedWindow]) {
+    await page.setViewportSize(size)
     for (const place of [
       // The graph is moved, not scrolled.
       ...places.filter((name) => name !== 'agent-graph'),
@@ -140,8 +156,51 @@ test('every control stays within reach in the language with the longer words, on
       await goTo(page, place)
       await page.getByText('Cargando...').first().waitFor({ state: 'detached' })
       const found = await findCutControls(page)
-      if (found.length > 0) cut[`${place}, ${width}`] = found
+      if (found.length > 0) cut[`${place}, ${size.width}`] = found
     }
   }
   expect(cut).toEqual({})
+}, 300_000)
+
+test('at 200 %, what a person came for is in view without scrolling', async () => {
+  speakSpanish()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(served, { viewport: zoomedWindow })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const isInView = (name: string) =>
+    expect
+      .poll(
+        () =>
+          button(name).evaluate((element) => {
+            const { left, width, top, height } = element.getBoundingClientRect()
+            return element.contains(document.elementFromPoint(left + width / 2, top + height * 0.9))
+          }),
+        { message: `"${name}" in view` },
+      )
+      .toBe(true)
+
+  await goTo(page, `task-detail/${served.furnishing.tasks[0]!.taskId}`)
+  await button('Hacer commit…').click()
+  await isInView('Hacer commit')
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Una línea\n'.repeat(30))
+  await isInView('Enviar')
+
+  await goTo(page, 'settings/repositories?view=clean-up')
+  await page
+    .getByRole('checkbox', { name: /^Seleccionar / })
+    .first()
+    .click()
+  await isInView('Eliminar')
+
+  await goTo(page, 'settings/repositories')
+  await button('Añadir carpeta').click()
+  await isInView('Seleccionar esta carpeta')
+
+  // Whoever has no agent is reminded of the set-up in the top bar.
+  const agents = served.root.db.getSetting(customAgentsKey)!
+  onTestFinished(() => served.root.settingsWriter.set(customAgentsKey, agents))
+  served.root.settingsWriter.set(customAgentsKey, '[]')
+  await page.reload()
+  await page.getByRole('button', { name: /^Puesta en marcha/ }).waitFor()
+  await isInView('Ajustes')
 }, 300_000)
