@@ -58,6 +58,8 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing, fo
 
   const element = useRef<HTMLButtonElement>(null)
   const leaveButton = useEffectEvent(() => {
+    // A phone would bring up its keyboard.
+    if (matchMedia('(pointer: coarse)').matches) return
     // An Enter is meant to send the words by then, and would begin another dictation here.
     if (document.activeElement === element.current) focusText?.()
   })
