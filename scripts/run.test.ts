@@ -14,7 +14,8 @@ import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startProgram } from '#test/kit/processes.ts'
-import { root } from './setup/packages.js'
+import packageLock from '../package-lock.json' with { type: 'json' }
+import { nodePackage, root } from './setup/packages.js'
 
 const parent = mkdtempSync(join(tmpdir(), 'orvane-run-'))
 const checkout = join(parent, 'checkout')
@@ -46,6 +47,17 @@ describe.skipIf(process.platform === 'win32')('a machine that lacks something', 
     expect(run).toMatchObject({ status: 1, stdout: '' })
     expect(run.stderr.trim().split('\n')).toEqual([expect.stringContaining(sentence)])
   })
+})
+
+test.each([
+  { os: 'linux', cpu: 'x64' },
+  { os: 'linux', cpu: 'arm64' },
+  { os: 'darwin', cpu: 'x64' },
+  { os: 'darwin', cpu: 'arm64' },
+  { os: 'win32', cpu: 'x64' },
+])('a first start on $os-$cpu gets a Node.js that was published for it', ({ os, cpu }) => {
+  const packages: Partial<Record<string, object>> = packageLock.packages
+  expect(packages[`node_modules/${nodePackage(os, cpu)}`]).toMatchObject({ os, cpu, integrity: expect.any(String) })
 })
 
 test('several people start at once in one unbuilt checkout, Ctrl+C ends what each started, and the build can be moved', async () => {

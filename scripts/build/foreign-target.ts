@@ -5,7 +5,7 @@ import type { PlatformKey } from '#common/remote/platform-key.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { SetupError } from '../setup/machine.js'
-import { root } from '../setup/packages.js'
+import { nodePackage, root } from '../setup/packages.js'
 import { ownTarget, programName, type BuildTarget } from './build-target.ts'
 import { orbiterPackage } from './orbiter.ts'
 import { packagesOfServers } from './outside-packages.ts'
@@ -27,14 +27,10 @@ export async function prepareTarget(platformKey: PlatformKey): Promise<BuildTarg
   return target
 }
 
-const nodePackage = (platform: NodeJS.Platform, arch: string) =>
-  `node-${platform === 'win32' ? 'win' : platform}-${arch}`
-
-/** Some systems get a release a little later. */
-const nodeRange = packageJson.dependencies.node.replace(/^(\d+\.\d+)\..*/, '~$1.0')
-
 async function install({ platform, arch, packagesRoot }: BuildTarget): Promise<void> {
   const { dependencies, overrides } = packageJson
+  const nodeVersions: Partial<Record<string, string>> = packageJson.optionalDependencies
+  const node = nodePackage(platform, arch)
   const wanted = Object.fromEntries(
     [...packagesOfServers(), orbiterPackage].map((name) => [name, dependencies[name as keyof typeof dependencies]]),
   )
@@ -42,7 +38,7 @@ async function install({ platform, arch, packagesRoot }: BuildTarget): Promise<v
     private: true,
     dependencies: {
       ...wanted,
-      [nodePackage(platform, arch)]: nodeRange,
+      [node]: nodeVersions[node] ?? '*',
       'no-program': `file:${join(root, 'scripts/setup/no-program')}`,
     },
     overrides,

@@ -9,7 +9,21 @@ import { SetupError } from './machine.js'
 
 export const root = fileURLToPath(new URL('../..', import.meta.url))
 export const binFolder = join(root, 'node_modules/.bin')
-export const pinnedNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node')
+/**
+ * Brings the pinned Node.js for a system. Not every version comes out for every system, so each has its own in
+ * `package.json`.
+ */
+export const nodePackage = (/** @type {string} */ platform, /** @type {string} */ arch) => {
+  if (platform === 'win32') return `node-win-${arch}`
+  return `node-${platform === 'darwin' && arch === 'arm64' ? 'bin-' : ''}${platform}-${arch}`
+}
+export const pinnedNode = join(
+  root,
+  'node_modules',
+  nodePackage(process.platform, process.arch),
+  'bin',
+  process.platform === 'win32' ? 'node.exe' : 'node',
+)
 export const setupLock = join(root, '.cache/setup.lock')
 /** For whoever gets the packages of other systems, and packs them. */
 export const layersLock = join(root, '.cache/layers.lock')
