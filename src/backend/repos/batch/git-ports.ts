@@ -9,6 +9,7 @@ import { findPublishTarget, isPushedToUpstream } from '../network/push.ts'
 import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import type { GitService } from '../service/git-service.ts'
 import type { GitServiceParts } from '../service/parts.ts'
+import { findBranchHolder } from '../worktrees/listing.ts'
 import type { BatchUpdatePorts, PublishCapture } from './ports.ts'
 
 interface Neighbours
@@ -35,10 +36,10 @@ export function createBatchUpdatePorts({ lib, db, git, events, remoteAccess, syn
       repo.refs.validateReference(headsPrefix + branch, { force: true }),
     ),
 
-    branchCheckoutPath: repositoryOperation(lib, async (repo, branch: string) => {
-      const worktrees = await repo.worktrees.getWorktrees({ force: true })
-      return worktrees.find(({ branchName }) => branchName === branch)?.path
-    }),
+    branchCheckoutPath: repositoryOperation(
+      lib,
+      async (repo, branch: string) => (await findBranchHolder(lib, repo, branch))?.path,
+    ),
 
     readCheckout: repositoryOperation(lib, async (repo) => {
       const [head, status, isPaused] = await Promise.all([

@@ -57,8 +57,8 @@ async function locateBranch(
   const repoPath = ports.mainPath(repoId)
   const tip = await ports.readBranchTip(repoPath, branch)
   if (!tip) return 'gone'
-  const isRegistered = ports.listWorktrees(repoId).some((row) => !row.goneAt && normalizeBranch(row.branch) === branch)
-  if (isRegistered || (await ports.branchCheckoutPath(repoPath, branch))) return 'checked-out'
+  // Only git knows it: what is stored of a worktree may be older than its last switch.
+  if (await ports.branchCheckoutPath(repoPath, branch)) return 'checked-out'
   const main = await ports.readCheckout(repoPath)
   if (!main) return 'error'
   return main.dirty ? 'dirty' : { repoPath, branch, tip }

@@ -2,12 +2,13 @@ import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
 import { withTimeout } from '#common/async/cancellation.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
-import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
+import { findBranchHolder } from '../worktrees/listing.ts'
 import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
 import type { InventoryBase } from './inventory-base.ts'
 import type { createLandedCheck } from './landed-check.ts'
@@ -25,20 +26,6 @@ export function createBranchDeletion(
     const base = await requireBaseFor(parts, repo, branch)
     if (branch !== base.nameWithoutRemote) return base
     throw new BranchInventoryError('base-branch', `'${branch}' is the base branch, and cannot be deleted here`)
-  }
-
-  /** During a rebase git lists the worktree as detached, and still needs the branch to finish. */
-  async function findHolder(repo: RepositoryHandle, branch: string) {
-    for (const worktree of await repo.worktrees.getWorktrees({ force: true })) {
-      if (worktree.branchName === branch) return worktree
-      if (worktree.type !== 'detached' || worktree.prunable) continue
-      const paused = await parts.lib
-        .forRepo(worktree.path)
-        .pausedOps.getPausedOperationStatus()
-        .catch(degradeTo(undefined, 'reading a paused rebase'))
-      if (paused?.type === 'rebase' && shortRefName(paused.incoming.name) === branch) return worktree
-    }
-    return undefined
   }
 
   /** Git takes a branch for pushed by what was fetched last. The remote may have let go of it since. */
@@ -79,7 +66,7 @@ export function createBranchDeletion(
     { force, requireLanded, expected, unlessLost }: DeleteLocalBranchOptions = {},
   ): Promise<void> {
     const base = await refuseBase(repo, branch)
-    const holder = await findHolder(repo, branch)
+    const holder = await findBranchHolder(parts.lib, repo, branch)
     if (holder) {
       const worktreePath = normalizeLocation(holder.path)
       throw new BranchInventoryError('checked-out', `'${branch}' is checked out in ${worktreePath}`, { worktreePath })

@@ -3,7 +3,10 @@ import type { WorktreeEntry, WorktreeLockState } from '#common/git/worktrees.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
 import { commonGitDirOf, readSmallFile } from '#backend/git/process/git-dir-files.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { shortRefName } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
+import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { canonicalKey, findAtPath, toWorktreeEntry } from './worktree-entry.ts'
@@ -46,6 +49,24 @@ export function createWorktreeListing({ lib, events }: Pick<GitServiceParts, 'li
 /** Afresh, and also one whose folder is gone. */
 export const findRegisteredWorktree = async (repo: RepositoryHandle, path: string): Promise<GitWorktree | undefined> =>
   findAtPath(await repo.worktrees.getWorktrees({ force: true }), path)
+
+/** Fails when git does. During a rebase git lists the worktree as detached, and still needs the branch to finish. */
+export async function findBranchHolder(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  branch: string,
+): Promise<GitWorktree | undefined> {
+  for (const worktree of await repo.worktrees.listWorktreesNow()) {
+    if (worktree.branchName === branch) return worktree
+    if (worktree.type !== 'detached' || worktree.prunable) continue
+    const paused = await lib
+      .forRepo(worktree.path)
+      .pausedOps.getPausedOperationStatus()
+      .catch(degradeTo(undefined, 'reading a paused rebase'))
+    if (paused?.type === 'rebase' && shortRefName(paused.incoming.name) === branch) return worktree
+  }
+  return undefined
+}
 
 export async function readLockState(repo: RepositoryHandle, path: string): Promise<WorktreeLockState> {
   const locked = (await readLock(repo, path).catch(() => undefined)) ?? false

@@ -49,8 +49,8 @@ async function openBatch(published: string[], unpublished: string[] = []) {
 }
 
 test('the plan says what would become of each item', async () => {
-  const { batch, repoId, repository, path, addWorktree } = await openBatch(
-    ['pushed', 'dirty', 'clashing', 'busy'],
+  const { batch, repoId, repository, root, path, addWorktree } = await openBatch(
+    ['pushed', 'dirty', 'clashing', 'busy', 'rebased'],
     ['fresh', 'taken', 'on-base'],
   )
   const dirty = await addWorktree('dirty')
@@ -59,7 +59,16 @@ test('the plan says what would become of each item', async () => {
   await repository.git('branch', 'current')
   await repository.git('branch', '-u', 'origin/main', 'on-base')
   await acquireSyncLock(join(path, '.git'), 'busy')
-  const branches = ['pushed', 'fresh', 'taken', 'current', 'dirty', 'clashing', 'busy', 'missing', 'pushed']
+  const rebased = await repository.addWorktree('rebased')
+  await expect(repository.git('-C', rebased, 'rebase', '--exec', 'false', 'main')).rejects.toThrow('false')
+  // What is stored of a worktree follows a switch by plain git only later.
+  await repository.git('switch', '--quiet', 'pushed')
+  await vi.waitFor(async () => {
+    await root.discovery.sweep(repoId)
+    expect(root.db.listWorktrees(repoId).find(({ isMain }) => isMain)?.branch).toBe('pushed')
+  })
+  await repository.git('switch', '--quiet', 'main')
+  const branches = ['pushed', 'fresh', 'taken', 'current', 'dirty', 'rebased', 'clashing', 'busy', 'missing', 'pushed']
   const ids = [...branches.map(branchItemId), dirty.id, 'unknown']
 
   const plan = await batch.planBatchUpdate(repoId, ids, { push: true, publish: true })
@@ -68,7 +77,7 @@ test('the plan says what would become of each item', async () => {
     'will-update will-publish',
     'will-update publish-blocked',
     'will-publish will-publish',
-    ...['checked-out', 'conflict', 'locked', 'gone', 'dirty', 'gone'].map((reason) => `${reason} off`),
+    ...['checked-out', 'checked-out', 'conflict', 'locked', 'gone', 'dirty', 'gone'].map((reason) => `${reason} off`),
   ])
   expect(plan[0]).toMatchObject({ behind: 1, ahead: 1, pushTarget: { remote: 'origin', branch: 'pushed' } })
   const [onBase] = await batch.planBatchUpdate(repoId, [branchItemId('on-base')], { push: true })
