@@ -38,9 +38,14 @@ function continueOnPinnedNode() {
     stdio: 'inherit',
     env: { ...process.env, PATH: binFolder + delimiter + process.env.PATH },
   })
-  // A Ctrl+C reaches the child from the terminal as well; this process only has to outlive it.
+  // A Ctrl+C reaches the child from the terminal as well; this process only has to outlive it. So it is on Windows when the
+  // console is closed, and there any signal of ours would kill the child at once.
   process.on('SIGINT', () => {})
-  for (const signal of /** @type {const} */ (['SIGTERM', 'SIGHUP'])) process.on(signal, () => child.kill(signal))
+  for (const signal of /** @type {const} */ (['SIGTERM', 'SIGHUP'])) {
+    process.on(signal, () => {
+      if (process.platform !== 'win32') child.kill(signal)
+    })
+  }
   return new Promise((resolve, reject) => {
     child.on('error', reject)
     child.on('exit', (code) => resolve(code ?? 1))
