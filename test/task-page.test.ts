@@ -382,4 +382,11 @@ test('a window that becomes narrow and wide again leaves the person where they w
   await resize(page.locator('.xterm-helper-textarea:focus'))
   await page.getByRole('button', { name: 'Hide terminals' }).click()
   await page.locator('[role="textbox"][contenteditable]:focus').waitFor()
+  // Whoever brings them back by a command types into the shell, and not to the agent.
+  await page.keyboard.press('F1')
+  await page.keyboard.type('show or hide the terminal')
+  await page.getByRole('option', { name: 'Show or hide the terminal', selected: true }).waitFor()
+  // As long as a person holds it: the palette gives the focus back before the key is up.
+  await page.keyboard.press('Enter', { delay: 100 })
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
 }, 300_000)

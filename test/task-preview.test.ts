@@ -72,6 +72,14 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await column.getByText('You said: Mend the cart').waitFor({ state: 'hidden' })
   await column.getByRole('button', { name: 'Terminals', exact: true }).click()
   await column.getByText('You said: Mend the cart').waitFor()
+  // The command for it leads into the shell and back to the agent.
+  for (const place of ['.xterm-helper-textarea', '[contenteditable]']) {
+    await page.keyboard.press('F1')
+    await page.keyboard.type('show or hide the terminal')
+    await page.getByRole('option', { name: 'Show or hide the terminal', selected: true }).waitFor()
+    await page.keyboard.press('Enter', { delay: 100 })
+    await column.locator(`${place}:focus`).waitFor({ state: 'attached' })
+  }
 
   const announced = page.locator('[data-slot="announcer"]')
   await column.getByRole('button', { name: 'Resources' }).click()

@@ -1,16 +1,19 @@
 import { Maximize2, Minimize2, Plus, SquareTerminal, X } from 'lucide-react'
-import { useCallback, useId, useState, type ReactNode } from 'react'
+import { useCallback, useEffect, useId, useRef, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useTaskChangesWorktrees } from '#ui/changes/data/task-worktrees.ts'
 import { useStoredWidth } from '#ui/components/panes/stored-width.ts'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
+import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useNewTerminal } from '#ui/tasks/page/terminals/use-new-terminal.tsx'
 import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
 import { terminalTabLabels } from '#ui/tasks/panes/worktrees/terminal-labels.ts'
+import { focusPanel } from '../panels/panel-focus.ts'
 import { PanelTabStrip } from './panel-tab-strip.tsx'
 import styles from './preview.module.css'
 
@@ -66,7 +69,18 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
   const isShown = isOpen && shown !== undefined
   const toggle = () => (shown ? setOpen(!isOpen) : newTerminal.request(document.activeElement as HTMLElement | null))
   const maximize = () => setMaximized(!isMaximized)
-  usePageCommand('toggle-terminal', toggle, active)
+  const isHidingByKey = useRef(false)
+  const toggleByKey = () => {
+    // What is typed next is a command for the shell, and no prompt.
+    if (shown && !isOpen) markTerminalFocusIntent(shown.id)
+    isHidingByKey.current = isShown
+    toggle()
+  }
+  useEffect(() => {
+    if (!isShown && isHidingByKey.current && isFocusLost()) focusPanel(taskId)
+    isHidingByKey.current = false
+  }, [isShown, taskId])
+  usePageCommand('toggle-terminal', toggleByKey, active)
   usePageCommand('maximize-terminals', maximize, active && isShown)
   return {
     show,

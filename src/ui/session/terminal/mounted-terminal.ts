@@ -315,7 +315,7 @@ export class MountedTerminal {
     // row or tab that was clicked to come here.
     const isFree = !document.activeElement?.matches(':focus-visible') && !isBehindOpenLayer(this.#element)
     const mode = decideTerminalFocusOnMount(!this.#wasActive, isMeant)
-    if (isWritingOutside(this.#element)) return
+    if (isWritingOutside(this.#element, { isAwaited: isIntended })) return
     if (mode === 'take' && (isMeant || isFree)) this.focusTerminalWhenAllowed(isIntended)
   }
 

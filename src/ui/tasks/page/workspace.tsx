@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
 import { draftTabMenu, TabActionsMenuButton } from '#ui/session/workspace/strips/tab-menus.tsx'
 import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use-workspace-commands.ts'
 import { ItemMenuButton } from './items/item-menu-button.tsx'
@@ -8,7 +9,7 @@ import { findArchivedSession, PaneTabMenu } from './items/tab-menu.tsx'
 import type { UsedTaskTabs } from './layout/use-task-tabs.ts'
 import { draftOfTab } from './preview-ids.ts'
 import { selectionOfItem, type RailItem } from './rail/rail-sections.ts'
-import { selectionKey, type TaskSelection } from './selection.ts'
+import { parseSelectionKey, selectionKey, type TaskSelection } from './selection.ts'
 import { SlotWorkspace } from './slots/slot-workspace.tsx'
 import { PaneWorkspace } from './tabs/pane-workspace.tsx'
 import type { TaskPage } from './task-page.ts'
@@ -40,8 +41,13 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
   const isDrawerShown = shownSlots.terminal.tabs.length > 0
   function toggleDrawer() {
     if (isDrawerShown) slotTabs.hideSlot('terminal')
-    else if (hasTerminals) slotTabs.showSlot('terminal')
-    else onNewTerminal()
+    else if (hasTerminals) {
+      const shown = parseSelectionKey(layout.slots.terminal.activeKey ?? '')
+      // What is typed next is a command for the shell, and no prompt.
+      if (shown?.kind === 'terminal') markTerminalFocusIntent(shown.terminalId)
+      slotTabs.showSlot('terminal')
+      slotTabs.activateSlot('terminal')
+    } else onNewTerminal()
   }
   usePaneCommands({ tabs: paneTabs, state: layout.panes, enabled: tabsEnabled, onCloseTab })
   useSlotCommands({ tabs: slotTabs, focused: layout.focused, slots: layout.slots, enabled: !tabsEnabled })

@@ -4,8 +4,13 @@ const fieldOf = (target: EventTarget | null) => (target instanceof Element ? tar
 /** The text field in which the person wrote, or to which they went, since they last asked the page for something. */
 let field: Element | null = null
 let focusedBefore: Element | null = null
+/** The page has put them there, as a menu does that gives the focus back, and they have done nothing there yet. */
+let isGiven = false
 
-const follow = ({ target }: Event) => void (field = fieldOf(target))
+function follow({ target }: Event): void {
+  field = fieldOf(target)
+  isGiven = false
+}
 document.addEventListener('pointerdown', follow, true)
 document.addEventListener('input', follow, true)
 document.addEventListener(
@@ -19,7 +24,11 @@ document.addEventListener(
 // A key may have led them into a field.
 document.addEventListener(
   'keyup',
-  () => document.activeElement !== focusedBefore && (field = fieldOf(document.activeElement)),
+  ({ key }) => {
+    if (document.activeElement === focusedBefore) return
+    field = fieldOf(document.activeElement)
+    isGiven = key === 'Enter' || key === ' '
+  },
   true,
 )
 
@@ -37,6 +46,13 @@ export const findFieldBeforeResize = (): Element | null => fieldBeforeResize
 /** The text field that the page has taken away from under the person who was writing: their next keys are meant for no button. */
 export const findCutOffField = (): Element | null => (field?.checkVisibility() === false ? field : null)
 
-/** Whether the person is about to write somewhere else: what they type must not end up in this element. */
-export const isWritingOutside = (element: Element): boolean =>
-  field !== null && field.contains(document.activeElement) && field.checkVisibility() && !element.contains(field)
+/**
+ * Whether the person is about to write somewhere else: what they type must not end up in this element. `isAwaited`: they
+ * have asked for the element, so only what they have done since then counts.
+ */
+export const isWritingOutside = (element: Element, { isAwaited = false } = {}): boolean =>
+  field !== null &&
+  !(isAwaited && isGiven) &&
+  field.contains(document.activeElement) &&
+  field.checkVisibility() &&
+  !element.contains(field)
