@@ -92,6 +92,12 @@ test('an update is pushed and taken back, and never over what somebody else push
   await page.getByRole('menuitem', { name: 'Undo update and push' }).click()
   await page.getByText('The remote branch changed meanwhile.').waitFor()
   expect([await onRemote(), await head()]).toEqual([later, pushed])
+
+  // What comes after the update is pushed beside its open view.
+  await repository.git('pull', '--quiet', '--ff-only')
+  const more = await repository.commit({ more: '' })
+  await area.getByRole('button', { name: 'Push ↑' }).click()
+  await expect.poll(onRemote, { timeout: 120_000 }).toBe(more)
 }, 900_000)
 
 test('the notice of a refused push leaves the way to the next try free', async () => {

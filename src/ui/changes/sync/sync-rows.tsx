@@ -81,6 +81,7 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
   const { checkedAt, fetching, fetch } = remoteFetch
   const { hasNoRemote, remotes, remote, tips } = actions
   const { upstream, goneUpstream, next } = remote
+  const isPushedBelow = isUpdating && !actions.hasLeftUpdate && (next === 'push' || next === 'force-push')
   const Icon = upstream ? Cloud : CloudUpload
   const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
   async function refresh() {
@@ -111,7 +112,7 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
               onClick={() => void refresh()}
             />
           )}
-          {!(isUpdating && (next === 'push' || next === 'force-push')) && <NextRemoteStep actions={actions} />}
+          {!isPushedBelow && <NextRemoteStep actions={actions} />}
           {menu}
         </>
       }

@@ -24,6 +24,8 @@ export interface SyncActions {
   remote: RemoteState
   /** The branch holds its last update, and there is nothing newer to update from. */
   canUndoUpdate: boolean
+  /** The branch has changed since its last update, whose view no longer pushes then. */
+  hasLeftUpdate: boolean
   tips: SyncTips
   push: WorktreePush
   run: (action: SyncAction) => void
@@ -84,6 +86,7 @@ export function useSyncActions(
     hasNoRemote: names?.length === 0,
     remote,
     canUndoUpdate: syncStatus?.state === 'resolved' && missedSinceUpdate(syncStatus) === 0,
+    hasLeftUpdate: syncStatus?.state === 'modified',
     tips: syncTips(t, { ...status, upstream: remote.upstream ?? remote.goneUpstream, publishTarget, remotes }),
     push,
     run,
