@@ -45,7 +45,8 @@ export function createModelFiles({ folder, hub, findModel }: ModelFilesOptions):
     await downloads.get(path)
     const range = request.headers.get('range')
     const size = await fileSize(path)
-    if (size !== null) return answerFile(path, size, range)
+    // An install that failed in an earlier version may have left an empty one.
+    if (size) return answerFile(path, size, range)
     if (!searchParams.has('download')) return refuse()
     const address = `${hub}/${wanted.modelId}/resolve/${wanted.revision}/${wanted.file}`
     return range === null ? download(address, path) : askSize(address, range)
@@ -66,7 +67,7 @@ export function createModelFiles({ folder, hub, findModel }: ModelFilesOptions):
         return new Response(null, { status: source.status, headers })
       }
       // Also when nobody ever begins to read.
-      const content = Readable.from(storeWhileRead(source.body, path)).once('close', settle)
+      const content = Readable.from(storeWhileRead(source, path)).once('close', settle)
       // A packed answer says how long it was before it was unpacked.
       const length = source.headers.get('content-encoding') ? null : source.headers.get('content-length')
       return new Response(toBody(content), {
@@ -115,14 +116,17 @@ async function askSize(address: string, range: string): Promise<Response> {
   })
 }
 
-/** The file appears when it is whole. Whoever stops reading leaves nothing behind. */
-async function* storeWhileRead(source: ReadableStream<Uint8Array>, path: string) {
+/**
+ * The file appears when it is whole. Whoever stops reading leaves nothing behind. It takes the response and not its body: Node
+ * ends a body that nobody reads yet as soon as its response is collected as garbage, and the file would be empty.
+ */
+async function* storeWhileRead(source: Response, path: string) {
   const partial = `${path}.${randomUUID()}.partial`
   try {
     await mkdir(dirname(path), { recursive: true })
     const file = await open(partial, 'wx')
     try {
-      for await (const chunk of source) {
+      for await (const chunk of source.body!) {
         await file.writeFile(chunk)
         yield chunk
       }

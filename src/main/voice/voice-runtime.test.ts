@@ -1,6 +1,8 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { expect, onTestFinished, test } from 'vitest'
 import { voiceModelsHost } from '#contract/desktop-channels/host-bridge.ts'
 import { whisperModels } from '#contract/voice-models/whisper.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
@@ -64,6 +66,18 @@ test('an install fetches a model once for all windows, and others read it withou
   await runtime.setActiveModel(record)
   await runtime.deleteModel(record)
   expect([await runtime.getActiveModel(), existsSync(join(models, modelId))]).toEqual([null, false])
+})
+
+test('a file of a model is whole, whenever Node collects its garbage', async () => {
+  await using hub = await startModelHub()
+  using folder = temporaryFolder({ [`voice/models/${modelId}/${revision}/config.json`]: '' })
+  const runtime = createVoiceRuntime({ dataDir: folder.path, uiDir: '', logger: createTestLogger(), env: hub.env })
+  const address = `${modelId}/resolve/${revision}/config.json`
+  const answer = await runtime.serveModelFile(new Request(`${servedOrigin(voiceModelsHost)}/${address}?download=1`))
+  setFlagsFromString('--expose-gc')
+  const collecting = setInterval(runInNewContext('gc') as () => void)
+  onTestFinished(() => clearInterval(collecting))
+  expect(Buffer.from(await answer.arrayBuffer())).toEqual(hub.files.get(address))
 })
 
 test('what pages bring is held against the catalogue', async () => {
