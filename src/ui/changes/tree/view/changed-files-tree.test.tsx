@@ -2,6 +2,7 @@ import { useReducer, useState, type RefObject } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import type { FileKey } from '#ui/foundation/helpers/diff-view-state.ts'
 import {
@@ -30,6 +31,7 @@ const reduce = (state: ListSelection<FileKey>, action: ListSelectionAction<FileK
 function List({ paths, hidden, onOpen = () => {}, handle }: ListProps) {
   const [{ selection }, select] = useReducer(reduce, { selection: [], anchor: null })
   const [isListed, setListed] = useState(false)
+  const [isAsked, setAsked] = useState(false)
   const expansion = useFolderExpansion(`test:${paths.length}`, true)
   const folders: FolderFacts[] =
     hidden && !isListed ? [{ path: hidden.path, onDemand: { state: 'unloaded', joins: false } }] : []
@@ -49,10 +51,19 @@ function List({ paths, hidden, onOpen = () => {}, handle }: ListProps) {
           onShowFolder={() => setTimeout(() => setListed(true))}
           parts={{
             renderKey: () => '',
-            actions: ({ path }, isTabStop) => <button tabIndex={isTabStop ? 0 : -1}>Stage {path}</button>,
+            actions: ({ path }, isTabStop) => (
+              <button tabIndex={isTabStop ? 0 : -1} onClick={() => setAsked(true)}>
+                Stage {path}
+              </button>
+            ),
           }}
         />
       </div>
+      <Dialog open={isAsked} onOpenChange={setAsked}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Sure?</DialogTitle>
+        </DialogContent>
+      </Dialog>
       <output>{selection.map(({ path }) => path).join(' ')}</output>
     </TooltipProvider>
   )
@@ -85,11 +96,15 @@ test('keys lead through thousands of files, and the focus outlasts scrolling', a
   await expect.poll(focused).toBe('src/')
 })
 
-test('Tab leads from a file to its actions', async () => {
+test('Tab leads from a file to its actions, and what they ask leads back to it', async () => {
   await render(<List paths={['a.ts', 'b.ts']} handle={{ current: null }} />)
   await row('a.ts').click()
   await userEvent.keyboard('{ArrowDown}{Tab}')
   await expect.element(page.getByRole('button', { name: 'Stage b.ts' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(focused).toBe('b.ts')
 })
 
 test('when the file that has the focus goes, the keys go on at its neighbour', async () => {

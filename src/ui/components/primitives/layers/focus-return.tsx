@@ -4,17 +4,19 @@ import { useState } from 'react'
 const originsOfLayers = new WeakMap<Element, readonly HTMLElement[]>()
 
 /**
- * The focused element, then those that the layer around it came from: a dialog that a menu item opened outlives the
- * item, and goes back to the button of the menu.
+ * The focused element, then the row that hides it as soon as the focus is elsewhere, then those that the layer around it
+ * came from: a dialog that a menu item opened outlives the item, and goes back to the button of the menu.
  */
 function listFocusOrigins(): readonly HTMLElement[] {
   const { activeElement, body } = document
   if (!(activeElement instanceof HTMLElement) || activeElement === body) return []
+  const row = activeElement.closest<HTMLElement>('[data-action-row]')
+  const own = row ? [activeElement, row] : [activeElement]
   for (let element: Element | null = activeElement; element; element = element.parentElement) {
     const origins = originsOfLayers.get(element)
-    if (origins) return [activeElement, ...origins]
+    if (origins) return [...own, ...origins]
   }
-  return [activeElement]
+  return own
 }
 
 export interface FocusReturn {
