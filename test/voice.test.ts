@@ -242,7 +242,6 @@ test('what goes wrong is told, no microphone stays open, and late words land whe
   for (const [path, content] of files) hub.files.set(path, content)
   await page.getByRole('button', { name: 'Retry' }).click()
   await page.getByText('Dictation is ready').waitFor()
-  await page.keyboard.press('Escape')
 
   const task = page.getByRole('textbox', { name: 'What is to be done' })
   await task.fill('First,')
@@ -372,7 +371,6 @@ test('“Send it” sends what was said into an empty prompt, and only from wher
   await page.getByRole('button', { name: 'Set up dictation' }).click()
   await page.getByRole('button', { name: 'Install Whisper' }).click()
   await page.getByText('Dictation is ready').waitFor()
-  await page.keyboard.press('Escape')
   const speakInto = async (composer: Locator) => {
     await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
     await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
@@ -448,7 +446,6 @@ test('what is said is typed into the terminal of an agent, and Escape ends only 
   await page.getByRole('button', { name: 'Set up dictation' }).click()
   await page.getByRole('button', { name: 'Install Whisper' }).click()
   await page.getByText('Dictation is ready').waitFor()
-  await page.keyboard.press('Escape')
   const dictate = page.getByRole('button', { name: 'Dictate', exact: true })
   await dictate.click()
   await page.getByRole('group', { name: 'Dictation' }).waitFor()

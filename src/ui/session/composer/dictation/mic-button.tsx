@@ -37,6 +37,8 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing, fo
   const t = useTranslation()
   const [isSetupOpen, setSetupOpen] = useState(false)
   const engine = useVoiceEngine({ probe: isSetupOpen })
+  // What was installed can be used at once. An open panel would only take the next press.
+  if (isSetupOpen && engine.dictating) setSetupOpen(false)
   const missing = useMissingReason(engine)
   const dictation = useDictation({
     root,
