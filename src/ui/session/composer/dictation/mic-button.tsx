@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type RefObject } from 'react'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDictation, useVoiceSettingsPlace, type DictationSink } from '#ui/voice/dictation/use-dictation.ts'
@@ -84,6 +85,8 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing, fo
       aria-label={label}
       aria-pressed={button.recording}
       aria-disabled={button.disabled}
+      // A finger gets no tooltip.
+      onClickCapture={() => !canRecord && toast.info({ id: 'dictation', title: label })}
       {...(!needsSetup && { onClick: press })}
     >
       <MicStatusIcon state={micStateOf(button, status.state)} />
