@@ -126,14 +126,26 @@ test('a person installs a speech model at the microphone, dictates without the h
   const conversation = page.getByRole('region', { name: 'Conversation' })
   await conversation.getByText('I have read it.').waitFor()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
-  for (const round of [1, 2]) {
+  const dictate = composer.getByRole('button', { name: 'Dictate', exact: true })
+  const answers = () => conversation.getByText('I have read it.').count()
+  await prompt.fill('Please')
+  await dictate.click()
+  await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
+  await wasHeard(sentenceMs)
+  // It goes with the words that were said until then.
+  await prompt.press('Enter')
+  await conversation.getByText('Please read the fine manual').waitFor(heard)
+  await expect.poll(answers).toBe(2)
+  await dictate.waitFor()
+  expect(await prompt.textContent()).not.toContain('manual')
+  for (const round of [2, 3]) {
     await speak()
     await expect.poll(() => prompt.textContent(), heard).toBe('read the fine manual')
     // Whoever pressed the button can write on, and send.
     await composer.locator('.cm-content:focus').waitFor({ state: 'attached' })
     await prompt.fill('read the fine Manuel')
     await prompt.press('Enter')
-    await expect.poll(() => conversation.getByText('I have read it.').count()).toBe(round + 1)
+    await expect.poll(answers).toBe(round + 1)
   }
   await page.getByText('New words for dictation').waitFor()
   await picture(page, 'learned')
@@ -172,7 +184,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await picture(page, 'hands-free')
   // Live text, while the sentence was still being spoken.
   expect((await takeAsked())[0]).toBe('transcribe')
-  await expect.poll(() => conversation.getByText('I have read it.').count(), heard).toBe(4)
+  await expect.poll(answers, heard).toBe(5)
   await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
 
   // Who is read to is not listened to: the microphone would hear the voice.

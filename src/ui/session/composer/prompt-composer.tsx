@@ -1,5 +1,6 @@
 import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import { Paperclip } from 'lucide-react'
+import type { DictationButtonHandle } from './dictation/dictation-button.tsx'
 import { VoiceLearningContext } from './dictation/use-dictation-ledger.ts'
 import { use, useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -102,6 +103,7 @@ export function PromptComposer({
   const editor = useRef<ComposerEditorHandle>(null)
   const [frame, setFrame] = useState<HTMLElement | null>(null)
   const root = useRef<HTMLElement>(null)
+  const dictation = useRef<DictationButtonHandle>(null)
   const attachments = useDraft(draft, (content) => content.attachments)
   const files = useAttachments(draft, access)
   const canDictate = use(VoiceLearningContext) !== null
@@ -159,7 +161,9 @@ export function PromptComposer({
             onSendAfterTurn,
             isPreparing: files.isPreparing,
             onTextReplaced,
-            onSend,
+            onSend() {
+              if (!dictation.current?.sendWhenWritten()) onSend()
+            },
             onEmptied: () => history.reset(),
           }}
           paste={{
@@ -174,6 +178,7 @@ export function PromptComposer({
               <AttachButton files={files} disabled={disabled} />
               {canDictate && (
                 <DictationButton
+                  ref={dictation}
                   draft={draft}
                   editor={editor}
                   root={root}

@@ -110,6 +110,19 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
     canRecord: obstacle === undefined,
     isUnderWay: isUnderWay(status),
     stop: () => dictation?.stop('follow-setting'),
+    /** Stops, and runs `next` unless words could not be written. Answers whether somebody is being heard. */
+    finish(next: () => void): boolean {
+      const state = dictation?.status.read()
+      if (!dictation || !state || !isUnderWay(state) || state.state === 'streaming-starting') return false
+      const unsubscribe = dictation.status.subscribe(() => {
+        const now = dictation.status.read()
+        if (isUnderWay(now)) return
+        unsubscribe()
+        if (now.state === 'idle') next()
+      })
+      dictation.stop('follow-setting')
+      return true
+    },
     /** At once, also while the engine is still loading. */
     cancel(): void {
       dictation?.cancel()

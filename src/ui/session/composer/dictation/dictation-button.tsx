@@ -1,4 +1,4 @@
-import { useEffect, type RefObject } from 'react'
+import { useEffect, useImperativeHandle, useRef, type Ref, type RefObject } from 'react'
 import type { Heard } from '#ui/voice/dictation/dictation.ts'
 import { useStopBehavior } from '#ui/voice/engine/voice-settings.ts'
 import type { PromptDraft } from '../drafts/session-drafts.ts'
@@ -6,12 +6,18 @@ import type { ComposerEditorHandle } from '../editor/prompt-composer-editor.tsx'
 import { useDictationHotkeyScope } from '../session-draft-composer.tsx'
 import { useLatest } from '../use-latest.ts'
 import type { DictationOutcome } from './dictation-ledger.ts'
-import { MicButton } from './mic-button.tsx'
+import { MicButton, type MicHandle } from './mic-button.tsx'
 import { showDictation } from './placeholder-field.ts'
 import { insertSpoken, planComposerCommand } from './plan-command.ts'
 import { useDictationLedger } from './use-dictation-ledger.ts'
 
+export interface DictationButtonHandle {
+  /** Sends the prompt once it has the words that are being said. Answers false when there are none to wait for. */
+  sendWhenWritten(): boolean
+}
+
 export interface DictationButtonProps {
+  ref: Ref<DictationButtonHandle>
   draft: PromptDraft
   editor: RefObject<ComposerEditorHandle | null>
   root: RefObject<HTMLElement | null>
@@ -24,23 +30,48 @@ export interface DictationButtonProps {
 }
 
 /** Lets a person speak into a prompt. */
-export function DictationButton({ draft, editor, root, target, disabled, onSend, onDictated }: DictationButtonProps) {
+export function DictationButton({
+  ref,
+  draft,
+  editor,
+  root,
+  target,
+  disabled,
+  onSend,
+  onDictated,
+}: DictationButtonProps) {
   const learnWhenSent = useLearningWhenSent(draft)
   const stopBehavior = useStopBehavior()
   const hotkeyScope = useDictationHotkeyScope()
   const latest = useLatest({ draft, disabled, onSend, onDictated: onDictated ?? learnWhenSent, stopBehavior })
+  const mic = useRef<MicHandle>(null)
+  const spokenInto = useRef<PromptDraft>(null)
+  const isSendDue = useRef(false)
+
+  // The person may have gone to another prompt by now.
+  const isHere = () => latest.current.draft === draft && root.current !== null
+  const send = () => {
+    isSendDue.current = false
+    latest.current.onSend()
+  }
+  useImperativeHandle(ref, () => ({
+    sendWhenWritten() {
+      if (spokenInto.current !== draft || !mic.current) return false
+      isSendDue.current = true
+      // What was said may have sent the prompt already.
+      return mic.current.finish(() => isSendDue.current && isHere() && !latest.current.disabled && send())
+    },
+  }))
 
   function write({ text, command, streaming, keepDraft, draftThen }: Heard, stopListening: () => void): void {
     const composer = latest.current
-    // The person may have gone to another prompt by now.
-    const isHere = composer.draft === draft && root.current !== null
-    const canSubmit = isHere && !composer.disabled
+    const canSubmit = isHere() && !composer.disabled
     const steps = planComposerCommand({
       command,
       outcome: { kind: 'append', inserted: text, next: insertSpoken(text, draft.read().text, draftThen) },
       keepDraft,
       streaming,
-      learn: isHere,
+      learn: isHere(),
       submitOnStop: composer.stopBehavior === 'send',
       canAutoSubmit: canSubmit,
     })
@@ -49,19 +80,19 @@ export function DictationButton({ draft, editor, root, target, disabled, onSend,
       else if (step.kind === 'change') draft.setText(step.next)
       else if (step.kind === 'record') composer.onDictated(step.outcome)
       else if (step.kind === 'command' && step.command === 'clear') draft.setText('')
-      else if (canSubmit && (step.kind === 'submit' || step.command === 'send')) composer.onSend()
+      else if (canSubmit && (step.kind === 'submit' || step.command === 'send')) send()
     }
   }
   return (
     <MicButton
+      ref={mic}
       root={root}
       hotkeyScope={hotkeyScope}
       disabled={disabled}
-      openSink={() => ({
-        target,
-        readDraft: () => draft.read().text,
-        onHeard: write,
-      })}
+      openSink={() => {
+        spokenInto.current = draft
+        return { target, readDraft: () => draft.read().text, onHeard: write }
+      }}
       onHearing={(state) => editor.current && showDictation(editor.current.view, state)}
       focusText={() => editor.current?.focus()}
     />

@@ -1,4 +1,13 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useState, type RefObject } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+  type Ref,
+  type RefObject,
+} from 'react'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -20,7 +29,10 @@ export interface HearingState {
   listening: boolean
 }
 
+export type MicHandle = Pick<ReturnType<typeof useDictation>, 'finish'>
+
 interface MicButtonProps {
+  ref?: Ref<MicHandle>
   /** What the words go into. The key for dictation works while the focus is in it, or in the zone `hotkeyScope` around it. */
   root: RefObject<HTMLElement | null>
   hotkeyScope: string | null
@@ -34,7 +46,7 @@ interface MicButtonProps {
 }
 
 /** Starts and stops a dictation. Without a speech model, it offers to install one. */
-export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing, focusText }: MicButtonProps) {
+export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearing, focusText }: MicButtonProps) {
   const t = useTranslation()
   const [isSetupOpen, setSetupOpen] = useState(false)
   const engine = useVoiceEngine({ probe: isSetupOpen })
@@ -48,6 +60,7 @@ export function MicButton({ root, hotkeyScope, disabled, openSink, onHearing, fo
     learnedTerms: useVocabulary().learnedTerms,
   })
   const { status, partial, canRecord, isUnderWay } = dictation
+  useImperativeHandle(ref, () => dictation)
   const isReady = !canRecord || Boolean(engine.dictating)
   const button = micButtonState(isReady, status, disabled, missing)
   const settingsPlace = useVoiceSettingsPlace()
