@@ -52,7 +52,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.filterEmpty.conflicts': 'Ninguno entraría en conflicto con su base.',
   'settings.worktrees.filterEmpty.idle': 'Ninguno está inactivo.',
   'settings.worktrees.filterEmpty.needsUpdate': 'Todos están al día.',
-  'settings.worktrees.filterEmpty.safe': 'Ninguno puede eliminarse sin pérdida.',
+  'settings.worktrees.filterEmpty.safe': 'Ningún worktree puede eliminarse sin pérdida.',
   'settings.worktrees.forceDelete': {
     one: 'Eliminar {count} de todos modos',
     other: 'Eliminar {count} de todos modos',
@@ -84,11 +84,11 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.skip.unlockFailed': 'No se pudo desbloquear',
   'settings.worktrees.summaryBranches': { one: '{count} rama terminada', other: '{count} ramas terminadas' },
   'settings.worktrees.summaryCounts': '{worktrees} y {branches} en {repos}.',
-  'settings.worktrees.summaryNoneSafe': 'Ninguno puede eliminarse sin pérdida.',
+  'settings.worktrees.summaryNoneSafe': 'Ningún worktree puede eliminarse sin pérdida.',
   'settings.worktrees.summaryRepos': { one: '{count} repositorio', other: '{count} repositorios' },
   'settings.worktrees.summarySafe': {
-    one: '{count} puede eliminarse sin pérdida.',
-    other: '{count} pueden eliminarse sin pérdida.',
+    one: '{count} worktree puede eliminarse sin pérdida.',
+    other: '{count} worktrees pueden eliminarse sin pérdida.',
   },
   'settings.worktrees.summaryWorktrees': { one: '{count} worktree', other: '{count} worktrees' },
   'settings.worktrees.update.count.conflict': { one: '{count} con conflictos', other: '{count} con conflictos' },
