@@ -55,6 +55,7 @@ export const settingsCleanUp = {
   'settings.worktrees.forceWarning.sessions': 'It also ends their agents.',
   'settings.worktrees.forceWarning.sessionsOnly': 'Deleting them anyway ends their agents.',
   'settings.worktrees.idleFor': { one: 'idle for {count} day', other: 'idle for {count} days' },
+  'settings.worktrees.inUse': 'In use',
   'settings.worktrees.notAllChecked': 'Not all worktrees are checked yet.',
   'settings.worktrees.notMerged': '{name} (not merged)',
   'settings.worktrees.picked': { one: '{count} selected', other: '{count} selected' },

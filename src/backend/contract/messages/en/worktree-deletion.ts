@@ -32,7 +32,7 @@ export const worktreeDeletion = {
   'dashboard.cleanup.loss.statusUnavailable': 'whatever it holds',
   'dashboard.cleanup.loss.uncommitted': { one: '{count} uncommitted file', other: '{count} uncommitted files' },
   'dashboard.cleanup.section.summaryKept':
-    '{deleted} of {total} worktrees will be deleted. The others hold work, and stay.',
+    '{deleted} of {total} worktrees will be deleted. The others hold work or are in use, and stay.',
   'dashboard.cleanup.section.summaryLoses': {
     one: 'Work in {count} worktree will be lost.',
     other: 'Work in {count} worktrees will be lost.',

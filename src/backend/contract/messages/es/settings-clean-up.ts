@@ -61,6 +61,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.forceWarning.sessions': 'También termina sus agentes.',
   'settings.worktrees.forceWarning.sessionsOnly': 'Eliminarlos de todos modos termina sus agentes.',
   'settings.worktrees.idleFor': { one: '{count} día sin actividad', other: '{count} días sin actividad' },
+  'settings.worktrees.inUse': 'En uso',
   'settings.worktrees.notAllChecked': 'Aún no se han comprobado todos los worktrees.',
   'settings.worktrees.notMerged': '{name} (sin fusionar)',
   'settings.worktrees.picked': { one: '{count} seleccionado', other: '{count} seleccionados' },

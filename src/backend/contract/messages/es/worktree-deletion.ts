@@ -35,7 +35,7 @@ export const worktreeDeletion: TranslationOf<typeof english> = {
     other: '{count} archivos sin confirmar',
   },
   'dashboard.cleanup.section.summaryKept':
-    'Se eliminarán {deleted} de {total} worktrees. Los demás tienen trabajo y se conservan.',
+    'Se eliminarán {deleted} de {total} worktrees. Los demás tienen trabajo o están en uso, y se conservan.',
   'dashboard.cleanup.section.summaryLoses': {
     one: 'Se perderá el trabajo de {count} worktree.',
     other: 'Se perderá el trabajo de {count} worktrees.',

@@ -65,6 +65,58 @@ test('worktrees that could not be read are read again where that is told', async
   await expect.element(screen.getByRole('status').first()).toBeVisible()
 })
 
+test('before anything is deleted, all that was chosen is named, also what the filter hides', async () => {
+  const guard = { isMainWorktree: false, otherTasks: [], uncommittedFiles: 0, unpushed: { kind: 'counts', aheadBy: 0 } }
+  const worktree = (branch: string, lock: object | null) => ({
+    worktreeId: branch,
+    repoId: 'r',
+    repoName: 'shop',
+    path: `/${branch}`,
+    branch,
+    activity: lock ? 'in-task' : 'finished',
+    liveSessions: 0,
+    taskIds: [],
+    pullRequests: [],
+    evidence: [],
+    baseCheck: null,
+    upstream: null,
+    inspectedAt: '2026-01-01T00:00:00Z',
+    guard: { ...guard, worktreeId: branch, worktreePath: `/${branch}`, branch, lock },
+  })
+  const entries = [worktree('done', null), worktree('held', { kind: 'task', reason: null, task: null })]
+  const stale = { name: 'old', kind: 'local', sha: '1', upstreamGone: true, worktreePath: null, pullRequest: null }
+  const { screen } = await openTestWindow({
+    address: '/settings/repositories',
+    pages: {
+      settings: SettingsLayout,
+      'settings-repositories': () => <CleanUpView title="Clean up" onBack={() => {}} />,
+    },
+    sections: { './settings-repositories.sections.ts': { default: { sections: [] } } },
+    client: {
+      app: { getRepos: async () => [{ id: 'r', name: 'shop', path: '/shop', trusted: true } as RepoRecord] },
+      git: {
+        listWorktreeInventory: async () => ({
+          entries: entries as unknown as WorktreeInventoryEntry[],
+          unreadableRepos: [],
+        }),
+        listBranchInventory: async (repoId) => ({
+          repoId,
+          base: 'main',
+          branches: [stale as unknown as BranchInventoryEntry],
+        }),
+        inspectWorktreeInventory: () => new Promise(() => {}),
+        checkBranchLanded: async () => ({ tip: '', landed: false }),
+      },
+    },
+  })
+  await expect.poll(() => screen.getByRole('checkbox').length).toBe(3)
+  for (const checkbox of screen.getByRole('checkbox').all()) await checkbox.click()
+  await screen.getByRole('radio', { name: 'Safe to delete' }).click()
+  await screen.getByRole('button', { name: 'Delete', exact: true }).click()
+  const items = screen.getByRole('alertdialog').getByRole('listitem')
+  await expect.poll(() => items.all().map((item) => item.element().textContent)).toEqual(['heldIn use', 'done', 'old'])
+})
+
 test('nothing is said of worktrees that are not checked yet', async () => {
   const entry = {
     worktreeId: 'w',

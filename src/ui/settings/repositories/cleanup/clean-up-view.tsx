@@ -10,6 +10,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { LoadMoreSentinel } from '#ui/components/primitives/status/load-more-sentinel.tsx'
@@ -287,6 +288,8 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
   )
   const plan = removalPlan(worktrees, withBranches)
   const going = remotes.filter(({ isOnlyThere }) => withRemotes || isOnlyThere)
+  const staying = plan?.atRisk ?? []
+  const stayingIds = new Set(staying.map(({ guard }) => guard.worktreeId))
   return (
     <ConfirmDialog
       open
@@ -310,16 +313,31 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
       onClose={onClose}
     >
       <div className={styles.choices}>
-        {plan && plan.atRisk.length > 0 && (
-          <ul className={styles.staying}>
-            {plan.atRisk.map(({ guard, fates }) => (
-              <li key={guard.worktreeId}>
-                <span>{guard.branch ?? baseName(guard.worktreePath)}</span>
+        <ul className={styles.chosen}>
+          {staying.map(({ guard, fates, atRisk }) => (
+            <li key={guard.worktreeId}>
+              <span>{guard.branch ?? baseName(guard.worktreePath)}</span>
+              {atRisk ? (
                 <FateTags fates={fates.filter(losesWork)} />
-              </li>
+              ) : (
+                <Badge size="compact" variant="warning">
+                  {t('settings.worktrees.inUse')}
+                </Badge>
+              )}
+            </li>
+          ))}
+          {worktrees
+            .filter(({ worktreeId }) => !stayingIds.has(worktreeId))
+            .map(({ worktreeId, branch, path }) => (
+              <li key={worktreeId}>{branch ?? baseName(path)}</li>
             ))}
-          </ul>
-        )}
+          {deletions
+            // The warning names those that are only on remotes.
+            .filter(({ row }) => row.local !== null)
+            .map(({ repoId, row }) => (
+              <li key={branchKey(repoId, row.name)}>{row.name}</li>
+            ))}
+        </ul>
         {plan && <DeletionSummary plan={plan} deletesUnsafe={false} />}
         {worktrees.some(({ branch }) => branch !== null) && (
           <label htmlFor={branchesId}>
