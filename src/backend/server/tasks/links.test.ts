@@ -229,6 +229,19 @@ test('links to a self-hosted GitLab follow their merge request and their issue w
   })
 })
 
+test('an issue is read from a GitLab that calls itself by another name than the one it is reached by', async () => {
+  const gitlab = new GitLabStandIn('https://git.example.com')
+  const { app, provider, connect, addLinkedTask } = await start(gitlab)
+  await connect('gitlabSelfHosted', 'git.example.com', gitlab.addToken('glpat-ada', 'ada'))
+  const { iid } = gitlab.addIssue('acme/app', { title: 'Off by one' })
+  const url = `${gitlab.url}/acme/app/-/issues/${iid}`
+  Object.assign(gitlab, { url: 'http://gitlab.internal:8080' })
+  const taskId = await addLinkedTask(url)
+  await app.refreshTaskProviderData(taskId)
+  const [found] = await provider.getTaskLinkCorrelations([{ taskId, kind: 'issue' }])
+  expect(found).toMatchObject({ issues: { issues: [{ entry: { issue: { title: 'Off by one' } } }] } })
+})
+
 test('a new task knows what lies on a self-hosted GitLab, also when it was added as a plain link', async () => {
   const gitlab = new GitLabStandIn('https://git.example.com')
   const { app, root, connect, taskOf } = await start(gitlab)

@@ -61,7 +61,8 @@ export function createLinkSnapshotService({
       const issue = await provider.readIssueForLaunch(providerId, url, readOptions)
       if (!issue) return undefined
       // Where a repository was renamed, its old addresses still answer, while lists know the issue by the new one.
-      const canMove = fenced || isGitLabProvider(providerId)
+      // A GitLab may call itself by another name than the one that it is reached by.
+      const canMove = fenced || (isGitLabProvider(providerId) && URL.parse(issue.url)?.host === URL.parse(url)?.host)
       const hasNewAddress = canMove && issueIdentity(issue.url, providerId) !== issueIdentity(url, providerId)
       const movedTo = hasNewAddress && { movedTo: { url: issue.url, identifier: issue.identifier } }
       return { capturedAt, ...toIssueSnapshot(issue), ...movedTo, ...fenced }
