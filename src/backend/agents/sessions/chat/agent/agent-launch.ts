@@ -19,12 +19,17 @@ export async function prepareAgentLaunch(
   await Promise.all([programs.ready(), accounts.awaitReady(adapterId, accountId)])
   const commands = capabilities.cachedCommands(adapterId, cwd)
   seedSpawnCapabilities(session, capabilities.cached(adapterId, accountId), commands)
-  // A probe has had its own preflight, and a launch that signs in needs none.
-  if (!session.ephemeralProbe && !signIn) await signIns.assertSignedIn(session.initializedAdapter, accountId)
+  const declared = session.initializedAdapter
+  // Both start the agent's program, and the person waits for their answer.
+  const [cliVersion] = await Promise.all([
+    // Only a launch that depends on the version waits for it.
+    declared.prepareLaunch ? services.programVersion(declared) : null,
+    // A probe has had its own preflight, and a launch that signs in needs none.
+    !session.ephemeralProbe && !signIn && signIns.assertSignedIn(declared, accountId),
+  ])
   const slot = accountSlotOf(adapterId, accounts.effectiveAccount(adapterId, accountId))
   session.launchedAtGeneration = signIns.generation(slot)
 
-  const declared = session.initializedAdapter
   const command = launchCommands.buildLaunchCommand(declared)
   const baseEnv = environmentOf(session, command)
   const env = { ...baseEnv, ...(await services.agentEnvironment(session, baseEnv)) }
@@ -32,8 +37,6 @@ export async function prepareAgentLaunch(
     const { repoId } = session
     session.capabilityObserver = capabilities.observeSession({ adapter: declared, accountId, repoId, cwd })
   }
-  // Only a launch that depends on the version waits for it.
-  const cliVersion = declared.prepareLaunch ? await services.programVersion(declared) : null
   session.cliVersion = cliVersion ?? session.cliVersion
   const prepared = await declared.prepareLaunch?.({
     cliVersion,

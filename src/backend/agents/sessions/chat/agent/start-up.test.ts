@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { AdapterAuthRequiredError, LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
+import { createRememberedSignIns } from '#backend/agents/launch/testing/quiet-accounts.ts'
 import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
 import type { AgentScript } from '#test/kit/agent/script.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -105,6 +106,17 @@ test('an Orbiter that drops the connection while its agent starts is dialled aga
   expect(session.state).toBe('initialized')
   expect(agent.received('initialize')).toHaveLength(1)
   expect(lines.map(({ message }) => message)).toContain('orbiter dropped the connection during startup; redialing')
+})
+
+test('a program is asked for its version while its sign-in is checked', async () => {
+  const asked = Promise.withResolvers<void>()
+  const { start } = openBackEnd({ adapter: { prepareLaunch: () => ({ env: {} }) } })
+  const signIns = { ...createRememberedSignIns(), assertSignedIn: () => asked.promise }
+  async function programVersion() {
+    asked.resolve()
+    return '1.10.0'
+  }
+  expect(await start({ services: { signIns, programVersion } })).toHaveProperty('cliVersion', '1.10.0')
 })
 
 test('notices of the error output are shown once, and not without end', async () => {
