@@ -403,12 +403,25 @@ test.each([
     await page.keyboard.press('c')
     const draft = review.getByRole('textbox', { name: 'Comment on line 31' })
     await draft.waitFor()
-    await page.keyboard.type('Why')
-    await repository.git('-C', worktreePath, 'commit', '--message', 'Count the total', committed)
+    const field = await draft.elementHandle()
+    const isInNewField = () =>
+      page.evaluate((before) => {
+        const focused = document.activeElement
+        return focused !== before && focused?.closest('[data-review-draft]') != null
+      }, field)
+    let words = 'Why'
+    await page.keyboard.type(words)
+    const commit = repository.git('-C', worktreePath, 'commit', '--message', 'Count the total', committed)
+    // No letter is lost while the lines are drawn anew.
+    while (!(await isInNewField())) {
+      await page.keyboard.type('y')
+      words += 'y'
+    }
+    await commit
+    await page.keyboard.type(' this number?')
+    words += ' this number?'
     await review.getByText('Count the total').waitFor()
     await review.getByText('2 of 2').waitFor()
-    await expect.poll(() => draft.evaluate((field) => field === document.activeElement)).toBe(true)
-    await page.keyboard.type(' this number?')
 
     await review.locator('[data-line]', { hasText: 'item32' }).click()
     await review.getByRole('textbox', { name: 'src/cart.ts' }).waitFor()
@@ -421,11 +434,11 @@ test.each([
     await rename('cart', 'basket')
     await rename('basket', 'bag')
     await review.getByText('← src/cart.ts').waitFor()
-    expect(await draft.inputValue()).toBe('Why this number?')
+    expect(await draft.inputValue()).toBe(words)
     await draft.press('ControlOrMeta+Enter')
-    await review.locator('[data-review-comment]', { hasText: 'Why this number?' }).waitFor()
+    await review.locator('[data-review-comment]', { hasText: words }).waitFor()
     await rename('bag', 'box')
-    await review.locator('[data-review-comment]', { hasText: 'Why this number?' }).waitFor()
+    await review.locator('[data-review-comment]', { hasText: words }).waitFor()
     await review.getByRole('button', { name: 'Keep editing' }).click()
     await review.locator('[data-line]', { hasText: '// Mine' }).waitFor()
   },

@@ -28,6 +28,7 @@ import type { DeliveryOptions } from './comments/use-comment-delivery.ts'
 import { keyAction } from './keys/key-action.ts'
 import { useLinePick, type LinePick } from './keys/use-line-pick.ts'
 import { commentAttribute, draftAttribute, type CommentThreads } from './thread/comment-threads.ts'
+import { goOnWriting } from './thread/keep-writing.ts'
 import { leaveCommentField } from './thread/leave-comment-field.ts'
 import { ThreadView } from './thread/thread-view.tsx'
 import { useCommentThreads } from './thread/use-comment-threads.ts'
@@ -151,11 +152,7 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     focusDraftField()
   }
 
-  const focusDraftField = () =>
-    whenDrawn(surface, `[${draftAttribute}] textarea`, (field) => {
-      field.focus({ preventScroll: true })
-      if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
-    })
+  const focusDraftField = () => whenDrawn(surface, `[${draftAttribute}] textarea`, goOnWriting)
 
   /** The lines may have been scrolled out of sight since they were picked. */
   const isOpening = useRef(false)

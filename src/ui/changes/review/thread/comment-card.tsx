@@ -35,6 +35,7 @@ import { setCardOpen, useCardOpen } from '../comments/open-cards.ts'
 import type { CommentPlacement, CommentRange } from '../comment-placement.ts'
 import { BlockableButton } from './blockable-button.tsx'
 import { commentAttribute, commentEditAttribute, type CommentThreads } from './comment-threads.ts'
+import { textKeyAttribute } from './keep-writing.ts'
 import { leaveCommentField } from './leave-comment-field.ts'
 import { ReplyField, ReplyRow } from './replies.tsx'
 import { StatusIcon } from './status-icon.tsx'
@@ -316,6 +317,7 @@ function BodyEditor({ threads, item }: CommentPartProps) {
   return (
     <div {...{ [commentEditAttribute]: '' }} className={styles.editor}>
       <TextArea
+        {...{ [textKeyAttribute]: key }}
         ref={field}
         aria-label={t('changesOverlay.commentEdit')}
         rows={2}

@@ -14,6 +14,7 @@ import type { SubmitMode } from '../comments/use-comment-writes.ts'
 import type { CommentDraft, CommentRange } from '../comment-placement.ts'
 import { BlockableButton } from './blockable-button.tsx'
 import { draftAttribute, type CommentThreads } from './comment-threads.ts'
+import { textKeyAttribute } from './keep-writing.ts'
 import { SessionPicker } from './session-picker.tsx'
 import styles from './thread.module.css'
 
@@ -66,6 +67,7 @@ export function DraftComposer({ threads, draft }: { threads: CommentThreads; dra
       onKeyDown={onKeyDown}
     >
       <TextArea
+        {...{ [textKeyAttribute]: `draft:${storeKey}` }}
         ref={field}
         aria-label={commentTitle(t, draft)}
         placeholder={commentTitle(t, draft)}

@@ -17,6 +17,7 @@ import { replySession, type SessionCandidate } from '../comments/comment-status.
 import { commentTexts, useCommentText } from '../comments/comment-texts.ts'
 import type { CommentDelivery } from '../comments/use-comment-delivery.ts'
 import { BlockableButton } from './blockable-button.tsx'
+import { textKeyAttribute } from './keep-writing.ts'
 import { SessionPicker } from './session-picker.tsx'
 import styles from './thread.module.css'
 
@@ -104,6 +105,7 @@ export function ReplyField({ item, delivery }: { item: ReviewItem; delivery: Com
   return (
     <div className={styles.replyField}>
       <TextArea
+        {...{ [textKeyAttribute]: key }}
         size="xs"
         rows={1}
         aria-label={t('changesOverlay.replyPlaceholder')}
