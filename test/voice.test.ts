@@ -167,7 +167,9 @@ test('a person installs a speech model at the microphone, dictates without the h
   expect(await takeAsked()).toEqual([])
 
   await page.evaluate(() => Object.assign(window, { dies: true }))
-  microphone.hear(...sentence, { silence: 20 })
+  // It speaks from the moment it is opened, and a page on a busy machine begins to hear it seconds later.
+  const untilHeard = { silence: 4 }
+  microphone.hear(untilHeard, ...sentence, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
   await page.getByText('What you said is kept').waitFor(heard)
   await page.getByRole('button', { name: 'Retry' }).click()
@@ -176,7 +178,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await takeAsked()
 
   // Each sentence is written as soon as it was said.
-  microphone.hear(...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
+  microphone.hear(untilHeard, ...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
   // The title bar says which conversation is spoken to.
   await page.getByRole('button', { name: /^Stop dictation in ./ }).waitFor()
