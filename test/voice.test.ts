@@ -36,7 +36,9 @@ test('a person installs a speech model at the microphone, dictates without the h
 }) => {
   skipWithout('espeak-ng', skip)
   using repository = await createRepository({ 'README.md': '# Shop\n' })
-  using agent = scriptedAgent({ prompts: { 'read the fine': [{ do: 'say', text: 'I have read it. It was *long*.' }] } })
+  using agent = scriptedAgent({
+    prompts: { 'read the fine': [{ do: 'say', text: 'I have read it. It was *long*.' }], Hold: [{ do: 'hang' }] },
+  })
   await using hub = await startModelHub()
   await using server = await startServer({ env: hub.env })
   using microphone = fakeMicrophone(...sentence)
@@ -128,17 +130,30 @@ test('a person installs a speech model at the microphone, dictates without the h
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const dictate = composer.getByRole('button', { name: 'Dictate', exact: true })
   const answers = () => conversation.getByText('I have read it.').count()
-  await prompt.fill('Please')
-  await dictate.click()
-  await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
-  await wasHeard(sentenceMs)
-  // It goes with the words that were said until then.
-  await prompt.press('Enter')
-  await conversation.getByText('Please read the fine manual').waitFor(heard)
-  await expect.poll(answers).toBe(2)
-  await dictate.waitFor()
-  expect(await prompt.textContent()).not.toContain('manual')
-  for (const round of [2, 3]) {
+  const waysToSend = [
+    () => prompt.press('Enter'),
+    () => composer.getByRole('button', { name: 'Send', exact: true }).click(),
+    // The agent is at work by then.
+    () => page.keyboard.press('ControlOrMeta+Shift+Enter'),
+  ]
+  for (const [round, send] of waysToSend.entries()) {
+    if (round === 2) {
+      await prompt.fill('Hold on')
+      await prompt.press('Enter')
+      await composer.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+    }
+    await prompt.fill('Please')
+    await dictate.click()
+    await composer.getByRole('button', { name: 'Stop dictation' }).waitFor()
+    await wasHeard(sentenceMs)
+    // It goes with the words that were said until then.
+    await send()
+    await conversation.getByText('Please read the fine manual').nth(round).waitFor(heard)
+    await expect.poll(answers).toBe(round + 2)
+    await dictate.waitFor()
+    expect(await prompt.textContent()).not.toContain('manual')
+  }
+  for (const round of [4, 5]) {
     await speak()
     await expect.poll(() => prompt.textContent(), heard).toBe('read the fine manual')
     // Whoever pressed the button can write on, and send.
@@ -186,7 +201,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await picture(page, 'hands-free')
   // Live text, while the sentence was still being spoken.
   expect((await takeAsked())[0]).toBe('transcribe')
-  await expect.poll(answers, heard).toBe(5)
+  await expect.poll(answers, heard).toBe(7)
   await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
 
   // Who is read to is not listened to: the microphone would hear the voice.

@@ -252,7 +252,7 @@ export function NewChat(props: NewChatProps) {
             disabled={isBusy || isEmpty || isAgentMissing || (isSettled && !agent)}
             label={t('askOrvane.send')}
             shortcut={menu.sendShortcut}
-            onSend={(kind) => menu.onSend(kind)}
+            onSend={(action) => composer.current?.send(() => menu.onSend(action))}
           />
         </PromptComposer>
       </div>

@@ -19,13 +19,14 @@ import { useEarlyWords } from './early-words.ts'
 import type { PromptComposerHandle } from './prompt-composer.tsx'
 import { PromptEditor } from './prompt-editor.tsx'
 import { SessionComposerWithUsage } from './session-draft-composer.tsx'
-import { useSessionComposerActions } from './send-menu/composer-actions.ts'
+import { useSessionComposerActions, type SendAction } from './send-menu/composer-actions.ts'
 import { SendControl } from './send-menu/send-control.tsx'
 import type { SendOptions } from './sending/chat-sender.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
 import { createAgentSuggestions, suggestionPlaceOf } from './suggestions/agent-suggestions.ts'
 import { UsageIndicator } from './usage-indicator.tsx'
 import { useComposerFocus } from './use-composer-focus.ts'
+import { useLatest } from './use-latest.ts'
 import { WaitingPrompts } from './waiting-prompts.tsx'
 
 export interface ChatComposerProps {
@@ -97,7 +98,7 @@ export function ChatComposer({
   const send = (text: string, sendOptions?: SendOptions) =>
     void sending.sendChatPrompt(text, draft.read().attachments, { ...sendOptions, written: draft.read().text.trim() })
   const sendAfterTurn = (text: string) => send(text, { delivery: 'after-turn' })
-  const interrupt = turnActive && sending.canInterrupt ? () => void sending.interruptAndSendPrompt() : undefined
+  const canInterrupt = turnActive && sending.canInterrupt
   const menu = useSessionComposerActions({
     taskId: session.taskId,
     readText: () => draft.read().text,
@@ -105,7 +106,13 @@ export function ChatComposer({
     sendAfterTurn: turnActive ? sendAfterTurn : undefined,
     steering,
   })
-  useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
+  const sendAs = (action: SendAction) => composer.current?.send(() => menu.onSend(action))
+  // The turn may have ended while dictated words were being written.
+  const interruptOrSend = useLatest(() =>
+    canInterrupt ? void sending.interruptAndSendPrompt() : menu.onSend({ kind: 'send' }),
+  )
+  const interrupt = canInterrupt ? () => composer.current?.send(() => interruptOrSend.current()) : undefined
+  useComposerShortcut('chat-interrupt-and-send', root, canInterrupt, () => interrupt?.())
 
   const isRefused = !accepting || isRestoring
   const isEmpty = useDraft(draft, isBlankDraft)
@@ -135,7 +142,7 @@ export function ChatComposer({
           addPastedText={addPastedText}
           onSend={() => menu.onSend({ kind: 'send' })}
           onInterruptAndSend={interrupt}
-          onSendAfterTurn={turnActive ? sendAfterTurn : undefined}
+          onSendAfterTurn={turnActive ? () => sendAs({ kind: 'sendAfterTurn' }) : undefined}
           onTextReplaced={resetLedger}
           onDictated={onDictated}
           // Nobody sees where the words go while an earlier prompt stands in the composer's place.
@@ -157,7 +164,7 @@ export function ChatComposer({
             actionsDisabled={isRefused}
             label={t(menu.verbs[0]!.label)}
             shortcut={menu.sendShortcut}
-            onSend={(action) => menu.onSend(action)}
+            onSend={sendAs}
             verbs={menu.verbs}
             actions={menu.actions}
             onInterruptAndSend={interrupt}

@@ -2,7 +2,7 @@ import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import { Paperclip } from 'lucide-react'
 import type { DictationButtonHandle } from './dictation/dictation-button.tsx'
 import { VoiceLearningContext } from './dictation/use-dictation-ledger.ts'
-import { use, useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
+import { use, useCallback, useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -27,6 +27,7 @@ import { useKnownTokens } from './suggestions/known-tokens.ts'
 import { SuggestionList } from './suggestions/suggestion-list.tsx'
 import type { SuggestionSource } from './suggestions/suggestion-source.ts'
 import { suggestionId, useSuggestions } from './suggestions/use-suggestions.ts'
+import { useLatest } from './use-latest.ts'
 
 const DictationButton = late(() => import('./dictation/dictation-button.tsx'), 'DictationButton')
 
@@ -34,6 +35,8 @@ export interface PromptComposerHandle {
   focus(): void
   editor(): ComposerEditorHandle | null
   isPreparing(): boolean
+  /** Sends the prompt with the words that are being said: as its keys do, or in the way that is given. */
+  send(way?: () => void): void
 }
 
 export interface PromptComposerProps {
@@ -48,7 +51,7 @@ export interface PromptComposerProps {
   /** Runs with the keys that send a prompt. */
   onSend: () => void
   onInterruptAndSend?: (() => void) | undefined
-  onSendAfterTurn?: ((text: string) => void) | undefined
+  onSendAfterTurn?: (() => void) | undefined
   onShiftTab?: (() => void) | undefined
   /** The person's earlier prompts, the oldest first. */
   getHistory?: () => readonly string[]
@@ -119,14 +122,22 @@ export function PromptComposer({
     ),
   }
 
+  const plainSend = useLatest(onSend)
+  const send = useCallback(
+    (way = () => plainSend.current()) => {
+      if (!dictation.current?.sendWhenWritten(way)) way()
+    },
+    [plainSend],
+  )
   useImperativeHandle(
     ref,
     () => ({
       focus: () => editor.current?.focus(),
       editor: () => editor.current,
       isPreparing: files.isPreparing,
+      send,
     }),
-    [files],
+    [files, send],
   )
 
   const { open } = suggestions
@@ -161,9 +172,7 @@ export function PromptComposer({
             onSendAfterTurn,
             isPreparing: files.isPreparing,
             onTextReplaced,
-            onSend() {
-              if (!dictation.current?.sendWhenWritten()) onSend()
-            },
+            onSend: () => send(),
             onEmptied: () => history.reset(),
           }}
           paste={{

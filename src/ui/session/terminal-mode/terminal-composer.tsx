@@ -97,7 +97,7 @@ export function TerminalComposer({
         actionsDisabled={isRefused}
         label={t('composer.send.now')}
         shortcut={sendShortcut}
-        onSend={(action) => onSend(action)}
+        onSend={(action) => composer.current?.send(() => onSend(action))}
         actions={actions}
       />
     </SessionComposerWithUsage>

@@ -12,8 +12,8 @@ import { insertSpoken, planComposerCommand } from './plan-command.ts'
 import { useDictationLedger } from './use-dictation-ledger.ts'
 
 export interface DictationButtonHandle {
-  /** Sends the prompt once it has the words that are being said. Answers false when there are none to wait for. */
-  sendWhenWritten(): boolean
+  /** Runs `send` once the prompt has the words that are being said. Answers false when there are none to wait for. */
+  sendWhenWritten(send: () => void): boolean
 }
 
 export interface DictationButtonProps {
@@ -46,20 +46,23 @@ export function DictationButton({
   const latest = useLatest({ draft, disabled, onSend, onDictated: onDictated ?? learnWhenSent, stopBehavior })
   const mic = useRef<MicHandle>(null)
   const spokenInto = useRef<PromptDraft>(null)
-  const isSendDue = useRef(false)
+  /** How the person has asked for the prompt to be sent. */
+  const due = useRef<() => void>(null)
 
   // The person may have gone to another prompt by now.
   const isHere = () => latest.current.draft === draft && root.current !== null
   const send = () => {
-    isSendDue.current = false
-    latest.current.onSend()
+    const chosen = due.current ?? latest.current.onSend
+    due.current = null
+    chosen()
   }
   useImperativeHandle(ref, () => ({
-    sendWhenWritten() {
-      if (spokenInto.current !== draft || !mic.current) return false
-      isSendDue.current = true
+    sendWhenWritten(chosen) {
       // What was said may have sent the prompt already.
-      return mic.current.finish(() => isSendDue.current && isHere() && !latest.current.disabled && send())
+      const sendDue = () => due.current && isHere() && !latest.current.disabled && send()
+      if (spokenInto.current !== draft || !mic.current?.finish(sendDue)) return false
+      due.current = chosen
+      return true
     },
   }))
 
@@ -91,6 +94,7 @@ export function DictationButton({
       disabled={disabled}
       openSink={() => {
         spokenInto.current = draft
+        due.current = null
         return { target, readDraft: () => draft.read().text, onHeard: write }
       }}
       onHearing={(state) => editor.current && showDictation(editor.current.view, state)}

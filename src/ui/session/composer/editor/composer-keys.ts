@@ -10,7 +10,7 @@ export interface ComposerKeys {
   popup?: ((event: KeyboardEvent) => boolean) | null
   onShiftTab?: () => void
   onInterruptAndSend?: () => void
-  onSendAfterTurn?: (text: string) => void
+  onSendAfterTurn?: () => void
   onSend?: () => void
   /** An attachment is not ready to go yet. */
   isPreparing?: () => boolean
@@ -59,7 +59,7 @@ function runComposerAction(event: KeyboardEvent, view: EditorView, keys: Compose
   if (onShiftTab && key === 'Tab' && shiftKey && !altKey && !ctrlKey && !metaKey) onShiftTab()
   else if (onInterruptAndSend && matches(combos.interruptAndSend)) {
     if (!isPreparing?.()) onInterruptAndSend()
-  } else if (onSendAfterTurn && matches(combos.sendAfterTurn)) onSendAfterTurn(view.state.doc.toString().trim())
+  } else if (onSendAfterTurn && matches(combos.sendAfterTurn)) onSendAfterTurn()
   else if (onSend && matches(combos.send)) onSend()
   else return matchesCombo(event, 'Enter') && insertNewlineKeepIndent(view)
   return true

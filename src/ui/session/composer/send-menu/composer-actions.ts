@@ -9,6 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { listNamedActions } from '#ui/foundation/settings/named-actions.ts'
 import { preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
+import { useLatest } from '../use-latest.ts'
 
 /** What somebody chose in the send menu. */
 export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }
@@ -46,6 +47,7 @@ export function useSessionComposerActions<Options = undefined>({
   steering = false,
 }: SessionComposerActionsOptions<Options>) {
   const t = useTranslation()
+  const latest = useLatest({ send, sendAfterTurn })
   const sendShortcut = useSendShortcut()
   const { value: stored } = useAppSetting(actionsSettingKey)
   const { value: preferred } = useAppSetting(preferredActionKeys.task)
@@ -63,6 +65,8 @@ export function useSessionComposerActions<Options = undefined>({
     primary: sendNow.action,
     onSend: (chosen: SendAction, options?: Options): void => {
       const text = readText().trim()
+      // Whoever dictates sends once their words are written, and much may have changed by then.
+      const { send, sendAfterTurn } = latest.current
       if (chosen.kind === 'sendAfterTurn' && sendAfterTurn) sendAfterTurn(text, options)
       else if (chosen.kind === 'action') send(composeActionPrompt(chosen.action, text), options, chosen.action)
       else send(text, options)

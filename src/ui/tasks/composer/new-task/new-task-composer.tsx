@@ -263,7 +263,7 @@ function LoadedComposer(props: LoadedComposerProps) {
             aria-label={t('taskComposer.start')}
             aria-disabled={!agents}
             loading={launch.isPending || isAwaited}
-            onClick={submit}
+            onClick={() => composer.current?.send()}
           >
             <HideFromStage at={3}>{t('taskComposer.start')}</HideFromStage>
             <ShowFromStage at={3}>

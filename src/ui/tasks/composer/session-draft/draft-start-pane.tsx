@@ -322,7 +322,7 @@ export function DraftStartPane(props: DraftStartPaneProps) {
               disabled={isBusy || !maySend}
               label={t('taskComposer.startSession')}
               shortcut={menu.sendShortcut}
-              onSend={(kind) => menu.onSend(kind)}
+              onSend={(action) => composer.current?.send(() => menu.onSend(action))}
               actions={menu.actions}
               actionsDisabled={isBusy}
             />

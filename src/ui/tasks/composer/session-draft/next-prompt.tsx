@@ -82,7 +82,7 @@ export function NextPromptComposer(props: NextPromptComposerProps) {
           disabled={isStarting}
           label={t(isStarting ? 'composer.send.now' : 'agent.error.tryAgain')}
           shortcut={useSendShortcut()}
-          onSend={onSend}
+          onSend={() => handle.current?.send()}
         />
       </PromptComposer>
     </>
