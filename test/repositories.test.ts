@@ -121,7 +121,7 @@ test('worktrees that hold work survive a clean-up, until the person insists on t
 
   await page.goto(`${server.origin}/#/settings/repositories`)
   await page.getByRole('button', { name: 'Clean up…' }).click()
-  await page.getByText(/^5 worktrees and 2 finished branches in 1 repository\. 1 can be deleted/).waitFor()
+  await page.getByText(/^5 worktrees and 2 finished branches in 1 repository\. 1 worktree can be deleted/).waitFor()
   await screenshot('list')
 
   // Updates leave out what isn't clean.

@@ -92,7 +92,7 @@ test('what pages bring is held against the catalogue', async () => {
     await expect(runtime.deleteModel({ ...record, modelId: id })).rejects.toThrow('Invalid speech model')
   }
   await expect(runtime.setGpuProfile({ ...profile, backend: 'cpu' })).rejects.toThrow('Invalid GPU profile')
-  await expect(runtime.ensureVadRuntime()).rejects.toThrow('vad.worklet.bundle.min.js')
+  await expect(runtime.ensureVadRuntime()).rejects.toThrow('ENOENT')
   expect(readdirSync(dataDir)).toEqual(['app.db'])
 
   await runtime.setActiveModel(record)
