@@ -317,7 +317,7 @@ test('the approval that a notification tells of is shown before the others', asy
   await expect.element(page.getByRole('heading')).toHaveTextContent('npm run build')
 })
 
-test('after an answer by key the numbers answer the next approval, and after the last one the focus goes on', async () => {
+test('numbers answer an approval that has the focus, then the next one, and after the last one the focus goes on', async () => {
   const resolved: string[] = []
   const agent = {
     listPendingApprovals: async () => [approval, { ...approval, id: 'b' }].filter(({ id }) => !resolved.includes(id)),
@@ -334,6 +334,10 @@ test('after an answer by key the numbers answer the next approval, and after the
   )
   const isReadable = () => expect.element(button('Approve')).not.toHaveAttribute('aria-disabled')
   await isReadable()
+  // Whoever clicks its words reads or copies them, and may write a number next.
+  await page.getByRole('heading').click()
+  await userEvent.keyboard('1')
+  expect(resolved).toEqual([])
   ;(button('Approve').element() as HTMLElement).focus()
   await userEvent.keyboard('1')
   await expect.element(page.getByText('1 of 2')).not.toBeInTheDocument()

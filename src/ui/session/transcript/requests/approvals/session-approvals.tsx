@@ -35,7 +35,7 @@ export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps
   const t = useTranslation()
   const { requests, running, failures, decide, dismiss } = useSessionApprovals(sessionId)
   const [shownId, setShownId] = useState<string>()
-  const card = useRef<HTMLDivElement>(null)
+  const answers = useRef<HTMLDivElement>(null)
   usePendingPaneRequest<'approval'>(`approval:${sessionId}`, [requests], ({ approvalId }) => {
     if (!requests.some(({ id }) => id === approvalId)) return false
     setShownId(approvalId)
@@ -52,7 +52,7 @@ export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps
   const answer: DecideApproval = (...decision) => {
     // The pressed button goes with its request. Keys for the next one must not end up in a terminal.
     if (focusNext && !isUsingTouch()) {
-      if (requests.length > 1) card.current?.focus()
+      if (requests.length > 1) answers.current?.focus()
       else focusNext()
     }
     return decide(...decision)
@@ -79,7 +79,7 @@ export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps
         </div>
       ))}
       {request && (
-        <ApprovalCard ref={card} approval={request} decide={answer}>
+        <ApprovalCard ref={answers} approval={request} decide={answer}>
           {requests.length > 1 && (
             <ApprovalsPager
               pager={{
@@ -97,6 +97,7 @@ export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps
 }
 
 interface ApprovalCardProps {
+  /** What holds the answers. */
   ref: Ref<HTMLDivElement>
   approval: PendingApproval
   decide: DecideApproval
@@ -111,8 +112,6 @@ function ApprovalCard({ ref, approval, decide, children }: ApprovalCardProps) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of the buttons in it
     <div
-      ref={ref}
-      tabIndex={-1}
       data-slot="confirmation"
       onKeyDown={pressByNumber}
       className={mergeClassNames(styles.card, isDestructive && styles.destructive)}
@@ -130,7 +129,10 @@ function ApprovalCard({ ref, approval, decide, children }: ApprovalCardProps) {
         </ul>
       )}
       <p className={styles.quiet}>{askedByLine(t, approval)}</p>
-      <ApprovalActionRow key={approval.id} actions={approvalActions(t, approval, decide)} />
+      {/* Not the whole card takes the focus: after a click on its words, the next digit would answer. */}
+      <div ref={ref} tabIndex={-1}>
+        <ApprovalActionRow key={approval.id} actions={approvalActions(t, approval, decide)} />
+      </div>
     </div>
   )
 }
