@@ -241,7 +241,9 @@ test('an agent goes on where its worktree was moved, and not in the old folder',
 })
 
 test('a task hears that its branch was renamed in another shell, and the chosen merge target stays', async () => {
-  const { root, repoId, repository, worktreePath, worktreeId, taskId, record } = await openWithTask()
+  const { git, root, repoId, repository, worktreePath, worktreeId, taskId, record } = await openWithTask()
+  await git.declareInterest({ leaseId: 'page', worktreePaths: [worktreePath] })
+  await vi.waitFor(() => expect(root.lib.watchService.watchedSince(worktreePath)).toEqual(expect.any(Number)))
   await root.discovery.sweep(repoId)
   const { branches } = root.lib.forRepo(worktreePath)
   await branches.storeUserMergeTargetBranchName('topic', 'origin/release')
