@@ -12,6 +12,8 @@ import { holdsLocation, locationKey } from '#backend/storage/tables/location-key
 export interface FileLocator {
   locateFile: (path: string, baseDir?: string) => Promise<FileLocation>
   isRegisteredRoot(path: string): boolean
+  /** By its spelling alone: nothing is asked of the disk. */
+  isInRegisteredRoot: (path: string) => boolean
 }
 
 interface FileLocatorOptions {
@@ -68,6 +70,10 @@ export function createFileLocator({ db, isIgnored }: FileLocatorOptions): FileLo
     isRegisteredRoot(path) {
       const key = locationKey(path)
       return listRoots().some(({ rootPath }) => locationKey(rootPath) === key)
+    },
+    isInRegisteredRoot(path) {
+      const key = locationKey(path)
+      return listRoots().some(({ rootPath }) => holdsLocation(locationKey(rootPath), key))
     },
   }
 }

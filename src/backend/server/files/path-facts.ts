@@ -4,16 +4,28 @@ import type { PathFacts } from '#contract/requests/directories.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 import { expandHome } from '#backend/repos/catalog/default-roots.ts'
 
-/** Looks at several paths at once; relative ones begin in the folder. */
-export const statPaths = (paths: readonly string[], folder: string): Promise<PathFacts[]> =>
-  Promise.all(paths.map((path) => factsOf(path, folder)))
+/** Like `\\server\share`. In `\\?\C:\code` it is the disk. */
+const namesServer = (path: string) => /^[\\/]{2}(?![?.][\\/][a-z]:)/i.test(path)
 
-async function factsOf(path: string, folder: string): Promise<PathFacts> {
-  const resolvedPath = resolve(folder, expandHome(path))
-  const found = await stat(resolvedPath).catch(() => null)
-  if (!found) return { path, resolvedPath, exists: false }
-  const kind = found.isFile() ? 'file' : found.isDirectory() ? 'folder' : 'other'
-  return { path, resolvedPath, exists: true, kind }
+/**
+ * Looks at several paths at once; relative ones begin in the folder. Pages ask about every path that an agent or a
+ * stranger wrote, and Windows signs the person in to whatever server one names: it has to be one that they work on.
+ */
+export function statPaths(
+  paths: readonly string[],
+  folder: string,
+  isInRegisteredRoot: (path: string) => boolean,
+  platform = process.platform,
+): Promise<PathFacts[]> {
+  async function factsOf(path: string): Promise<PathFacts> {
+    const resolvedPath = resolve(folder, expandHome(path))
+    const mayLook = platform !== 'win32' || !namesServer(path) || isInRegisteredRoot(resolvedPath)
+    const found = mayLook ? await stat(resolvedPath).catch(() => null) : null
+    if (!found) return { path, resolvedPath, exists: false }
+    const kind = found.isFile() ? 'file' : found.isDirectory() ? 'folder' : 'other'
+    return { path, resolvedPath, exists: true, kind }
+  }
+  return Promise.all(paths.map(factsOf))
 }
 
 /** The path of a file to read, as a person may write it. */

@@ -15,7 +15,11 @@ const maxStattedPaths = 1_000
 const fileRange = z.object({ start: z.int().min(0), maxBytes: z.int().min(0) })
 
 /** What every page asks for or reports from its start on. */
-export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServices, 'logger' | 'telemetry'>) => {
+export const createPageStartHandlers = ({
+  logger,
+  telemetry,
+  fileLocator,
+}: Pick<BackendServices, 'logger' | 'telemetry' | 'fileLocator'>) => {
   const pageLogger = logger.child('page')
   return {
     getConnectionRole: () => currentRequestContext().role,
@@ -24,7 +28,7 @@ export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServi
     readFile: checked([z.string(), fileRange], readFileWindow),
     readFileForPreview: checked([z.string(), fileRange], readFileWindow),
     statPaths: checked([z.array(z.string()).max(maxStattedPaths), optionalText], (paths, baseDir) =>
-      statPaths(paths, baseDir ?? homedir()),
+      statPaths(paths, baseDir ?? homedir(), fileLocator.isInRegisteredRoot),
     ),
     recordRendererError(payload) {
       const { level, message, stack, url, source } = recordOf(payload) ?? {}

@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { statPaths } from '#backend/server/files/path-facts.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { openGitPage } from '../git/testing/git-page.ts'
 
@@ -45,6 +46,20 @@ test('a page finds its way among repositories and folders', async () => {
   expect(await root.artifactPreview.resolveRequest(capability, '')).toMatchObject({ policy: 'static' })
   expect(await app.openHtmlPreview(join(path, 'src/Cart.ts'))).toEqual({ status: 'refused' })
 })
+
+test.skipIf(process.platform === 'win32')(
+  'on Windows, a path in a text reaches a server only where the person works on it',
+  async () => {
+    const { root, path, folder } = await openGitPage({ 'src/Cart.ts': '' })
+    writeFiles(folder, { 'notes.md': '' })
+    // On Windows the second slash makes the first name that of a server; here both lead to the same file.
+    const paths = [`/${path}/src/Cart.ts`, `/${folder}/notes.md`, 'notes.md']
+    const look = async (platform: NodeJS.Platform) =>
+      (await statPaths(paths, folder, root.fileLocator.isInRegisteredRoot, platform)).map(({ exists }) => exists)
+    expect(await look('win32')).toEqual([true, false, true])
+    expect(await look('linux')).toEqual([true, true, true])
+  },
+)
 
 test('a branch is offered every base but itself and its namesakes', async () => {
   const { repository, path, connect } = await openGitPage()
