@@ -79,14 +79,15 @@ foreach ($text in @($given.message, $given.detail) | Where-Object { $_ }) {
   $rows.Controls.Add((New-Object Windows.Forms.Label -Property @{ Text = $text; AutoSize = $true; MaximumSize = '480,0'; UseMnemonic = $false; Margin = '3,3,3,12' }))
 }
 $bar = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
+$rows.Controls.Add($bar)
+# A form refuses to make a button active that it doesn't hold yet.
+$form.Controls.Add($rows)
 for ($at = 0; $at -lt $given.buttons.Count; $at++) {
   $button = New-Object Windows.Forms.Button -Property @{ Text = $given.buttons[$at]; Tag = $at; AutoSize = $true; UseMnemonic = $false }
   $button.Add_Click({ $script:answer = $this.Tag; $form.Close() })
   $bar.Controls.Add($button)
   if ($at -eq $given.defaultId) { $form.AcceptButton = $button; $form.ActiveControl = $button }
 }
-$rows.Controls.Add($bar)
-$form.Controls.Add($rows)
 $null = $form.ShowDialog()
 ConvertTo-Json $script:answer`,
 }
