@@ -22,8 +22,11 @@ const macScript = `
 const windowsScript = `Add-Type -AssemblyName Microsoft.VisualBasic
 $moved = 0
 $failure = $null
+# On other drives Windows would delete for good, and say nothing.
+$drivesWithBin = [IO.DriveInfo]::GetDrives() | Where-Object { $_.DriveType -eq 'Fixed' } | ForEach-Object { $_.Name }
 try {
   foreach ($path in $given) {
+    if ([IO.Path]::GetPathRoot($path) -notin $drivesWithBin) { throw "Windows has no Recycle Bin for $path" }
     $kind = if (Test-Path -LiteralPath $path -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
     [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($path, 'OnlyErrorDialogs', 'SendToRecycleBin')
     $moved++
