@@ -18,6 +18,7 @@ public class HotkeyWindow : NativeWindow {
   [DllImport("user32.dll")] static extern bool RegisterHotKey(IntPtr window, int id, uint modifiers, uint key);
   [DllImport("user32.dll")] static extern bool UnregisterHotKey(IntPtr window, int id);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern short VkKeyScan(char character);
+  [DllImport("user32.dll")] public static extern bool AllowSetForegroundWindow(int process);
   public event Action<int> Pressed;
   public HotkeyWindow() { CreateHandle(new CreateParams()); }
   public bool Hold(int id, uint modifiers, string key) {
@@ -33,6 +34,8 @@ public class HotkeyWindow : NativeWindow {
 '@
 
 function Write-Report($report) {
+  # Windows lets only the program that was clicked come to the front, or whom that one allows to: here, any.
+  $null = [HotkeyWindow]::AllowSetForegroundWindow(-1)
   [Console]::Out.WriteLine((ConvertTo-Json $report -Compress))
   [Console]::Out.Flush()
 }
