@@ -59,12 +59,17 @@ $keys = New-Object HotkeyWindow
 $keys.add_Pressed({ param($id) Write-Report @{ event = 'pressed'; id = $id } })
 $script:held = @()
 $icon = New-Object Windows.Forms.NotifyIcon -Property @{ ContextMenuStrip = New-Object Windows.Forms.ContextMenuStrip }
+$icons = @{}
 $icon.add_MouseClick({ if ($_.Button -eq 'Left') { Write-Report @{ event = 'click' } } })
 
 function Invoke-Order($order) {
   switch ($order.part) {
     'tray' {
-      $icon.Icon = [Drawing.Icon]::FromHandle((ConvertTo-Bitmap $order.icon).GetHicon())
+      # Nobody frees what an icon was made from, and a program gets only so much of it.
+      if (-not $icons[$order.icon]) {
+        $icons[$order.icon] = [Drawing.Icon]::FromHandle((ConvertTo-Bitmap $order.icon).GetHicon())
+      }
+      $icon.Icon = $icons[$order.icon]
       $icon.Text = $order.toolTip.Substring(0, [Math]::Min(63, $order.toolTip.Length))
       $icon.Visible = $true
     }
