@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, hash, randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
-import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
+import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 import { Entry } from '@napi-rs/keyring'
 import { once } from '#common/collections/once.ts'
 import { LostKeyError } from '#common/server/lost-key-error.ts'
@@ -113,7 +113,7 @@ function createKeyringOwner(folder: string, readMachineId: () => string) {
   return {
     note() {
       try {
-        if (read() !== thisMachine()) replaceWhole(file, thisMachine())
+        if (read() !== thisMachine()) writePrivateFile(file, thisMachine(), { flush: true })
       } catch {
         // A full disk, for one. Nothing needs it today, and the next start tries again.
       }
@@ -125,15 +125,10 @@ function createKeyringOwner(folder: string, readMachineId: () => string) {
   }
 }
 
-function replaceWhole(file: string, content: string | Uint8Array): void {
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-  replacePrivateFileSync(file, content, { flush: true })
-}
-
 function readFileKey(folder: string): Buffer {
   const file = join(folder, secretsKeyFileName)
   // A full disk or a power cut leaves an empty file, whose key is nowhere.
-  if (!statSync(file, { throwIfNoEntry: false })?.size) replaceWhole(file, randomBytes(keyBytes))
+  if (!statSync(file, { throwIfNoEntry: false })?.size) writePrivateFile(file, randomBytes(keyBytes), { flush: true })
   protectOwnFiles([file])
   const key = readFileSync(file)
   if (key.length !== keyBytes) throw new Error(`${file} is damaged. Remove it; what it guarded must be entered again.`)

@@ -1,9 +1,9 @@
 // oxlint-disable-next-line no-restricted-imports -- the files are our own
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
-import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { isAbsolute, join, resolve, sep } from 'node:path'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
-import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
+import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 
 /** Each terminal session has a private folder: for its staged prompt, and for files that its program is pointed at. */
 export interface SessionFolders {
@@ -38,8 +38,7 @@ export function createSessionFolders(root: string): SessionFolders {
     },
     write(sessionId, name, content) {
       const path = pathOf(sessionId, name)
-      mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-      replacePrivateFileSync(path, content)
+      writePrivateFile(path, content)
       missing.delete(path)
       return path
     },
@@ -53,7 +52,7 @@ export function createSessionFolders(root: string): SessionFolders {
           const path = resolve(dir, ...name.split('/'))
           if (isAbsolute(name) || !path.startsWith(dir + sep))
             throw new Error(`MCP file path escapes its folder: ${name}`)
-          writePrivately(path, content)
+          writePrivateFile(path, content)
         }
       } catch (err) {
         remove(sessionId, 'mcp')
@@ -66,11 +65,6 @@ export function createSessionFolders(root: string): SessionFolders {
       await Promise.all(orphans.map((sessionId) => rm(pathOf(sessionId), { recursive: true, force: true })))
     },
   }
-}
-
-function writePrivately(path: string, content: string): void {
-  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  writeFileSync(path, content, { mode: 0o600 })
 }
 
 function restrict(folder: string): void {

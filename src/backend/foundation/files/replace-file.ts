@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { renameWhenFree, renameWhenFreeSync } from './rename-when-free.ts'
@@ -34,4 +34,10 @@ export function replacePrivateFileSync(path: string, content: string | Uint8Arra
     rmSync(partial, { force: true })
     throw err
   }
+}
+
+/** `replacePrivateFileSync` where the folder may be missing. It is made for the person alone, too. */
+export function writePrivateFile(path: string, content: string | Uint8Array, options?: { flush?: boolean }): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  replacePrivateFileSync(path, content, options)
 }

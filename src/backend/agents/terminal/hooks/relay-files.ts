@@ -1,5 +1,5 @@
 // oxlint-disable-next-line no-restricted-imports -- the files are our own
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
@@ -7,7 +7,7 @@ import type { HookRelay } from '#backend/agents/adapters/members/hooks.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
-import { replacePrivateFileSync } from '#backend/foundation/files/replace-file.ts'
+import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 
 /** The files through which the relay and the back end find each other. Agents outlive a back end, and so do these. */
 export interface RelayFiles {
@@ -101,9 +101,4 @@ export function shellWord(word: string, platform = process.platform): string {
   const plain = platform === 'win32' ? word.replaceAll('\\', '/') : word
   if (/^[\w./:-]+$/.test(plain)) return plain
   return platform === 'win32' ? `"${plain}"` : `'${plain.replaceAll("'", `'\\''`)}'`
-}
-
-export function writePrivateFile(path: string, content: string): void {
-  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  replacePrivateFileSync(path, content)
 }

@@ -3,8 +3,8 @@ import { closeSync, openSync, readSync, rmSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import type { JsonRecord } from '#common/json/read.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { writePrivateFile } from '../relay-files.ts'
 import { digestOf } from './envelope-codec.ts'
 
 const maxLossBytes = 8192
