@@ -10,7 +10,11 @@ import { describeDroppedInput, reasonOf, type DroppedTerminalInput } from './cha
 import { installTerminalLinks, type TerminalLinkOptions } from './links/terminal-links.ts'
 import { publishDroppedInput } from './notices/dropped-input-notices.ts'
 import { adoptParkedTerminal, parkedTerminals, type AdoptedTerminal } from './parking/adopt.ts'
-import { consumeTerminalFocusIntent, decideTerminalFocusOnMount } from './parking/focus-intent.ts'
+import {
+  consumeTerminalFocusIntent,
+  decideTerminalFocusOnMount,
+  hasTerminalFocusIntent,
+} from './parking/focus-intent.ts'
 import { attachLegacyTerminalView, supportsTerminalViewProtocol, type LegacyAttach } from './protocol/legacy-attach.ts'
 import type { TerminalSurface } from './protocol/surface.ts'
 import { TerminalViewSession, type TerminalViewState } from './protocol/view-session.ts'
@@ -235,6 +239,7 @@ export class MountedTerminal {
 
     if (supportsTerminalViewProtocol(this.#client)) session.start()
     else this.#fallBack(surface)
+    this.#focusEarly()
   }
 
   #listen(): { dispose(): void } {
@@ -306,6 +311,14 @@ export class MountedTerminal {
     const before = this.state.read()
     this.state.set({ ...before, ...change })
     if (before.phase !== 'ready' && change.phase === 'ready' && !before.painted) this.#focusOnMount()
+  }
+
+  /** What is typed before the terminal is ready waits for it, and must not end up in a prompt. */
+  #focusEarly(): void {
+    const { active, hidden } = this.#place
+    if (!hasTerminalFocusIntent(this.#terminalId) || !active || hidden) return
+    if (isBehindOpenLayer(this.#element) || isWritingOutside(this.#element, { isAwaited: true })) return
+    this.#attached?.focus.request()
   }
 
   #focusOnMount(): void {

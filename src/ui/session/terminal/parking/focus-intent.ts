@@ -3,6 +3,8 @@ const intents = new Set<string>()
 
 export const markTerminalFocusIntent = (terminalId: string): void => void intents.add(terminalId)
 
+export const hasTerminalFocusIntent = (terminalId: string): boolean => intents.has(terminalId)
+
 /** True once for each mark. */
 export const consumeTerminalFocusIntent = (terminalId: string): boolean => intents.delete(terminalId)
 
