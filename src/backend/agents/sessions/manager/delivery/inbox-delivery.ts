@@ -8,7 +8,8 @@ import { sendPrompt } from './send-prompt.ts'
 
 /** An empty prompt that makes the agent look at its inbox. */
 export async function deliverInboxPointer(room: DeliveryRoom, id: string): Promise<string> {
-  const { live, operations } = room
+  const { live, operations, reconnecting } = room
+  await reconnecting.replaceOutdatedAgent(id)
   // Where the session stands is known only once its stop or its start is over.
   while (operations.has(id, 'sleep') || operations.has(id, 'spawn')) {
     if (operations.has(id, 'inbox-delivery')) return 'skipped'

@@ -131,6 +131,25 @@ test.each([
   },
 )
 
+test('an agent that is woken for its inbox knows what was said outside as well', async () => {
+  const pointer = { block: '<orvane-inbox>\nLook.\n</orvane-inbox>', throughId: 1, unread: 1 }
+  const inbox = { ...noInbox, readsInbox: () => true, pointerFor: () => pointer }
+  const opened = await openWithTranscript({ options: { inbox } })
+  const { manager, context, id, note, promptsIn, starts } = opened
+  context.chat.workspaceMcp = {
+    open: async () => ({ port: 1, systemPrompt: '', stop: () => {} }),
+    callerId: (caller) => caller,
+    isParkedForDrain: () => false,
+    resumeAfterDrain: async () => {},
+  }
+  await manager.restartSession(id)
+  await setTimeout(2)
+  note('Outside')
+  expect(await context.delivery.deliverInboxPointer(id)).toBe('dispatched')
+  expect(starts()).toBe(3)
+  expect(promptsIn(opened)).toContain('Outside')
+})
+
 test('it has them also when the machine was switched off while its agent rested', async () => {
   const { id, restart, db, note, promptsIn } = await openWithTranscript({ road: 'Orbiter' })
   const { orbiter, agent } = db.getOrbiterSession(id)!
