@@ -31,17 +31,17 @@ export const forgetLaunch = (taskId: string): Promise<void> => table.put(taskId,
 
 /**
  * Keeps what a task is launched from until the task is there: its composer is empty by then, and the page may be closed
- * before. Answers the release, which says whether it is needed no more.
+ * before. Answers the release, which takes what the next page is still to give back.
  */
-export function keepLaunch(taskId: string, seed: NewTaskSeed): (isDone: boolean) => void {
+export function keepLaunch(taskId: string, seed: NewTaskSeed): (left?: NewTaskSeed) => void {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>()
   const releasePage = holdWorkUnderWay()
   // Tells other windows that somebody looks after the launch. Browsers have no locks for pages of an unsafe connection.
   void navigator.locks?.request(lockOf(taskId), () => ended)
   const stored = store({ taskId, seed })
-  return (isDone) => {
+  return (left) => {
     releasePage()
-    const settled = isDone ? stored.then(() => forgetLaunch(taskId)) : stored
+    const settled = left ? store({ taskId, seed: left }) : stored.then(() => forgetLaunch(taskId))
     void settled.finally(end)
   }
 }

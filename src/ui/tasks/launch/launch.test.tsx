@@ -204,10 +204,12 @@ test('the next task is offered what this one starts with, and no older settings 
     .toEqual([undefined, undefined])
 })
 
-test('a launch whose page has gone comes back as a draft, unless its task is there or something newer was written', async () => {
+test('a launch whose page has gone comes back as a draft with all its words, unless something newer was written', async () => {
   const draft = await emptyDraft()
   const backEnd = createBackEnd([])
   const deps = depsFor(createBackEnd(['refuses']).app, false)
+  holdEarlyWords('gone')
+  await userEvent.keyboard('and the shelves')
   startComposerLaunch(deps, requestOf('gone'), 'Cart', retry)
   await expect.poll(() => deps.toast.error.mock.calls.length).toBe(1)
   // Until then, somebody looks after it.
@@ -221,7 +223,7 @@ test('a launch whose page has gone comes back as a draft, unless its task is the
   expect(draft.read().text).toBe('Newer')
   draft.clear()
   await recover()
-  await expect.poll(() => draft.read().text).toBe('Mend the cart')
+  await expect.poll(() => draft.read().text).toBe('Mend the cart\n\nand the shelves')
   expect(onRecovered.mock.calls).toEqual([['gone']])
   draft.clear()
   await recover()

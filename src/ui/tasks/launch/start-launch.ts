@@ -39,7 +39,7 @@ export function startComposerLaunch(
     pendingLaunchStore.remove(taskId)
     seed &&= { ...seed, prompt: mergeTexts(seed.prompt ?? '', takeEarlyWords(taskId)) }
     isDraftAgain ||= seed !== undefined && (await deps.keepSeed(seed))
-    release(!seed || isDraftAgain)
+    release(isDraftAgain ? undefined : seed)
   }
 
   function openDraft(): void {
@@ -65,7 +65,7 @@ export function startComposerLaunch(
     try {
       const result = await send()
       pendingLaunchStore.remove(taskId)
-      if (result || (await isFoundLaunchKept(deps.queryClient, taskId))) return release(true)
+      if (result || (await isFoundLaunchKept(deps.queryClient, taskId))) return release()
       await giveUp()
       tellFailure(new Error(translate('taskComposer.takenBack')))
     } catch (err) {
