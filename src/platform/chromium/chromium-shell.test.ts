@@ -8,6 +8,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { servedOrigin } from '../shell.ts'
 import type { PreventableEvent, ShellWindow } from '../window.ts'
 import { chooseProfileFolder, findBrowser } from './find-browser.ts'
+import { Screens } from './screens.ts'
 import { createTestShell, evaluate, type TestShell } from './testing/test-shell.ts'
 import { noWindows, openTestScreen } from './testing/test-screen.ts'
 
@@ -147,6 +148,21 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect([await inPage('innerWidth'), window.page.zoom]).toEqual([500, 1.4])
     window.page.zoom = 1
     await vi.waitFor(async () => expect(await inPage('innerWidth')).toBe(700))
+  })
+
+  test('a window that the person takes to a display with smaller pixels keeps its zoom', async () => {
+    using _scaleAt = vi.spyOn(Screens.prototype, 'scaleAt').mockImplementation(({ x }) => (x < 300 ? 1 : 2))
+    const { devtools } = window.page
+    const { windowId } = (await devtools.send('Browser.getWindowForTarget')) as { windowId: number }
+    const moved = { bounds: { left: 400 } }
+    await devtools.send('Browser.setWindowBounds', { windowId, ...moved })
+    await vi.waitFor(async () =>
+      expect(await devtools.send('Browser.getWindowBounds', { windowId })).toMatchObject(moved),
+    )
+    await inPage(`devicePixelRatio = 2; dispatchEvent(new Event('resize'))`)
+    await vi.waitFor(() => expect(window.normalBounds().x).toBe(400))
+    await inPage('0')
+    expect(window.page.zoom).toBe(1)
   })
 
   test('styles come and go, keys go where they were asked for', async () => {

@@ -275,8 +275,13 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     reports.on('dark', (dark) => screens.setDark(dark))
     reports.on('heading', (origin, browser) => permissions.settle(browser, origin))
     reports.on('placed', (pixelRatio) => {
-      const zoom = Math.round((pixelRatio / screens.scaleAt(window.normalBounds())) * 1000) / 1000
-      siteZooms.note(window.page.url, zoom, pages())
+      const { url } = window.page
+      // Pixels of another size are no zoom when the window has come to another display. It reads its new place first.
+      void window.withSession(async (session) => {
+        await screens.read(session)
+        const zoom = Math.round((pixelRatio / screens.scaleAt(window.place)) * 1000) / 1000
+        siteZooms.note(url, zoom, pages())
+      })
     })
     reports.on('screens', () => void window.withSession((session) => screens.read(session)))
     window.on('focus', () => void window.withSession((session) => screens.read(session)))
