@@ -138,6 +138,28 @@ test('the shell gets its own keys, and a selection can be copied', async () => {
   expect((await tab.call('lines', terminalId)).join('\n')).not.toContain('has run')
 })
 
+/** The page takes this machine for another one, which has other keys. */
+async function pretendPlatform({ page }: TerminalPage, platform: string): Promise<void> {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.addInitScript((value) => void Object.defineProperty(navigator, 'platform', { value }), platform)
+  await page.reload()
+}
+
+test('on Windows the key that has copied something stops the program when it is pressed again', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  await pretendPlatform(tab, 'Win32')
+  const { keyboard, mouse } = tab.page
+  await shows(tab, terminalId, '$')
+  await tab.type('sleep 1000\n')
+  await shows(tab, terminalId, 'sleep 1000')
+  await mouse.dblclick(45, 18)
+  await keyboard.press('Control+c')
+  await expect.poll(() => tab.page.evaluate(() => navigator.clipboard.readText())).toBe('sleep')
+  await keyboard.press('Control+c')
+  await shows(tab, terminalId, '^C\n$')
+})
+
 test('what a program asks its terminal is answered once, however many windows show it', async () => {
   using folder = temporaryFolder()
   const terminalId = await startShell()

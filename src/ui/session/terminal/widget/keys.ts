@@ -88,6 +88,8 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
   const [isMac, isWindows] = [platform.startsWith('Mac'), platform.startsWith('Win')]
   const matchesAny = (event: KeyboardEvent, combos: readonly string[]) =>
     combos.some((combo) => matchesCombo(event, combo, isMac))
+  /** The key copied when it was pressed. Held on, it must not stop the program after all. */
+  let hasCopied = false
 
   /** Answers whether the program gets the key. */
   function handle(event: KeyboardEvent): boolean {
@@ -103,7 +105,10 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
     if (isMac && metaKey && !ctrlKey && !altKey && /^[cvxa]$/i.test(key)) return false
 
     if (onlyCtrl && code === 'KeyV' && (isWindows || options.windowsShell)) return false
-    if (onlyCtrl && code === 'KeyC' && isWindows && terminal.hasSelection()) return false
+    if (onlyCtrl && code === 'KeyC' && isWindows) {
+      if (isFirstPress) hasCopied = terminal.hasSelection()
+      if (hasCopied) return false
+    }
     if (!isMac && key === 'Insert') {
       if (onlyCtrl && terminal.hasSelection()) return false
       if (shiftKey && !ctrlKey && !altKey && !metaKey) return false
@@ -144,5 +149,14 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
   }
 
   terminal.attachCustomKeyEventHandler(handle)
-  return { dispose: () => terminal.attachCustomKeyEventHandler(() => true) }
+  const listening = new AbortController()
+  const { signal } = listening
+  // Where one key copies and stops programs, it would only copy again for as long as something is selected.
+  if (isWindows) terminal.element?.addEventListener('copy', () => terminal.clearSelection(), { signal })
+  return {
+    dispose() {
+      listening.abort()
+      terminal.attachCustomKeyEventHandler(() => true)
+    },
+  }
 }
