@@ -160,6 +160,21 @@ test('on Windows the key that has copied something stops the program when it is 
   await shows(tab, terminalId, '^C\n$')
 })
 
+test('on a Mac, Option selects what a program shows that takes the mouse for itself', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  await pretendPlatform(tab, 'MacIntel')
+  const { keyboard, mouse } = tab.page
+  await shows(tab, terminalId, '$')
+  await tab.type("stty -echo; printf '\\033[?1000hready'; cat > /dev/null\n")
+  await shows(tab, terminalId, '\nready')
+  await keyboard.down('Alt')
+  await mouse.dblclick(45, 18)
+  await keyboard.up('Alt')
+  await keyboard.press('Control+Shift+C')
+  await expect.poll(() => tab.page.evaluate(() => navigator.clipboard.readText())).toBe('stty')
+})
+
 test('what a program asks its terminal is answered once, however many windows show it', async () => {
   using folder = temporaryFolder()
   const terminalId = await startShell()

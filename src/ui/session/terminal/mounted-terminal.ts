@@ -22,6 +22,7 @@ import type { TerminalFont } from './settings/use-terminal-font.ts'
 import { createTerminalWidget, type TerminalWidget } from './widget/create-widget.ts'
 import { createTerminalFocus, watchOutsideInteraction, type TerminalFocus } from './widget/focus.ts'
 import { attachTerminalKeyHandler, terminalKeyOptions } from './widget/keys.ts'
+import { selectWithOption } from './widget/option-selection.ts'
 import { handleTerminalPaste, pasteText, type TerminalPasteHandlers } from './widget/paste.ts'
 import { guardTerminalQueries } from './widget/queries.ts'
 import { terminalTheme } from './widget/terminal-theme.ts'
@@ -230,6 +231,7 @@ export class MountedTerminal {
       ),
     )
     own(guardTerminalQueries(terminal))
+    own(selectWithOption(terminal))
     own(translateWheelToLineSteps(terminal))
     own(scrollByTouch(terminal))
     own({ dispose: captureTouchPoint(terminal) })
