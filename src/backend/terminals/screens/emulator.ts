@@ -65,8 +65,19 @@ export interface EmulatorSize {
 // Node shows a CommonJS package's exports under `default` only.
 const Emulator = (headless as typeof headless & { default?: typeof headless }).default?.Terminal ?? headless.Terminal
 
-export function createEmulator({ cols, rows, scrollback }: EmulatorSize & { scrollback: number }) {
-  const terminal: Terminal = new Emulator({ cols, rows, scrollback, allowProposedApi: true, logLevel: 'off' })
+export function createEmulator(
+  { cols, rows, scrollback }: EmulatorSize & { scrollback: number },
+  platform: NodeJS.Platform = process.platform,
+) {
+  const terminal: Terminal = new Emulator({
+    cols,
+    rows,
+    scrollback,
+    allowProposedApi: true,
+    logLevel: 'off',
+    // Windows draws a taller screen anew from its top: lines that came back from above would be written over.
+    windowsPty: platform === 'win32' ? { backend: 'conpty' } : {},
+  })
   // Widths have to agree with those of the pages, or the cursor drifts apart from the text.
   terminal.loadAddon(new UnicodeGraphemesAddon() as unknown as ITerminalAddon)
   terminal.unicode.activeVersion = '15-graphemes'

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createEmulator } from './emulator.ts'
 import { createRandom, createRandomOutput } from './testing/random-output.ts'
 import { createScreenMirror } from './screen-mirror.ts'
 import type { MirrorRange } from './screen-mirror.ts'
@@ -49,6 +50,16 @@ test.each([
   await seen.write(output + rest)
   await drawn.write(screen + pendingEscape + rest)
   expect(drawn.state()).toEqual(seen.state())
+})
+
+test('the lines above a terminal stay there when it grows and Windows draws its screen anew', () => {
+  const { terminal, core } = createEmulator({ cols: 20, rows: 3, scrollback: 10 }, 'win32')
+  core.writeSync('a\r\nb\r\nc\r\nd\r\ne')
+  terminal.resize(20, 5)
+  core.writeSync('\x1b[Hc\r\nd\r\ne\x1b[J')
+  const { active } = terminal.buffer
+  const lines = Array.from({ length: active.length }, (_, y) => active.getLine(y)?.translateToString(true))
+  expect(lines.join('')).toBe('abcde')
 })
 
 test('lines keep their number when they leave the emulator, and when the terminal changes its width', async () => {

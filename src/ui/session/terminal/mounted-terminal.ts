@@ -117,7 +117,9 @@ export class MountedTerminal {
       this.#attach()
     }
     const { widget, session } = this.#attached!
-    const { theme, font, exited, active, hidden, focusRequest } = place
+    const { theme, font, exited, active, hidden, focusRequest, windowsShell } = place
+    // As in the back end's emulator.
+    if (windowsShell && !before?.windowsShell) widget.terminal.options.windowsPty = { backend: 'conpty' }
     if (before?.theme !== theme) {
       const colours = terminalTheme(theme)
       widget.terminal.options.theme = colours
