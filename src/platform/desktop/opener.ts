@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { resolve } from 'node:path'
 import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import type { Opener } from '../services.ts'
+import { runDesktopScript } from './desktop-script.ts'
 import { moveToTrash } from './trash.ts'
 
 /** On some desktops an opener stays for as long as what it opened: after this time it has surely succeeded. */
@@ -14,9 +15,18 @@ export function createOpener(): Opener {
       const failure = await openWithDesktop(new URL(url).href)
       if (failure) throw new Error(failure)
     },
-    path: (path) => openWithDesktop(resolve(path)),
+    path(given) {
+      const path = resolve(given)
+      return process.platform === 'win32' && /[^ -~]/.test(path) ? openByScript(path) : openWithDesktop(path)
+    },
     trash: moveToTrash,
   }
+}
+
+/** `rundll32` hands a path on in the code page of Windows, which lacks the letters of other languages. */
+async function openByScript(path: string): Promise<string> {
+  const { exitCode, stderr } = await runDesktopScript('Invoke-Item -LiteralPath $given.path', { path })
+  return exitCode === 0 ? '' : `${path} could not be opened: ${stderr.trim()}`
 }
 
 /** Answers '' or why it failed. What was opened outlives us. */
