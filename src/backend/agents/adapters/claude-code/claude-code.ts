@@ -117,7 +117,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       win32: [
         {
           id: 'winget',
-          command: 'winget install --exact --id Anthropic.ClaudeCode',
+          command: 'winget install --source winget --exact --id Anthropic.ClaudeCode',
           shell: 'cmd',
           requires: ['winget'],
         },

@@ -70,7 +70,12 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     ...npmPackageMembers('@github/copilot', {
       darwin: [{ id: 'homebrew', command: 'brew install copilot-cli', shell: 'sh', requires: ['brew'] }],
       win32: [
-        { id: 'winget', command: 'winget install --exact --id GitHub.Copilot', shell: 'cmd', requires: ['winget'] },
+        {
+          id: 'winget',
+          command: 'winget install --source winget --exact --id GitHub.Copilot',
+          shell: 'cmd',
+          requires: ['winget'],
+        },
       ],
     }),
     updateArgs: ['update'],
