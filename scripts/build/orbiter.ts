@@ -25,8 +25,13 @@ export async function buildOrbiter(folder: string, target: BuildTarget = ownTarg
     const main = await bundleOrbiter(folder, work, target)
     const output = join(folder, programName('orvane-orbiter', target))
     const config = join(work, 'executable.json')
-    // Nobody may change what it does through its environment.
-    const options = { disableExperimentalSEAWarning: true, execArgvExtension: 'none' }
+    const options = {
+      disableExperimentalSEAWarning: true,
+      // Nobody may change what it does through its environment.
+      execArgvExtension: 'none',
+      // It has to call a function of Windows.
+      ...(target.platform === 'win32' && { execArgv: ['--experimental-ffi'] }),
+    }
     const executable = target === ownTarget ? {} : { executable: target.node }
     writeFileSync(config, JSON.stringify({ main, mainFormat: 'module', output, ...executable, ...options }))
     execFileSync(process.execPath, ['--build-sea', config], { stdio: ['ignore', 'ignore', 'inherit'] })

@@ -16,7 +16,20 @@ else if (mode === '--identity') process.exitCode = await (await import('./identi
 else if (mode === '--spawn-server') (await import('./spawn-server/spawn-server.ts')).runSpawnServer()
 else createRequire(process.execPath)(mode)
 
+/** Windows switches it off in a process group of its own, as which we are started, and in all that comes from there. */
+function switchCtrlCOn(): void {
+  try {
+    const { functions } = process.getBuiltinModule('node:ffi').dlopen('kernel32.dll', {
+      SetConsoleCtrlHandler: { arguments: ['pointer', 'int32'], return: 'int32' },
+    })
+    functions.SetConsoleCtrlHandler(null, 0)
+  } catch (err) {
+    log('Ctrl+C stays without effect', err)
+  }
+}
+
 async function hold(): Promise<void> {
+  if (process.platform === 'win32') switchCtrlCOn()
   const { Orbiter } = await import('./orbiter.ts')
   const orbiter = await Orbiter.open(JSON.parse(await text(process.stdin)) as OrbiterSettings)
   process.on('SIGTERM', () => orbiter.stop()).on('SIGINT', () => orbiter.stop())
