@@ -4,14 +4,16 @@ import {
   cpSync,
   existsSync,
   globSync,
+  mkdirSync,
   mkdtempSync,
+  realpathSync,
   renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startProgram } from '#test/kit/processes.ts'
 import packageLock from '../package-lock.json' with { type: 'json' }
@@ -58,6 +60,34 @@ test.each([
 ])('a first start on $os-$cpu gets a Node.js that was published for it', ({ os, cpu }) => {
   const packages: Partial<Record<string, object>> = packageLock.packages
   expect(packages[`node_modules/${nodePackage(os, cpu)}`]).toMatchObject({ os, cpu, integrity: expect.any(String) })
+})
+
+test.skipIf(process.platform === 'win32')('an agent that runs since Node.js lay elsewhere still finds it there', () => {
+  const older = join(parent, 'older')
+  const former = join(older, 'node_modules/node/bin/node')
+  const pinned = join(older, 'node_modules', nodePackage(process.platform, process.arch), 'bin/node')
+  cpSync(join(root, 'scripts/setup'), join(older, 'scripts/setup'), { recursive: true })
+  for (const file of [former, pinned]) {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, '')
+  }
+  writeFileSync(join(older, 'package.json'), '{"type":"module"}')
+  writeFileSync(join(older, 'package-lock.json'), '{}')
+  const npm = join(older, 'npm.js')
+  writeFileSync(
+    npm,
+    `import { rmSync } from 'node:fs'
+     if (process.argv[2] === '--version') console.log('11.0.0')
+     else rmSync('node_modules/node', { recursive: true })`,
+  )
+  const update = `await (await import('./scripts/setup/packages.js')).preparePackages()`
+  const run = spawnSync(process.execPath, ['--input-type=module', '-e', update], {
+    cwd: older,
+    env: { npm_execpath: npm, npm_node_execpath: process.execPath },
+    encoding: 'utf8',
+  })
+  expect(run).toMatchObject({ status: 0, stderr: 'Installing packages…\n' })
+  expect(realpathSync(former)).toBe(realpathSync(pinned))
 })
 
 test('several people start at once in one unbuilt checkout, Ctrl+C ends what each started, and the build can be moved', async () => {

@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { installWithApt } from './apt.js'
 import { withLock } from './lock.js'
@@ -24,6 +24,8 @@ export const pinnedNode = join(
   'bin',
   process.platform === 'win32' ? 'node.exe' : 'node',
 )
+/** Where it lay before each system had its own. Agents that have run since then start their hooks by this path. */
+const formerNode = join(root, 'node_modules/node/bin/node')
 export const setupLock = join(root, '.cache/setup.lock')
 /** For whoever gets the packages of other systems, and packs them. */
 export const layersLock = join(root, '.cache/layers.lock')
@@ -40,12 +42,18 @@ export async function preparePackages() {
     console.error('Installing packages…')
     rmSync(stamp, { force: true })
     const wanted = wantedStamp()
+    const hadFormerNode = existsSync(formerNode)
     // In place, never `npm ci`: others may be running programs out of this folder. The lock file stays as it is.
     await runNpm(['install', '--no-save', '--no-progress', '--loglevel=error'])
     if (!existsSync(pinnedNode)) {
       throw new SetupError(
         `The packages are installed, but ${pinnedNode} is missing. Delete node_modules and try again.`,
       )
+    }
+    if (hadFormerNode && !existsSync(formerNode)) {
+      rmSync(formerNode, { force: true })
+      mkdirSync(dirname(formerNode), { recursive: true })
+      symlinkSync(pinnedNode, formerNode)
     }
     writeFileSync(stamp, wanted)
     return true
