@@ -47,7 +47,8 @@ const isOnlyOne = await shell.app
   .claimInstance((argv) => commands.take(argv))
   .catch(async (err: unknown) => (await import('./start/refuse-start.ts')).refuseStart(err, { shell, background }))
 if (!isOnlyOne) {
-  if (!first.command) console.log('Orvane is already running; its window comes to the front.')
+  if (!first.command)
+    console.log('Orvane is already running; its window comes to the front. Quit it first to start a newer version.')
   process.exit()
 }
 // What was to end runs no longer.
