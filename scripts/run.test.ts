@@ -51,6 +51,13 @@ describe.skipIf(process.platform === 'win32')('a machine that lacks something', 
   })
 })
 
+test('whoever has the Node.js for ARM on Windows is told which one to install', () => {
+  const machine = `Object.defineProperties(process, { platform: { value: 'win32' }, arch: { value: 'arm64' } })`
+  const args = ['--import', `data:text/javascript,${encodeURIComponent(machine)}`, 'scripts/run.js', 'check']
+  const run = spawnSync(process.execPath, args, { cwd: checkout, encoding: 'utf8' })
+  expect(run).toMatchObject({ status: 1, stderr: expect.stringContaining('x64 build of Node.js') })
+})
+
 test.each([
   { os: 'linux', cpu: 'x64' },
   { os: 'linux', cpu: 'arm64' },

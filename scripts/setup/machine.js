@@ -13,6 +13,11 @@ export function checkMachine() {
       `Orvane needs Node.js ${oldestNode} or newer, and this is ${process.versions.node}. Install a current Node.js and run the command again.`,
     )
   }
+  if (process.platform === 'win32' && process.arch === 'arm64') {
+    throw new SetupError(
+      'On Windows, Orvane needs the x64 build of Node.js, which ARM machines run as well. Install it and run the command again.',
+    )
+  }
   const git = spawnSync('git', ['--version'], { encoding: 'utf8' })
   // A Mac without Apple's developer tools has a git that only offers to install them.
   if (git.error || git.status !== 0) {
