@@ -32,6 +32,7 @@ const checks: Record<OrbiterCommand['t'], (frame: JsonRecord) => boolean> = {
   pty_screen: ({ id }) => isCount(id),
   pty_text: ({ id, rows, after }) => isCount(id) && isCount(rows) && isOptional(after, isMark),
   pty_wait: ({ id, needle, from }) => isCount(id) && isText(needle) && needle !== '' && isOptional(from, isMark),
+  pty_hangup: () => true,
 }
 
 export class CommandError extends Error {}

@@ -30,6 +30,15 @@ export async function listFamily({ pid, hasExited }: GroupLeader): Promise<Proce
   return [...new Set([...members, ...below])].toSorted((a, b) => Number(b.pid === pid) - Number(a.pid === pid))
 }
 
+/** Tells a shell that its window is closed, and gives it time to end. It tells its jobs, which may ignore that. */
+export async function hangUp(shell: GroupLeader): Promise<void> {
+  // Windows knows no such signal, and would end the shell alone.
+  if (!canListProcesses(process.platform)) return
+  if (!shell.hasExited) kill([shell], 'SIGHUP')
+  const deadline = performance.now() + forceAfterMs
+  while (!shell.hasExited && performance.now() < deadline) await sleep(pollMs)
+}
+
 /** Asks a process that leads its own group to end, with all that it started, and forces those that don't. */
 export async function endFamily(
   leader: GroupLeader,
@@ -61,7 +70,7 @@ async function stillRunning(pid: number, known: ProcessRow[]): Promise<ProcessRo
   return [...new Set([...survivors, ...survivors.flatMap((survivor) => descendantsOf(survivor.pid, rows))])]
 }
 
-function kill(family: ProcessRow[], signal: NodeJS.Signals): void {
+function kill(family: Pick<ProcessRow, 'pid'>[], signal: NodeJS.Signals): void {
   for (const { pid } of family) {
     try {
       process.kill(pid, signal)

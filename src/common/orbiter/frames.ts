@@ -48,6 +48,7 @@ export const orbiterCapabilities = {
   ptyScreenText: 'pty-screen-text',
   ptyScreenLines: 'pty-screen-lines',
   ptyScreenWait: 'pty-screen-wait',
+  ptyHangup: 'pty-hangup',
 } as const
 
 export type OrbiterCapability = (typeof orbiterCapabilities)[keyof typeof orbiterCapabilities]
@@ -76,6 +77,7 @@ export type OrbiterCommand =
   | PtyScreenCommand
   | PtyTextCommand
   | PtyWaitCommand
+  | PtyHangupCommand
 
 /** The first frame on a socket. */
 export interface HelloCommand {
@@ -208,6 +210,11 @@ export interface PtyWaitCommand {
   id: number
   needle: string
   from?: ScreenMark
+}
+
+/** Has a later `stop` end the shell like a closed window does, which some jobs outlive. Only with `pty-hangup`. */
+export interface PtyHangupCommand {
+  t: 'pty_hangup'
 }
 
 /* From the Orbiter to the back end */

@@ -12,7 +12,7 @@ import {
 } from '#common/orbiter/frames.ts'
 import type { BackEndLink, Feed } from '../link.ts'
 import { log } from '../log.ts'
-import { endFamily } from '../process-family.ts'
+import { endFamily, hangUp } from '../process-family.ts'
 import type { HostedProgram } from '../program.ts'
 import { RecentChunks } from '../recent-chunks.ts'
 import { identityOfChild } from '../start-identity.ts'
@@ -45,6 +45,7 @@ export class HostedTerminal implements HostedProgram {
   #gatherTimer: NodeJS.Timeout | undefined
   #lastNumberedAt = 0
   #exit: PtyExit | null = null
+  #endsByHangup = false
   #isWatching = false
   /** Answers that tell of the output up to a number, which must be there before them. */
   #answers: { through: number; report: OrbiterReport }[] = []
@@ -117,13 +118,18 @@ export class HostedTerminal implements HostedProgram {
         this.#waits.add(command)
         this.#watch()
         return true
+      case 'pty_hangup':
+        this.#endsByHangup = true
+        return true
       default:
         return false
     }
   }
 
-  end(): Promise<void> {
-    return endFamily(this, 'SIGHUP')
+  async end(): Promise<void> {
+    // Once the shell has ended, the jobs that it left behind no longer count as its own.
+    if (this.#endsByHangup) await hangUp(this)
+    await endFamily(this, 'SIGHUP')
   }
 
   #apply(action: HostedAction) {

@@ -183,7 +183,9 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     return this.requestClose('stop')
   }
 
+  /** What a person has left running on purpose outlives their shell, such as a job that was started with `nohup`. */
   closeGracefully(): Promise<void> {
+    if (this.kind === 'user' && this.openedBySessionId === undefined) this.connection?.sparePtyJobs()
     return this.requestClose('stop')
   }
 

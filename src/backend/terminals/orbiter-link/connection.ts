@@ -207,6 +207,12 @@ export class OrbiterConnection extends AgentConnection {
     this.#writeActions(inputs)
   }
 
+  /** Has the next `stop` spare the jobs that outlive a closed window. Older Orbiters end them all. */
+  sparePtyJobs(): void {
+    this.#requireTerminal()
+    if (this.supports(words.ptyHangup)) void this.writeInBackground({ t: 'pty_hangup' }, 'Terminal hang-up failed')
+  }
+
   resizePty(cols: number, rows: number): void {
     this.#requireTerminal()
     if (!isSize(cols) || !isSize(rows)) throw new Error('Invalid terminal geometry')

@@ -108,6 +108,20 @@ test.each([
   expect(await service.closeTerminalAndWait(terminalId)).toMatchObject({ status: 'exited' })
 })
 
+test("of a closed shell's jobs only those live on that were meant to", async () => {
+  await using terminals = createTestTerminals()
+  const { service } = terminals
+  const bash = { command: 'bash', args: ['--norc', '-i'], extraEnv: { HISTFILE: '' } }
+  const { terminalId } = await service.startTerminal(bash)
+  service.sendInput(terminalId, 'nohup sleep 321 >/dev/null 2>&1 & kept=$!; sleep 322 & echo "<$kept $!>"\n')
+  const findJobs = () => /<(\d+) (\d+)>/.exec(service.getBuffer(terminalId))
+  const [, kept, ended] = (await waitUntil(findJobs, { what: 'the jobs' })).map(Number)
+  onTestFinished(() => void process.kill(kept!, 'SIGKILL'))
+  await service.closeTerminal(terminalId)
+  await waitUntil(async () => !(await isProcessAlive(ended!)), { what: 'the other job to end' })
+  expect(await isProcessAlive(kept!)).toBe(true)
+})
+
 test('nothing is left of a closed terminal whose Orbiter was killed', async () => {
   await using terminals = createTestTerminals()
   const { service, db } = terminals
