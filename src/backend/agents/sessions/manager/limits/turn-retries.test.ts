@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -81,6 +81,22 @@ test('retries end after the last one, and go on when the user wants it', async (
   ])
   await manager.stopTurnRetry(id)
   expect(record()).not.toHaveProperty('turnRetryEnded')
+})
+
+test('a retry that was due while the machine slept does not count', async () => {
+  const { manager, agent, db, id, record } = await openSession({ waits: [20] })
+  let sleptMs = 0
+  using _clock = vi.spyOn(Date, 'now').mockImplementation(() => new Date().getTime() + sleptMs)
+  const store = db.setSessionTurnRetry.bind(db)
+  using _store = vi.spyOn(db, 'setSessionTurnRetry').mockImplementationOnce((...args) => {
+    // Right after the first wait has begun.
+    sleptMs = 20_000
+    return store(...args)
+  })
+  const prompt = promptOf(overloaded)
+  await manager.sendPrompt(id, { text: prompt })
+  await waitUntil(() => record().turnRetryEnded, { what: 'the end' })
+  expect(promptsOf(agent)).toEqual([prompt, prompt, prompt])
 })
 
 test.each([

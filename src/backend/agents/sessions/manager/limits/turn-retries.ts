@@ -18,11 +18,16 @@ export interface TurnRetrySeries {
   kind?: string
   /** Absent while a retry is on its way. */
   wait?: { timer: NodeJS.Timeout; until: string }
+  /** The retry on its way was due while the machine slept. It may sleep on soon, or have no network yet. */
+  isBelated?: boolean
 }
 
 /** Failures that pass by themselves. An account that has used up its plan is another matter. */
 const passingKinds = new Set<string | undefined>(['rate_limited', 'overloaded', 'server_error'])
 export const isPassingFailure = (code: string | undefined): boolean => passingKinds.has(code)
+
+/** A retry that comes so much later than planned was held up by a sleep of the machine. */
+const belatedMs = 10_000
 
 /** From this retry on, the user is told. */
 const firstNoticedAttempt = 4
@@ -49,7 +54,8 @@ export function noteTurnFailed(room: LimitsRoom, { id }: { id: string }, { error
   if (!resting) return
   const before = memory.turnRetries.get(id)
   clearTimeout(before?.wait?.timer)
-  const attempt = (before?.attempt ?? 0) + 1
+  // Else the short times for which a closed laptop wakes at night would use up all retries.
+  const attempt = before?.isBelated ? before.attempt : (before?.attempt ?? 0) + 1
   const maxAttempts = before?.maxAttempts ?? times.turnRetryWaitsMs.length
   const row = db.getSessionMetadata(id)
   const isPassing = isPassingFailure(error.code) && row !== undefined && !accountHoldOf(room, row)
@@ -69,6 +75,8 @@ function armRetry(room: LimitsRoom, id: string, series: Omit<TurnRetrySeries, 'w
   const waitMs = waits[Math.min(attempt, waits.length) - 1] ?? 0
   const until = new Date(Date.now() + waitMs).toISOString()
   const timer = setTimeout(() => {
+    const due = memory.turnRetries.get(id)
+    if (due) due.isBelated = Date.now() - Date.parse(until) > belatedMs
     if (isReadyForTurnRetry(room, id)) void sendRetry(room, id)
     else endTurnRetry(room, id, 'stopped')
   }, waitMs).unref()
