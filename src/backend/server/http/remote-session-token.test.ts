@@ -43,6 +43,16 @@ test('a token is good for as long as the row behind it, and for what the row say
   expect(verifyRemoteSessionToken(db, token, now)).toBeNull()
 })
 
+test('a browser stays signed in while it is used, and a desktop only for as long as it was let in', () => {
+  const { db } = openTestBackend().root
+  const browser = issueRemoteSessionToken(db, { role: 'client', ttlMs: 10 * hourMs }, now).token
+  const desktop = issueRemoteSessionToken(db, { role: 'owner', ttlMs: 10 * hourMs, forDesktops: true }, now).token
+  const hoursLetIn = (token: string, ...hours: number[]) =>
+    hours.filter((hour) => verifyRemoteSessionToken(db, token, now + hour * hourMs))
+  expect(hoursLetIn(browser, 6, 12, 21, 31)).toEqual([6, 12, 21])
+  expect(hoursLetIn(desktop, 6, 12)).toEqual([6])
+})
+
 test('the key that signs tokens is in no setting', () => {
   const { db } = openTestBackend().root
   const key = Buffer.from(db.getRemoteSessionKey())

@@ -3,6 +3,7 @@ import { isRecord, parseJson } from '#common/json/read.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { explainUnsaved } from '#backend/storage/storage-failures.ts'
+import type { RemoteSession } from '#backend/storage/tables/remote-sessions.ts'
 
 const defaultTtlMs = 90 * 24 * 60 * 60_000
 /** Every request verifies its token; the row is written this often at most. */
@@ -10,6 +11,7 @@ const connectionRecordedEveryMs = 60_000
 
 export interface RemoteSessionRequest {
   role: ConnectionRole
+  /** For how long it may stay unused. */
   ttlMs?: number
   userId?: string | null
   /** Tells the person which device this is. */
@@ -85,16 +87,23 @@ export function verifyRemoteSessionToken(
   if (!isRecord(content) || content.v !== 1 || typeof content.sid !== 'string') return null
   const session = findValidRemoteSession(db, content.sid, now)
   if (!session) return null
-  const { sessionId, role, userId, label, expiresAt, lastConnectedAt } = session
+  const { sessionId, role, userId, label, lastConnectedAt } = session
+  const expiresAt = renewExpiry(session, Number(content.exp) - Number(content.iat), now)
   if (!lastConnectedAt || now - Date.parse(lastConnectedAt) >= connectionRecordedEveryMs) {
     try {
-      db.recordRemoteSessionConnection(sessionId, new Date(now).toISOString())
+      db.recordRemoteSessionConnection(sessionId, new Date(now).toISOString(), expiresAt)
     } catch (err) {
-      // The time is only shown in a list of devices; while nothing can be saved, people must still get in, and read.
+      // The next request tries it again; while nothing can be saved, people must still get in, and read.
       if (!explainUnsaved(err)) throw err
     }
   }
   return { sessionId, role, userId, label, expiresAt }
+}
+
+/** A browser in use stays signed in. The token of a desktop is to end soon after its server has made the next one. */
+function renewExpiry({ expiresAt, forDesktops }: RemoteSession, ttlMs: number, now: number): string {
+  const isDue = !forDesktops && Date.parse(expiresAt) - now < ttlMs / 2
+  return isDue ? new Date(now + ttlMs).toISOString() : expiresAt
 }
 
 export function findValidRemoteSession(db: AppDatabase, sessionId: string, now = Date.now()) {

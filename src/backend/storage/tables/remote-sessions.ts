@@ -24,7 +24,7 @@ export interface RemoteSessionStore {
   getRemoteSession(sessionId: string): RemoteSession | undefined
   /** Latest first, revoked and expired ones too. */
   listRemoteSessions(): RemoteSession[]
-  recordRemoteSessionConnection(sessionId: string, at: string): void
+  recordRemoteSessionConnection(sessionId: string, at: string, expiresAt: string): void
   /** False when there is none that is still valid. */
   revokeRemoteSession(sessionId: string, at: string): boolean
   /** Lets the sessions of desktops end at this time, unless they end before. */
@@ -76,8 +76,8 @@ export function createRemoteSessionStore(context: TableContext): RemoteSessionSt
     },
     getRemoteSession: (sessionId) => selectOne.get(sessionId),
     listRemoteSessions: () => selectAll.all(),
-    recordRemoteSessionConnection: (sessionId, lastConnectedAt) =>
-      void sessions.update({ sessionId }, { lastConnectedAt }),
+    recordRemoteSessionConnection: (sessionId, lastConnectedAt, expiresAt) =>
+      void sessions.update({ sessionId }, { lastConnectedAt, expiresAt }),
     revokeRemoteSession: (sessionId, revokedAt) => sessions.update({ sessionId, revokedAt: null }, { revokedAt }),
     limitDesktopRemoteSessions: (expiresAt) => void limitDesktops.run(expiresAt),
     revokeClientRemoteSessions: (at) => revokeClients.run(at).changes,

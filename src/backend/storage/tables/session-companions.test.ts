@@ -99,7 +99,7 @@ test('a paired device is let in until it is revoked', () => {
     false,
   ])
   expect(database.revokeClientRemoteSessions('2028')).toBe(1)
-  database.recordRemoteSessionConnection('desk', at)
+  database.recordRemoteSessionConnection('desk', at, '2027')
   expect(database.listRemoteSessions().map(({ revokedAt, lastConnectedAt }) => [revokedAt, lastConnectedAt])).toEqual([
     [null, at],
     ['2028', null],
