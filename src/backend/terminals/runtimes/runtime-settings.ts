@@ -20,8 +20,8 @@ const hourMs = 3_600_000
 /** Time during which the machine sleeps doesn't count. */
 const detachLimits = {
   release: { maxDetachedMs: 7 * 24 * hourMs, shellMaxDetachedMs: 7 * 24 * hourMs },
-  /** Who works on Orvane itself leaves more behind than anybody comes back to. */
-  source: { maxDetachedMs: 24 * hourMs, shellMaxDetachedMs: 4 * hourMs },
+  /** Who works on Orvane itself leaves more behind. But `npm start` is for everybody, and spans a long weekend. */
+  source: { maxDetachedMs: 4 * 24 * hourMs, shellMaxDetachedMs: 4 * 24 * hourMs },
 }
 
 export function createRuntimeSettings({
