@@ -32,6 +32,15 @@ test('a failure is kept for half a minute, a cancellation not at all', async () 
   expect(await read()).toEqual([])
 })
 
+test('the states of all types are kept, also where an organization has many projects', async () => {
+  const cache = new AzureWorkItemStatesCache()
+  const fetch = vi.fn<() => Promise<unknown>>(async () => ({ value: [{ name: 'New', category: 'Proposed' }] }))
+  const types = Array.from({ length: 600 }, (_, n) => ({ project: `${n % 30}`, type: `${Math.floor(n / 30)}` }))
+  for (let list = 0; list < 2; list++)
+    for (const { project, type } of types) await cache.getStates({ ...target, project }, type, fetch)
+  expect(fetch).toHaveBeenCalledTimes(types.length)
+})
+
 const readStates = (value: unknown, states: unknown = { New: 'Proposed' }) =>
   new AzureWorkItemStatesCache().getStates(
     target,

@@ -12,7 +12,8 @@ import {
   type WorkflowCategoryMappings,
 } from './validation.ts'
 
-const capacity = 256
+/** A list of issues asks for the states of each type of each project, and a project has some twenty types. */
+const capacity = 16_384
 const catalogueLifetimeMs = 3_600_000
 const statesLifetimeMs = 300_000
 const failureLifetimeMs = 30_000
