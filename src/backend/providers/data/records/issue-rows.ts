@@ -16,6 +16,10 @@ export interface IssueRowOptions {
 /** Bitbucket answers what its own pages show. */
 const answersHtml = (providerId: ProviderId) => isProjectScopedProvider(providerId) || providerId === 'bitbucket'
 
+/** Azure DevOps also keeps Markdown, in which `@<id>` is a person, and `List<String>` is code. */
+const htmlTag =
+  /<\/?(?:a|b|blockquote|br|code|div|em|font|h[1-6]|i|img|li|ol|p|pre|span|strong|t[dhr]|table|u|ul)(?=[\s/>])[^>]*>/i
+
 const gitHubNodeId = /^(?:I_[\w-]+|MDU6SXNzdWU[A-Za-z\d+/]+=*)$/
 
 /** Descriptions that need converting load the converter, which is large. */
@@ -24,7 +28,7 @@ export async function toIssueRows(
   providerId: ProviderId,
   options: IssueRowOptions = {},
 ): Promise<NormalizedRows<ProviderIssueRow>> {
-  const isHtml = ({ body = '' }: Issue) => answersHtml(providerId) && /<\/?[a-z][^>]*>/i.test(body)
+  const isHtml = ({ body = '' }: Issue) => answersHtml(providerId) && htmlTag.test(body)
   const isJira = ({ body, bodyFormat }: Issue) => Boolean(body) && bodyFormat === 'jira-wiki'
   const html = issues.some(isHtml) ? await import('../markup/html-to-markdown.ts') : undefined
   const jira = issues.some(isJira) ? await import('../markup/jira-wiki-to-markdown.ts') : undefined

@@ -55,6 +55,12 @@ test.each([
   expect(rows[0]?.issue.description.trim()).toBe(description)
 })
 
+test('a work item that was written in Markdown keeps its lines, its mentions and its code', async () => {
+  const body = 'Ask @<a1b2c3d4-0000-4000-8000-000000000000>\n\n- return `List<String>`\n- never `null`'
+  const { rows } = await toIssueRows([{ ...issue, body }], 'azure')
+  expect(rows[0]?.issue.description).toBe(body)
+})
+
 test('a reviewer stands once, in the place of the request, and the viewer not at all', () => {
   const reviewRequests = [grace!, ada!, linus!].map((reviewer) => ({ reviewer, state: 'REVIEW_REQUESTED' as const }))
   const latestReviews = [{ reviewer: grace!, state: 'CHANGES_REQUESTED' as const, commitOid: 'abc' }]
