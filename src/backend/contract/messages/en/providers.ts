@@ -33,11 +33,11 @@ export const providers = {
   'providers.connect.failure.storageUnavailable':
     'The token could not be stored. See that the disk has room, or unlock your keyring and start Orvane again.',
   'providers.connect.failure.tokenRejected':
-    '{provider} refused the token. See whether it was copied whole and has not expired, and paste it again.',
+    '{provider} refused the token. See whether it was copied whole, has not expired and has the rights that it needs, and paste it again.',
   'providers.connect.failure.unexpectedResponse':
     'Something answered at this address, but it is no {provider}. Check the address, and paste the token again.',
   'providers.connect.failure.unreachable':
-    '{provider} could not be reached. Check the address and the network, and paste the token again.',
+    '{provider} could not be reached. Check the address, the network and the server’s certificate, and paste the token again.',
   'providers.connect.manageTitle': 'Connections to {provider}',
   'providers.connect.notConnected': 'Not connected',
   'providers.connect.replaceToken': 'Replace the token',

@@ -34,11 +34,11 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.failure.storageUnavailable':
     'No se pudo guardar el token. Mira si el disco tiene espacio, o desbloquea el llavero y reinicia Orvane.',
   'providers.connect.failure.tokenRejected':
-    '{provider} ha rechazado el token. Mira si se copió entero y no ha caducado, y vuelve a pegarlo.',
+    '{provider} ha rechazado el token. Mira si se copió entero, no ha caducado y tiene los permisos que necesita, y vuelve a pegarlo.',
   'providers.connect.failure.unexpectedResponse':
     'Algo respondió en esta dirección, pero no es {provider}. Revisa la dirección y vuelve a pegar el token.',
   'providers.connect.failure.unreachable':
-    'No se pudo llegar a {provider}. Revisa la dirección y la red, y vuelve a pegar el token.',
+    'No se pudo llegar a {provider}. Revisa la dirección, la red y el certificado del servidor, y vuelve a pegar el token.',
   'providers.connect.manageTitle': 'Conexiones con {provider}',
   'providers.connect.notConnected': 'Sin conectar',
   'providers.connect.replaceToken': 'Cambiar el token',
