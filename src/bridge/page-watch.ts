@@ -16,17 +16,17 @@ export function watchPage(shell: ShellSide): void {
   // The window keeps the focus when it moves into a frame.
   addEventListener('blur', () => !document.hasFocus() && tell('blur'))
 
+  const screens: Screen & Partial<EventTarget & { availLeft: number; availTop: number }> = screen
   // Nothing reports that a window was moved, but the mouse, the size or the focus change with it.
   let place = ''
   const noticePlace = () => {
     const now = [screenX, screenY, outerWidth, outerHeight, devicePixelRatio, document.visibilityState].join()
-    if (now !== place) tell('placed', devicePixelRatio)
+    if (now !== place) tell('placed', { pixelRatio: devicePixelRatio, x: screens.availLeft, y: screens.availTop })
     place = now
   }
   noticePlace()
   for (const name of ['resize', 'focus', 'blur', 'mouseover']) addEventListener(name, noticePlace, { passive: true })
   for (const name of ['visibilitychange', 'mouseleave']) document.addEventListener(name, noticePlace)
-  const screens: Screen & Partial<EventTarget> = screen
   screens.addEventListener?.('change', () => tell('screens'))
 
   addEventListener(

@@ -496,7 +496,10 @@ export class ChromiumPage implements Page {
         this.reports.emit('began', { dark: fields.dark === true, focused: fields.focused === true })
         break
       case 'placed':
-        this.reports.emit('placed', finiteNumberOf(value) ?? 1)
+        this.reports.emit('placed', finiteNumberOf(fields.pixelRatio) ?? 1, {
+          x: finiteNumberOf(fields.x) ?? 0,
+          y: finiteNumberOf(fields.y) ?? 0,
+        })
         break
       case 'screens':
         this.reports.emit('screens')

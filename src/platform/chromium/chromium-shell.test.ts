@@ -151,17 +151,12 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
   })
 
   test('a window that the person takes to a display with smaller pixels keeps its zoom', async () => {
-    using _scaleAt = vi.spyOn(Screens.prototype, 'scaleAt').mockImplementation(({ x }) => (x < 300 ? 1 : 2))
-    const { devtools } = window.page
-    const { windowId } = (await devtools.send('Browser.getWindowForTarget')) as { windowId: number }
-    const moved = { bounds: { left: 400 } }
-    await devtools.send('Browser.setWindowBounds', { windowId, ...moved })
-    await vi.waitFor(async () =>
-      expect(await devtools.send('Browser.getWindowBounds', { windowId })).toMatchObject(moved),
-    )
-    await inPage(`devicePixelRatio = 2; dispatchEvent(new Event('resize'))`)
-    await vi.waitFor(() => expect(window.normalBounds().x).toBe(400))
-    await inPage('0')
+    using scaleAt = vi.spyOn(Screens.prototype, 'scaleAt').mockImplementation(({ x }) => (x < 1280 ? 1 : 2))
+    // As on Wayland, where a window's own place says nothing of its display.
+    await inPage(`Object.defineProperty(screen, 'availLeft', { value: 1280 })
+      devicePixelRatio = 2
+      dispatchEvent(new Event('resize'))`)
+    await vi.waitFor(() => expect(scaleAt).toHaveLastReturnedWith(2))
     expect(window.page.zoom).toBe(1)
   })
 

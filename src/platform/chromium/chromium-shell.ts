@@ -274,12 +274,13 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     reports.on('began', ({ dark }) => screens.setDark(dark))
     reports.on('dark', (dark) => screens.setDark(dark))
     reports.on('heading', (origin, browser) => permissions.settle(browser, origin))
-    reports.on('placed', (pixelRatio) => {
+    reports.on('placed', (pixelRatio, point) => {
       const { url } = window.page
-      // Pixels of another size are no zoom when the window has come to another display. It reads its new place first.
+      // Pixels of another size are no zoom when the window has come to another display. Only its page knows which that
+      // is: Wayland tells no program where its windows are.
       void window.withSession(async (session) => {
         await screens.read(session)
-        const zoom = Math.round((pixelRatio / screens.scaleAt(window.place)) * 1000) / 1000
+        const zoom = Math.round((pixelRatio / screens.scaleAt(point)) * 1000) / 1000
         siteZooms.note(url, zoom, pages())
       })
     })

@@ -88,11 +88,6 @@ export class ChromiumWindow implements ShellWindow {
     return { ...this.#normalBounds }
   }
 
-  /** Where it is now, also while it is maximised or fills the screen. */
-  get place(): Rectangle {
-    return this.#bounds
-  }
-
   setBounds(bounds: Partial<Rectangle>): void {
     this.#normalBounds = { ...this.#normalBounds, ...bounds }
     void this.#run(async () => {

@@ -1,5 +1,6 @@
 import { textOf, type JsonRecord } from '#common/json/read.ts'
 import type { KeyPress, PageEvents } from '../page.ts'
+import type { Rectangle } from '../window.ts'
 import type { DevtoolsSession } from './devtools.ts'
 
 /** What a page's own script reports about its window; see `watchPage`. */
@@ -7,7 +8,8 @@ export interface PageReports {
   /** A page of this origin is about to open. */
   heading: [origin: string, browser: DevtoolsSession]
   began: [state: { dark: boolean; focused: boolean }]
-  placed: [devicePixelRatio: number]
+  /** With a point of the display that it is on. */
+  placed: [devicePixelRatio: number, point: Pick<Rectangle, 'x' | 'y'>]
   screens: []
   dark: [dark: boolean]
   /** The browser asks whether the page may go; the answer is owed. */

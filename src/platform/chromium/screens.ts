@@ -47,12 +47,10 @@ export class Screens {
     this.events.emit('displays')
   }
 
-  /** The scale of the display that shows the middle of the window. */
-  scaleAt({ x, y, width, height }: Rectangle): number {
-    const [left, top] = [x + width / 2, y + height / 2]
+  /** The scale of the display that shows this point. */
+  scaleAt({ x, y }: Pick<Rectangle, 'x' | 'y'>): number {
     const display = this.#displays.find(
-      ({ bounds }) =>
-        left >= bounds.x && left < bounds.x + bounds.width && top >= bounds.y && top < bounds.y + bounds.height,
+      ({ bounds }) => x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height,
     )
     return (display ?? this.#displays[0]!).scaleFactor
   }
