@@ -134,7 +134,7 @@ export interface Tray {
   setToolTip(text: string): void
   setMenu(items: readonly MenuItem[]): void
   onClick(listener: () => void): () => void
-  /** False while no panel of the desktop shows the icon. */
+  /** False while no panel of the desktop shows the icon, unless that is for a locked screen alone. */
   isShown: () => boolean
   onShownChanged: (listener: (isShown: boolean) => void) => () => void
 }

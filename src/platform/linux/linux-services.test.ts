@@ -60,8 +60,11 @@ describe.skipIf(noDesktop || process.platform !== 'linux')(
       await first.chooseId(shownTask!.id)
       expect(done).toEqual(['task', 'click', 'task'])
 
+      await first.lock()
       await first.end()
       await expect.poll(() => shown).toEqual([true, false])
+      // Orvane ends without a window and an icon, but not because the person went for lunch.
+      expect(tray.isShown()).toBe(true)
       const second = await startTestPanel()
       onTestFinished(() => second.end())
       await expect.poll(() => second.registered).toHaveLength(1)

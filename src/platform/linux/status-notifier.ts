@@ -14,6 +14,12 @@ const watcher: RemoteObject = {
   path: '/StatusNotifierWatcher',
   interface: 'org.kde.StatusNotifierWatcher',
 }
+/** GNOME takes all icons away while its screen is locked, and brings them back afterwards. */
+const gnomeLock: RemoteObject = {
+  service: 'org.gnome.ScreenSaver',
+  path: '/org/gnome/ScreenSaver',
+  interface: 'org.gnome.ScreenSaver',
+}
 
 /** An icon in the panel of a Linux desktop. Panels come and go; whenever there is one, it gets the icon. */
 export async function createStatusNotifier(
@@ -24,6 +30,7 @@ export async function createStatusNotifier(
   let pixmaps = images.map(toPixmap)
   let toolTip = ''
   let isShown = false
+  let isLocked = false
   const announce = (signal: string) => bus.sendSignal(itemPath, itemInterface, signal)
 
   const activate = () => {
@@ -114,6 +121,7 @@ export async function createStatusNotifier(
   const reportFailure = (err: unknown) => logger.warn('the panel did not take the tray icon', { err })
   for (const signal of ['StatusNotifierHostRegistered', 'StatusNotifierHostUnregistered'])
     await bus.onSignal(watcher, signal, () => void readHost().catch(reportFailure))
+  await bus.onSignal(gnomeLock, 'ActiveChanged', (isActive) => void (isLocked = isActive === true))
   await bus.watchService(watcher.service, (isThere) => void follow(isThere).catch(reportFailure))
 
   return {
@@ -127,7 +135,7 @@ export async function createStatusNotifier(
     },
     setMenu,
     onClick: (listener) => events.on('click', listener),
-    isShown: () => isShown,
+    isShown: () => isShown || isLocked,
     onShownChanged: (listener) => events.on('shown', listener),
   }
 }

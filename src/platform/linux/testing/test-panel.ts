@@ -3,6 +3,7 @@ import { sessionBus } from 'dbus-native'
 const watcherName = 'org.kde.StatusNotifierWatcher'
 const itemInterface = 'org.kde.StatusNotifierItem'
 const launcherInterface = 'com.canonical.Unity.LauncherEntry'
+const lockName = 'org.gnome.ScreenSaver'
 
 /** An item of a menu as a panel reads it. */
 export interface PanelMenuItem {
@@ -25,6 +26,8 @@ export interface TestPanel {
   choose(...labels: string[]): Promise<void>
   chooseId(id: number): Promise<void>
   click(): Promise<void>
+  /** Tells that the screen is locked, as GNOME does. */
+  lock(): Promise<void>
   end(): Promise<void>
 }
 
@@ -51,6 +54,7 @@ export async function startTestPanel(): Promise<TestPanel> {
     signals: { StatusNotifierHostRegistered: [''] },
     properties: { IsStatusNotifierHostRegistered: { type: 'b', access: 'read' } },
   })
+  await bus.ownName(lockName)
   await bus.ownName(watcherName)
 
   const call = async (path: string, target: string, member: string, signature: string, body: unknown[]) =>
@@ -87,6 +91,11 @@ export async function startTestPanel(): Promise<TestPanel> {
     },
     async click() {
       await call('/StatusNotifierItem', itemInterface, 'Activate', 'ii', [10, 10])
+    },
+    async lock() {
+      bus.sendSignal('/org/gnome/ScreenSaver', lockName, 'ActiveChanged', 'b', [true])
+      // Whoever answers has heard what was said before.
+      await read('Menu')
     },
     end: () => bus.close(),
   }
