@@ -18,7 +18,18 @@ if ([Orvane.Power]::SetThreadExecutionState([uint32]2147483649) -eq 0) { exit 1 
 [void][Console]::In.ReadToEnd()
 `
 
-export function sleepInhibitorCommand(platform: string, pid: number): SleepInhibitorCommand | undefined {
+const linuxReason = 'Agents are working, or remote access is on'
+/**
+ * GNOME puts an idle machine to sleep in the person's own name, and systemd before version 257 then passes over what that
+ * person's programs inhibit. So GNOME is asked as well; where it doesn't answer, systemd's part holds alone.
+ */
+const gnomeHolder = ['sh', '-c', 'gnome-session-inhibit --inhibit suspend --reason "$0" cat || exec cat', linuxReason]
+
+export function sleepInhibitorCommand(
+  platform: string,
+  pid: number,
+  env = process.env,
+): SleepInhibitorCommand | undefined {
   switch (platform) {
     case 'darwin':
       return { command: 'caffeinate', args: ['-i', '-s', '-w', String(pid)], holdsStdin: false }
@@ -31,10 +42,10 @@ export function sleepInhibitorCommand(platform: string, pid: number): SleepInhib
       }
     }
     case 'linux': {
-      const why = '--why=Agents are working, or remote access is on'
+      const holder = /\bGNOME\b/.test(env.XDG_CURRENT_DESKTOP ?? '') ? gnomeHolder : ['cat']
       return {
         command: 'systemd-inhibit',
-        args: ['--what=sleep:handle-lid-switch', '--who=Orvane', why, '--mode=block', 'cat'],
+        args: ['--what=sleep:handle-lid-switch', '--who=Orvane', `--why=${linuxReason}`, '--mode=block', ...holder],
         holdsStdin: true,
         deniedPattern: /access denied/i,
       }

@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TunnelState } from '#common/remote-access/tunnel.ts'
@@ -66,4 +67,19 @@ test.each([
   inhibitor.acquire()
   await new Promise(setImmediate)
   expect(inhibitor.getStatus().state).toBe(state)
+})
+
+test.skipIf(process.platform === 'win32')('GNOME is asked as well, and where it refuses, systemd still holds', () => {
+  using folder = temporaryFolder({
+    'systemd-inhibit': '#!/bin/sh\nshift 4\nexec "$@"\n',
+    'gnome-session-inhibit': '#!/bin/sh\n[ "$REFUSES" ] && exit 1\necho "$1 $2"\nshift 4\nexec "$@"\n',
+  })
+  for (const name of ['systemd-inhibit', 'gnome-session-inhibit']) chmodSync(join(folder.path, name), 0o755)
+  const { command, args } = sleepInhibitorCommand('linux', 1, { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' })!
+  const hold = (more: NodeJS.ProcessEnv = {}) => {
+    const env = { PATH: `${folder.path}:${process.env.PATH}`, ...more }
+    return execFileSync(command, args, { input: 'held', encoding: 'utf8', env })
+  }
+  expect(hold()).toBe('--inhibit suspend\nheld')
+  expect(hold({ REFUSES: 'yes' })).toBe('held')
 })
