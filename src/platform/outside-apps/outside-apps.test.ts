@@ -127,6 +127,12 @@ describe.skipIf(process.platform !== 'linux')('on a desktop', () => {
     await expect(apps.openInTerminal(folder)).rejects.toThrow('Unable to start x-terminal-emulator')
   })
 
+  test('a terminal also opens on a system that has no common name for them', async () => {
+    const { apps, folder, started } = openMachine({ foot: 0, xterm: 0 })
+    await apps.openInTerminal(folder)
+    await expect.poll(started).toBe(`foot|--working-directory|${folder}|`)
+  })
+
   test('a terminal that its person closes stays closed, however its last command ended', async () => {
     const { apps, folder } = openMachine({ 'x-terminal-emulator': 0 })
     const started = () => readdirSync(folder).filter((name) => name.startsWith('terminal-'))

@@ -15,6 +15,20 @@ import { editorDefinitions } from './editor-table.ts'
 import { awaitLaunch, awaitStart, launchGraceMs, openFailure, startOutside } from './launch.ts'
 import { readMachine, type Machine } from './machine.ts'
 
+/** Debian and its family have the first, which is the person's choice. Elsewhere there are only the programs. */
+const linuxTerminals = [
+  'x-terminal-emulator',
+  'ptyxis',
+  'gnome-terminal',
+  'kgx',
+  'konsole',
+  'xfce4-terminal',
+  'foot',
+  'alacritty',
+  'kitty',
+  'xterm',
+] as const
+
 export interface OutsideApps extends HostOperations {
   /** Opens a folder of another machine, which the editor reaches by itself under that authority, such as `wsl+Ubuntu`. */
   openInEditorRemote(editorId: string, authority: string, path: string, position?: EditorPosition): Promise<void>
@@ -106,9 +120,12 @@ export function createOutsideApps(
         return awaitStart(startOutside('/usr/bin/open', ['-a', 'Terminal', folder]), 'Terminal')
       }
       if (platform === 'win32') return openWindowsTerminal(folder)
-      const emulator = 'x-terminal-emulator'
-      const terminal = startOutside(emulator, ['--working-directory', folder], { cwd: folder })
-      await awaitStart(terminal, emulator)
+      const emulator = findProgram(linuxTerminals, machine) ?? linuxTerminals[0]
+      const name = basename(emulator)
+      // To this one, the folder is that of a new window only when one is asked for.
+      const newWindow = name === 'ptyxis' ? ['--new-window'] : []
+      const terminal = startOutside(emulator, [...newWindow, '--working-directory', folder], { cwd: folder })
+      await awaitStart(terminal, name)
       const startedAt = performance.now()
       // Not every emulator knows that option; all of them begin where they are started. Later it ends as its last command did.
       terminal.once('exit', (code) => {
