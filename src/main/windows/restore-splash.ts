@@ -24,7 +24,8 @@ export function createRestoreSplashes(
     let window: ShellWindow | undefined = createWindow({
       restoreFrom: record,
       restoreSplashConfigId: configId,
-      holdShow: true,
+      // A held window is minimised, and Wayland lets no program bring it back.
+      holdShow: !process.env.WAYLAND_DISPLAY,
       takeLaunchFocus: true,
       ephemeral,
     })

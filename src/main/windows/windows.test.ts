@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
 import type { Display } from '#platform/window.ts'
 import { startWindowLoad, type FirstLoadHooks, type RemoteBinding, type WindowCreationOptions } from './first-load.ts'
@@ -135,6 +135,8 @@ test.each<[string, WindowCreationOptions, string[]]>([
 })
 
 test('a stand-in shows itself only when the connection takes long, and is handed over once', () => {
+  vi.stubEnv('WAYLAND_DISPLAY', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
   vi.useFakeTimers()
   const grant = launchFocusGrant()
   const opened: TestWindow[] = []
@@ -152,6 +154,18 @@ test('a stand-in shows itself only when the connection takes long, and is handed
   expect(opened.map(({ done }) => done)).toEqual([[], ['show'], []])
   expect([slow!.current(), closed!.current()]).toEqual([opened[1], undefined])
   vi.useRealTimers()
+})
+
+test('on Wayland, where it could never show itself later, a stand-in is there at once', () => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const held: unknown[] = []
+  const openSplash = createRestoreSplashes(({ holdShow }) => {
+    held.push(holdShow)
+    return createTestWindow()
+  }, launchFocusGrant())
+  openSplash(record, 'c')
+  expect(held).toEqual([false])
 })
 
 test('one restored window gets the keyboard, and its replacement after it', () => {
