@@ -112,6 +112,7 @@ export function createAdapterInstallService({
   }
 
   async function detectAdapters() {
+    await refreshWindowsPath(logger, env)
     await programs.refresh()
     versions.forget()
     installers.forget()
@@ -129,7 +130,6 @@ export function createAdapterInstallService({
   async function rediscover() {
     // Also when the list reads the same: the program behind it is another one.
     announced = undefined
-    await refreshWindowsPath(logger, env)
     await detectAdapters()
   }
 
