@@ -4,6 +4,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkS
 import { basename, join } from 'node:path'
 import { bridgeSources } from '#backend/agents/launch/bridge-bundles.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
+import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import { readSignedFeed, signFeed, systemName, type Feed } from '#platform/updater/feed.ts'
 import { packedLayersFolder } from '#backend/remote/install/source/build-source.ts'
 import { currentLinkName, releaseFileName, versionsFolderName } from '#platform/updater/release.ts'
@@ -39,7 +40,7 @@ export async function packRelease({ version, folder, key, feedAddress }: PackOpt
       feed: feedAddress,
       updateKey: key ? createPublicKey(key).export({ type: 'spki', format: 'pem' }) : '',
     })
-    execFileSync('tar', ['-czf', file, '-C', work, 'orvane'], { stdio: ['ignore', 'ignore', 'inherit'] })
+    execFileSync(tarProgram(), ['-czf', file, '-C', work, 'orvane'], { stdio: ['ignore', 'ignore', 'inherit'] })
   } finally {
     rmSync(work, { recursive: true, force: true })
   }

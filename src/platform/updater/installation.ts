@@ -16,6 +16,7 @@ import { basename, join } from 'node:path'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
 import { renameWhenFree, renameWhenFreeSync } from '#backend/foundation/files/rename-when-free.ts'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
+import { tarProgram } from '#backend/foundation/processes/windows-system-program.ts'
 import { currentLinkName, versionsFolderName, type Release } from './release.ts'
 
 /** Why no other version can be put in the place of this one. */
@@ -72,7 +73,7 @@ export function openInstallation({ root, version: running }: Release) {
       rmSync(work, { recursive: true, force: true })
       mkdirSync(work)
       try {
-        await run('tar', ['-xzf', file, '--no-same-owner', '-C', work], unpackMs, signal)
+        await run(tarProgram(), ['-xzf', file, '--no-same-owner', '-C', work], unpackMs, signal)
         const unpacked = join(work, 'orvane', versionsFolderName, known.version)
         await tryVersion(unpacked, known.version, signal)
         writeFileSync(join(unpacked, packageMark), known.sha256)

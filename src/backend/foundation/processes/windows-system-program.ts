@@ -4,3 +4,6 @@ import { win32 } from 'node:path'
 export function windowsSystemProgram(...path: string[]): string {
   return win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', ...path)
 }
+
+/** Git for Windows brings a `tar` that takes `C:` for another machine, and its terminal finds that one first. */
+export const tarProgram = (): string => (process.platform === 'win32' ? windowsSystemProgram('tar.exe') : 'tar')
