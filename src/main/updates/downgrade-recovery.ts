@@ -135,7 +135,8 @@ export async function refuseNewerData(
     const isWanted = (await ask(tooOld, [translate('downgrade.openNewer'), quit])) === 0
     if (isWanted) {
       process.once('exit', () => {
-        spawn(join(newerCopy, 'orvane'), process.argv.slice(2), { detached: true, stdio: 'ignore' }).unref()
+        const args = [join(newerCopy, 'app/main.js'), ...process.argv.slice(2)]
+        spawn(newerExePath, args, { detached: true, stdio: 'ignore' }).unref()
       })
     }
   } else if (updater) {

@@ -1,15 +1,18 @@
+import { existsSync, symlinkSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createRestartDrain } from '#backend/tools/server/restart-drain.ts'
 import { Events } from '#platform/events.ts'
+import type { Shell } from '#platform/shell.ts'
 import { createTestReleases, startedVersion } from '#platform/updater/testing/test-releases.ts'
 import { createUpdater, type Updater, type UpdaterEvents } from '#platform/updater/updater.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createProfiles, type Profiles } from '../profiles/profiles.ts'
 import { readProfilesState } from '../profiles/state/profiles-state.ts'
 import { createAppUpdater, type AppUpdaterOptions } from './app-updater.ts'
-import { downgradeDialogDetail, recoverFromDowngrade } from './downgrade-recovery.ts'
+import { downgradeDialogDetail, recoverFromDowngrade, refuseNewerData } from './downgrade-recovery.ts'
 import { createProfileUpdateHooks, quitOtherProfilesOnQuit } from './profiles-around-update.ts'
 import { createDesktopUpdates } from './desktop-updates.ts'
 import { createUpdateStager, type UpdateStager } from './update-stager.ts'
@@ -315,4 +318,29 @@ test.for([
 ] as const)('on %s, with the recovery %j, the person reads what to do', ([platform, recovery, advice]) => {
   const detail = downgradeDialogDetail(t, { recovery, platform, recordedVersion: '2', exePath: '/old' })
   expect(detail).toBe([t('downgrade.detail'), advice, t('downgrade.runningFrom', { exePath: '/old' })].join('\n\n'))
+})
+
+test('who wants the newer version that lies on this computer gets it as soon as this one has ended', async () => {
+  using folder = temporaryFolder({
+    'release.json': '{"version":"2.0.0"}',
+    'app/main.js': "require('node:fs').writeFileSync(__dirname + '/started', '')",
+  })
+  symlinkSync(dirname(process.execPath), join(folder.path, 'bin'), 'junction')
+  const exePath = join(folder.path, 'bin', basename(process.execPath))
+  const complaint = vi.spyOn(console, 'error').mockReturnValue()
+  const shell = {
+    app: { exePath: '/old', exit: async () => {} },
+    dialog: { message: async () => 0 },
+    updater: null,
+  } as unknown as Shell
+  const others = new Set(process.listeners('exit'))
+  await refuseNewerData(
+    { recordedVersion: '2.0.0', minimumVersion: '2.0.0', exePath },
+    { shell, version: '1.0.0', logger: createRecordingLogger().logger },
+  )
+  complaint.mockRestore()
+  const [onExit] = process.listeners('exit').filter((listener) => !others.has(listener))
+  process.off('exit', onExit!)
+  onExit!(0)
+  await expect.poll(() => existsSync(join(folder.path, 'app/started'))).toBe(true)
 })
