@@ -2,6 +2,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { isProgram } from '#platform/find-program.ts'
 import type { AgentAdapter, AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import { isOnWindowsDrive } from '#backend/storage/tables/location-keys.ts'
 import { AgentNotInstalledError } from '../launch-errors.ts'
 import { resolveCmdShim } from './cmd-shim.ts'
 import { fileIdentity, isFile } from './file-identity.ts'
@@ -57,8 +58,11 @@ export function createAgentPrograms({
   installFolders = () => [...knownInstallFolders({ env }), ...nvmFolders({ env })],
 }: AgentProgramsOptions): AgentPrograms {
   const searchPath = () => [...new Set([...loginShell.searchPath(), ...pathEntries(env)])]
+  // In WSL the search path also leads to the programs of Windows. An agent from there would run in Windows.
+  const isOfWindows = (folder: string) => isOnWindowsDrive(folder, 'linux', env)
   // A relative folder would be looked up in whatever folder we are in.
-  const searchedFolders = () => [...new Set([...searchPath(), ...installFolders()])].filter(isAbsolute)
+  const searchedFolders = () =>
+    [...new Set([...searchPath(), ...installFolders()])].filter((folder) => isAbsolute(folder) && !isOfWindows(folder))
 
   function find(command: string): string | null {
     if (isAbsolute(command)) return withEndings(command).find(isFile) ?? null

@@ -63,6 +63,15 @@ test('the program that the user chose comes first, then the search path, the ins
   expect(programs.stamp(adapter('x'))).not.toEqual(stamp)
 })
 
+test('in WSL, what is installed in Windows is no program of the distribution', () => {
+  const programs = createAgentPrograms({
+    loginShell: shellWith('/mnt/c/Users/Ada/AppData/Roaming/npm', '/mnt/data/bin', '/usr/bin'),
+    env: { WSL_DISTRO_NAME: 'Debian' },
+    installFolders: () => [],
+  })
+  expect(programs.searchedFolders()).toEqual(['/mnt/data/bin', '/usr/bin'])
+})
+
 test('an installed package runs its native program in place of its launcher', () => {
   const { at } = programsIn({ 'package/bin/x': '', 'package/package.json': '{}', 'package/native/x-linux': '' })
   const programs = createAgentPrograms({ loginShell: shellWith(at('package/bin')), env: {} })
