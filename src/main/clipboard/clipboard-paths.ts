@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
 import type { Clipboard } from '#platform/services.ts'
@@ -9,14 +10,16 @@ export async function readClipboardPaths(
   readFileDropList = readFileDropListWithPowerShell,
 ): Promise<string[]> {
   if (!clipboard || platform === 'darwin') return []
+  // What the file manager copies comes only this way there, and each further question starts a program of its own.
+  const copied = platform === 'win32' ? await readFileDropList() : []
+  if (copied.length > 0) return copied
   const readAs = async (format: string, parse: (bytes: Uint8Array) => string[]) => {
     const bytes = await clipboard.buffer(format).catch(() => null)
     return bytes ? parse(bytes) : []
   }
   const listed = await readAs('text/uri-list', parseUriList)
   if (listed.length > 0 || platform !== 'win32') return listed
-  const dropped = await readAs('CF_HDROP', parseFileDropList)
-  return dropped.length > 0 ? dropped : readFileDropList()
+  return readAs('CF_HDROP', parseFileDropList)
 }
 
 /** Addresses of other places than files, and of other machines, are left out. */
@@ -52,6 +55,8 @@ export async function readFileDropListWithPowerShell(): Promise<string[]> {
       program,
       ['-NoProfile', '-NonInteractive', '-Command', dropListScript],
       5_000,
+      // Windows looks for a program in the current folder first, which may be anyone's repository.
+      { cwd: tmpdir() },
     )
     const paths = stdout.split(/\r?\n/).map((line) => line.trim())
     if (exitCode === 0 && paths.some(Boolean)) return paths.filter(Boolean)

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { clipboardFileLimitBytes, readClipboardFile, readClipboardFiles } from './clipboard-files.ts'
 import { parseFileDropList, readClipboardPaths } from './clipboard-paths.ts'
@@ -58,6 +58,10 @@ test('the paths of copied files are found as each desktop writes them', async ()
   head.writeUInt32LE(1, 16)
   const dropped = Buffer.concat([head, Buffer.from('C:\\ä.txt\0D:\\b\0\0', 'utf16le')])
   expect(parseFileDropList(dropped)).toEqual(['C:\\ä.txt', 'D:\\b'])
-  expect(await readClipboardPaths(holding({ CF_HDROP: dropped }), 'win32')).toEqual(['C:\\ä.txt', 'D:\\b'])
-  expect(await readClipboardPaths(holding({}), 'win32', async () => ['E:\\c'])).toEqual(['E:\\c'])
+  const windows = { 'text/uri-list': Buffer.from('https://example.test/'), CF_HDROP: dropped }
+  expect(await readClipboardPaths(holding(windows), 'win32', async () => [])).toEqual(['C:\\ä.txt', 'D:\\b'])
+  // Each question costs a second there.
+  const buffer = vi.fn<() => Promise<null>>(async () => null)
+  expect(await readClipboardPaths({ ...holding({}), buffer }, 'win32', async () => ['E:\\c'])).toEqual(['E:\\c'])
+  expect(buffer).not.toHaveBeenCalled()
 })

@@ -70,6 +70,8 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
       /** Answers whether it took the paste. */
       pasteClipboardFilesToTerminal: async (): Promise<boolean> => {
         if (attaching > 0) return true
+        // Reading them takes Windows a second or two, in which an impatient person pastes again.
+        attaching += 1
         try {
           const jobs = await findCopiedFiles({
             host: getHostBridge(),
@@ -82,6 +84,8 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
         } catch (err) {
           pageLog('terminal', 'reading copied files failed', { sessionId, err }, 'warn')
           return false
+        } finally {
+          attaching -= 1
         }
       },
     }
