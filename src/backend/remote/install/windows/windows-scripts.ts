@@ -282,12 +282,20 @@ function verifyBuild({ incomingDirName, layers, schemaVersion }: InstalledBuild)
 
 const installBuild = ({ layers, version }: InstalledBuild): string => `Remove-Stamp $VersionFile
   New-Item -ItemType Directory -Force -Path $LayersDir | Out-Null
+  # Agents run on, and Windows writes over no program that runs. It lets it be moved, though.
+  $Replaced = Join-Path $Root '.replaced'
+  Remove-Item -LiteralPath $Replaced -Recurse -Force -ErrorAction SilentlyContinue
+  New-Item -ItemType Directory -Force -Path $Replaced | Out-Null
   ${layers.map(installLayer).join('\n  ')}
   Set-Content -LiteralPath $VersionFile -Encoding Ascii -Value ${psQuote(version)}`
 
 const installLayer = ({ id, name, key }: ShippedLayer): string => `Remove-Stamp (Join-Path $LayersDir ${psQuote(id)})
   ${mark('extracting')}
-  tar -xzf (Join-Path $Incoming ${psQuote(name)}) -C $Root
+  $Archive = Join-Path $Incoming ${psQuote(name)}
+  tar -tzf $Archive | Where-Object { $_ -match '\\.(exe|dll|node)$' } | ForEach-Object {
+    Move-Item -LiteralPath (Join-Path $Root $_) -Destination (Join-Path $Replaced ([Guid]::NewGuid())) -ErrorAction SilentlyContinue
+  }
+  tar -xzf $Archive -C $Root
   if ($LASTEXITCODE -ne 0) { ${fail('The server could not be unpacked on the host.')} }
   ${key ? `Set-Content -LiteralPath (Join-Path $LayersDir ${psQuote(id)}) -Encoding Ascii -NoNewline -Value ${psQuote(key)}` : ''}`
 
