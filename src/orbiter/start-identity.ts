@@ -10,7 +10,10 @@ import { parseProcStat } from '#backend/foundation/processes/process-table.ts'
 export function identityOfChild(pid: number): Promise<HostedProcess | undefined> {
   const identity = process.platform === 'linux' ? readLinuxIdentity(pid) : null
   if (identity) return Promise.resolve(identity)
-  return probeProcessIdentity(pid).then((probe) => (probe.status === 'found' ? probe.identity : undefined))
+  // On Windows, our own program answers sooner than PowerShell.
+  return probeProcessIdentity(pid, { identityCommand: process.execPath }).then((probe) =>
+    probe.status === 'found' ? probe.identity : undefined,
+  )
 }
 
 function readLinuxIdentity(pid: number): HostedProcess | null {
