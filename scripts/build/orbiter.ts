@@ -30,7 +30,7 @@ export async function buildOrbiter(folder: string, target: BuildTarget = ownTarg
       // Nobody may change what it does through its environment.
       execArgvExtension: 'none',
       // It has to call a function of Windows.
-      ...(target.platform === 'win32' && { execArgv: ['--experimental-ffi'] }),
+      ...(target.platform === 'win32' && { execArgv: ['--experimental-ffi', '--disable-warning=ExperimentalWarning'] }),
     }
     const executable = target === ownTarget ? {} : { executable: target.node }
     writeFileSync(config, JSON.stringify({ main, mainFormat: 'module', output, ...executable, ...options }))
