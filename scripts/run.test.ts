@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { startProgram } from '#test/kit/processes.ts'
 import packageLock from '../package-lock.json' with { type: 'json' }
 import { nodePackage, root } from './setup/packages.js'
@@ -119,7 +119,10 @@ test('several people start at once in one unbuilt checkout, Ctrl+C ends what eac
 
   for (const { pid } of programs) process.kill(-pid, 'SIGINT')
   await Promise.all(programs.map((program) => program.exited))
-  for (const { pid } of programs) expect(() => process.kill(-pid, 0)).toThrow('ESRCH')
+  // Whatever outlives its parent by a moment counts until the system has taken note of its end.
+  for (const { pid } of programs) {
+    await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow('ESRCH'), { timeout: 10_000 })
+  }
 
   const moved = join(parent, 'moved')
   renameSync(checkout, moved)
