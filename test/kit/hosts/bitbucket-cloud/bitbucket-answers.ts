@@ -57,6 +57,7 @@ const none = null as never
 
 export function pullRequestAnswer(pullRequest: PullRequest, withCloneLinks = false) {
   const { fork = pullRequest.repository, updatedAt } = pullRequest
+  const isAuthor = (person: BitbucketPerson) => person.name === pullRequest.author.name
   return {
     type: 'pullrequest',
     id: pullRequest.id,
@@ -79,11 +80,11 @@ export function pullRequestAnswer(pullRequest: PullRequest, withCloneLinks = fal
       commit: { hash: 'b'.repeat(12) },
       repository: repositoryRef(pullRequest.repository, withCloneLinks),
     },
-    reviewers: pullRequest.reviewers.map(({ person }) => userAnswer(person)),
+    reviewers: pullRequest.reviewers.flatMap(({ person }) => (isAuthor(person) ? [] : userAnswer(person))),
     participants: pullRequest.reviewers.map(({ person, review }) => ({
       type: 'participant',
       user: userAnswer(person),
-      role: 'REVIEWER' as const,
+      role: isAuthor(person) ? 'PARTICIPANT' : 'REVIEWER',
       approved: review === 'approved',
       state: review === 'approved' || review === 'changes_requested' ? review : none,
       participated_on: review ? updatedAt : none,

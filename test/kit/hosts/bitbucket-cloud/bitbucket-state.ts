@@ -33,6 +33,7 @@ export interface PullRequest {
   isDraft: boolean
   createdAt: string
   updatedAt: string
+  /** The author among them has only taken part. */
   reviewers: { person: BitbucketPerson; review?: 'approved' | 'changes_requested' | 'commented' }[]
   /** How it was merged. */
   mergeStrategy?: string

@@ -38,9 +38,10 @@ describe('Bitbucket Cloud', () => {
     expect((await t.service.listRepos(t.on)).items.map(({ name }) => name)).toEqual(['app', 'tool'])
   })
 
-  test('an unchanged pull request has the same etag from its cheap read, also as a draft', async () => {
+  test('an unchanged draft has the same etag from its cheap read, and its author reviews nothing by commenting', async () => {
     await using t = await start()
-    const stored = t.cloud.addPullRequest('acme/app', { isDraft: true, reviewers: [{ person: { name: 'bob' } }] })
+    const reviewers = [{ person: { name: 'bob' } }, { person: t.cloud.me, review: 'commented' as const }]
+    const stored = t.cloud.addPullRequest('acme/app', { isDraft: true, reviewers })
     const read = async (etag?: string) =>
       (
         await t.service.getPullRequestsBatch({
@@ -49,7 +50,12 @@ describe('Bitbucket Cloud', () => {
           etagIncludes: ['reviewDecision'],
         })
       ).items[0]!
-    const { etag } = await read()
+    const { etag, pullRequest } = await read()
+    const undecided = { reviewDecision: 'REVIEW_REQUIRED', latestReviews: [] }
+    expect([pullRequest, ...(await t.service.listPullRequestsPage({ ...t.on, repos })).items]).toMatchObject([
+      undecided,
+      undecided,
+    ])
     expect(await read(etag)).toMatchObject({ unchanged: true })
     stored.reviewers[0]!.review = 'approved'
     expect((await read(etag)).pullRequest?.reviewDecision).toBe('APPROVED')

@@ -25,6 +25,8 @@ const etagFields = [
   'next',
 ]
 const reviewEtagFields = [
+  'values.author.uuid',
+  'values.participants.user.uuid',
   'values.participants.approved',
   'values.participants.state',
   'values.participants.participated_on',

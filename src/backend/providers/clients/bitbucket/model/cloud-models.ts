@@ -15,6 +15,7 @@ import {
   openIssueStates,
   ownerAndNameOf,
   providerStates,
+  reviewParticipantsOf,
   reviewStateOf,
   toBitbucketAccount,
 } from './cloud-records.ts'
@@ -34,11 +35,11 @@ function repositoryOf(repository: BitbucketRepository) {
   return { owner, repo: name, id: repository.uuid, url: repository.links?.html?.href }
 }
 
-export function bitbucketReviewDecision({
-  participants,
-  reviewers,
-}: Pick<BitbucketPullRequest, 'participants' | 'reviewers'>): ReviewDecision | undefined {
-  if (!participants?.length && reviewers?.length) return 'REVIEW_REQUIRED'
+export function bitbucketReviewDecision(
+  raw: Pick<BitbucketPullRequest, 'participants' | 'reviewers' | 'author'>,
+): ReviewDecision | undefined {
+  const participants = reviewParticipantsOf(raw)
+  if (!participants?.length && raw.reviewers?.length) return 'REVIEW_REQUIRED'
   if (!participants) return undefined
   if (participants.some(({ state }) => state === 'changes_requested')) return 'CHANGES_REQUESTED'
   if (participants.some(({ approved }) => approved)) return 'APPROVED'
@@ -60,7 +61,8 @@ export function pullRequestFromBitbucket(
   provider: ProviderReference,
   { currentAccount, projection }: { currentAccount?: ItemAccount; projection?: ReadProjection } = {},
 ): PullRequest {
-  const { source, destination, participants = [] } = raw
+  const { source, destination } = raw
+  const participants = reviewParticipantsOf(raw) ?? []
   const updatedDate = new Date(raw.updated_on)
   const toReviewer = (participant: BitbucketParticipant) => {
     const state = reviewStateOf({ participated_on: null, ...participant })

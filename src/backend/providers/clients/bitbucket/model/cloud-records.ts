@@ -81,6 +81,10 @@ export function reviewStateOf({ approved, state, participated_on }: BitbucketPar
   return participated_on === null ? 'REVIEW_REQUESTED' : 'COMMENTED'
 }
 
+/** Whoever comments takes part. Of the author that is no review. */
+export const reviewParticipantsOf = ({ participants, author }: Pick<BitbucketPullRequest, 'participants' | 'author'>) =>
+  participants?.filter((each) => each.user.uuid !== author?.uuid || reviewStateOf(each) !== 'COMMENTED')
+
 function toRepositoryOfPullRequest(repository: BitbucketRepository): ProviderPullRequestRepository {
   const { owner, name } = ownerAndNameOf(repository)
   const cloneUrlHTTPS = cloneLinkOf(repository, 'https')
@@ -93,7 +97,7 @@ const toRef = ({ branch, commit }: BitbucketPullRequestEnd) => ({ name: branch.n
 
 export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullRequestRecord {
   const { source, destination } = raw
-  const reviews = (raw.participants ?? []).map((participant) => ({
+  const reviews = (reviewParticipantsOf(raw) ?? []).map((participant) => ({
     reviewer: toBitbucketAccount(participant.user),
     state: reviewStateOf(participant),
   }))
