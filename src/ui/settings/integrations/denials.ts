@@ -25,7 +25,8 @@ export function listDenialNotices(
   for (const { cause, providerId, scope } of warnings.filter(
     (each) => classifyProviderWarning(each) === 'scopeDenied',
   )) {
-    const [owner, repo] = scope?.repositoryId?.split('/') ?? []
+    // Groups nest on GitLab, so an owner can hold slashes.
+    const [, owner, repo] = /^(.+)\/([^/]+)$/.exec(scope?.repositoryId ?? '') ?? []
     if (owner && repo) {
       const key = `${providerId} ${owner.toLowerCase()}`
       const known = notices.get(key)

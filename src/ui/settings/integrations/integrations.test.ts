@@ -23,6 +23,11 @@ test.each<{ name: string; warnings: ProviderWarning[]; shown: string[] }>([
     shown: ['Org does not let this connection read A, b.'],
   },
   {
+    name: 'a repository of a subgroup is named, and not the subgroup',
+    warnings: [denial({ repositoryId: 'acme/web/app' }, { providerId: 'gitlab' })],
+    shown: ['acme/web does not let this connection read app.'],
+  },
+  {
     name: 'an organization goes by its name',
     warnings: [denial({ resourceId: '7' }, { providerId: 'azure', ...refusedBy('conditional-access') })],
     shown: ['A Conditional Access policy of Acme has blocked the request.'],
