@@ -162,6 +162,7 @@ export function createRoot(state: GitLabState, viewer: string): Node {
       mergedAt: found.state === 'merged' ? wholeSecond(found.updatedAt) : null,
       diffRefs: { baseSha: 'b'.repeat(40), headSha },
       mergeStatusEnum: found.hasConflicts ? 'CANNOT_BE_MERGED' : 'CAN_BE_MERGED',
+      detailedMergeStatus: found.hasConflicts ? 'CONFLICT' : found.mergeStatus,
       reviewers: { nodes: reviewers },
       headPipeline:
         jobs.length > 0 ? { status: status ?? 'SUCCESS', stages: { nodes: [{ jobs: { nodes: jobs } }] } } : null,

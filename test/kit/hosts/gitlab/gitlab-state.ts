@@ -57,6 +57,8 @@ export interface GitLabMergeRequest extends GitLabItem {
   sourceProject: string | null
   headSha: string
   hasConflicts: boolean
+  /** GitLab's detailed merge status, where nothing conflicts. */
+  mergeStatus: string
   wasSquashed: boolean
   /** By username. */
   reviews: Record<string, 'UNREVIEWED' | 'REVIEWED' | 'APPROVED' | 'REQUESTED_CHANGES'>
@@ -140,6 +142,7 @@ export class GitLabState {
       sourceProject: fullPath,
       headSha: this.#newSha(),
       hasConflicts: false,
+      mergeStatus: 'MERGEABLE',
       wasSquashed: false,
       reviews: {},
       jobs: [],

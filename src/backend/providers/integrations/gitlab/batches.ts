@@ -107,7 +107,7 @@ function toEtagFields(node: MergeRequestEtagNode, includes: readonly string[]): 
     updatedDate: records.toDate(node.updatedAt),
     headSha: node.diffRefs?.headSha ?? '',
     ...(includes.includes('mergeable') && {
-      mergeableState: toMergeableState(records.toMergeableState(node.mergeStatusEnum)),
+      mergeableState: toMergeableState(records.toMergeableState(node.mergeStatusEnum, node.detailedMergeStatus)),
     }),
     reviewDecision: toReviewDecision(records.reviewDecisionOf(node)),
     statusCheckRollupState: toStatusCheckRollupState(records.buildStatusesOf(node)),

@@ -35,6 +35,8 @@ describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
     const full = await read()
     expect(full).toMatchObject({ pullRequest: { authoredByMe: true, statusCheckRollupState: 'failed' } })
     expect(await read(full?.etag)).toMatchObject({ unchanged: true })
+    world.found.mergeStatus = 'DISCUSSIONS_NOT_RESOLVED'
+    expect(await read(full?.etag)).toMatchObject({ pullRequest: { mergeableState: 'BLOCKED_BY_POLICY' } })
     world.gitlab.push(world.found)
     expect(await read(full?.etag)).toMatchObject({ pullRequest: { id: '1' } })
 
@@ -79,6 +81,14 @@ describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
     expect(await integration.mergePullRequest(seen!)).toBe(false)
     expect(await integration.mergePullRequest((await integration.getPullRequest(repository, '1'))!)).toBe(true)
   })
+})
+
+test('merge requests are read from an installation that has no detailed merge status', async () => {
+  await using world = await start('https://git.acme.example/lab')
+  world.gitlab.lackedFields.add('detailedMergeStatus')
+  const mergeable = { mergeableState: 'MERGEABLE' }
+  expect(await world.integration.getPullRequest(repository, '1')).toMatchObject(mergeable)
+  expect(await world.service.listPullRequestsPage({ ...world.on, repos })).toMatchObject({ items: [mergeable] })
 })
 
 test('merge requests that could not be listed at first come with the next page of the others', async () => {

@@ -2,6 +2,7 @@ import { withQuery } from '#backend/providers/clients/core/addresses.ts'
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
 import type { ClientCall, ClientFrame } from '#backend/providers/clients/frame/client-frame.ts'
 import type { CallingIntegration } from '#backend/providers/clients/frame/context.ts'
+import { queryKnownFields } from '../known-fields.ts'
 import { gitLabUrl } from '../model/records.ts'
 import { queryProject } from '../moved-projects.ts'
 
@@ -32,9 +33,10 @@ export function createRequests(frame: ClientFrame, call: GitLabCall): GitLabRequ
   return {
     call,
     request: (path, query = {}) => frame.requestWithHeaders(call, withQuery(`${root}/${path}`, query)),
-    async graphql<Data>(query: string, given: Record<string, unknown>) {
+    async graphql<Data>(document: string, given: Record<string, unknown>) {
       const { data } = await queryProject(
-        (variables) => frame.graphql<Data>(call, `${root}/graphql`, { query, variables }),
+        (variables) =>
+          queryKnownFields(document, (query) => frame.graphql<Data>(call, `${root}/graphql`, { query, variables })),
         (address) => frame.requestWithHeaders(call, `${root}/v4${address}`),
         given,
       )

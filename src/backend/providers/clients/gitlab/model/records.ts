@@ -160,10 +160,27 @@ export const mapGitLabState = (state: string): ProviderPullRequestState =>
 export const toGitLabState = (state: ProviderPullRequestState): string =>
   state === 'OPEN' ? 'opened' : state.toLowerCase()
 
-/** For GraphQL's word and for REST's. */
-export function toMergeableState(status: string | null | undefined): ProviderMergeableState {
+/** What GitLab's detailed status says while nothing keeps it from merging. Each other word is a reason to refuse. */
+const unrefusedStates: Partial<Record<string, ProviderMergeableState>> = {
+  MERGEABLE: 'MERGEABLE',
+  DRAFT_STATUS: 'MERGEABLE',
+  NOT_OPEN: 'MERGEABLE',
+  APPROVALS_SYNCING: 'UNKNOWN',
+  CHECKING: 'UNKNOWN',
+  CI_STILL_RUNNING: 'UNKNOWN',
+  PREPARING: 'UNKNOWN',
+  UNCHECKED: 'UNKNOWN',
+}
+
+/** For GraphQL's words and for REST's. Older installations have no detailed status. */
+export function toMergeableState(
+  status: string | null | undefined,
+  detailedStatus: string | null | undefined,
+): ProviderMergeableState {
   const word = status?.toUpperCase()
-  return word === 'CAN_BE_MERGED' ? 'MERGEABLE' : word === 'CANNOT_BE_MERGED' ? 'CONFLICTS' : 'UNKNOWN'
+  if (word === 'CANNOT_BE_MERGED') return 'CONFLICTS'
+  if (word !== 'CAN_BE_MERGED') return 'UNKNOWN'
+  return unrefusedStates[detailedStatus?.toUpperCase() ?? 'MERGEABLE'] ?? 'BLOCKED'
 }
 
 const reviewStates: Partial<Record<string, ProviderReviewState>> = {
@@ -258,7 +275,7 @@ export function toPullRequestRecord(
     deletions: size?.deletions ?? null,
     fileCount: size?.fileCount ?? null,
     commitCount: node.commitCount ?? null,
-    mergeableState: toMergeableState(node.mergeStatusEnum),
+    mergeableState: toMergeableState(node.mergeStatusEnum, node.detailedMergeStatus),
     permissions: null,
   }
   return carryReadProvenance(record, node)

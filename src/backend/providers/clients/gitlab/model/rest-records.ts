@@ -58,6 +58,7 @@ export interface RestMergeRequest extends RestItem {
   source_project_id: number | null
   sha: string | null
   merge_status: string
+  detailed_merge_status?: string
 }
 
 /** GitLab's `order_by` and `sort`. */
@@ -172,7 +173,7 @@ export function fromRestMergeRequest(found: RestMergeRequest, fullPath?: string)
     deletions: null,
     fileCount: null,
     commitCount: null,
-    mergeableState: toMergeableState(found.merge_status),
+    mergeableState: toMergeableState(found.merge_status, found.detailed_merge_status),
     permissions: null,
   }
   return carryReadProvenance(record, found)

@@ -104,11 +104,12 @@ export const issueEtagFields = (includes: readonly string[]): string =>
 export type IssueEtagNode = Pick<IssueNode, 'iid' | 'state' | 'closedAt' | 'updatedAt'> & { upvotes?: number }
 
 const reviewFields = 'mergeRequestInteraction { reviewState }'
+const mergeStatusFields = 'mergeStatusEnum detailedMergeStatus'
 const pipelineJobs = (fields: string) => `headPipeline { stages { nodes { jobs { nodes { ${fields} } } } } }`
 
 export function mergeRequestEtagFields(includes: readonly string[]): string {
   const optional = {
-    mergeable: 'mergeStatusEnum',
+    mergeable: mergeStatusFields,
     reviewDecision: `reviewers { nodes { ${reviewFields} } }`,
     checks: pipelineJobs('status allowFailure'),
   }
@@ -133,12 +134,13 @@ export interface MergeRequestEtagNode {
   updatedAt: string
   diffRefs: { headSha: string | null; baseSha?: string | null } | null
   mergeStatusEnum?: string | null
+  detailedMergeStatus?: string | null
   reviewers?: Connection<ReviewNode> | null
   headPipeline?: { status?: string; stages?: Connection<{ jobs: Connection<JobNode> | null }> | null } | null
 }
 
 const mergeRequestBaseFields = `${itemFields} draft mergedAt sourceBranch targetBranch diffRefs { baseSha headSha }
-  mergeStatusEnum reviewers { nodes { ${accountFields} ${reviewFields} } } sourceProject { ${projectFields} }`
+  ${mergeStatusFields} reviewers { nodes { ${accountFields} ${reviewFields} } } sourceProject { ${projectFields} }`
 
 /** The jobs and sizes of a whole page would pass GitLab's limit on the cost of a query. */
 export const listedMergeRequestFields = `${mergeRequestBaseFields} headPipeline { status }`

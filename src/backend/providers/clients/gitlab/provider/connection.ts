@@ -15,6 +15,7 @@ import {
   type ProviderRequestOptions,
 } from '#backend/providers/clients/core/request.ts'
 import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
+import { queryKnownFields } from '../known-fields.ts'
 import { gitLabUrl } from '../model/records.ts'
 import { nodesOf, type Connection } from '../model/selections.ts'
 import { queryProject } from '../moved-projects.ts'
@@ -54,13 +55,13 @@ export function connect(config: ProviderApiConfig, options?: ProviderRequestOpti
     baseUrl,
     restRoot,
     rest,
-    graphql<Data>(query: string, given?: Record<string, unknown>) {
-      async function send(variables: typeof given): Promise<GitLabAnswer<Data>> {
+    graphql<Data>(document: string, given?: Record<string, unknown>) {
+      async function send(query: string, variables: typeof given): Promise<GitLabAnswer<Data>> {
         const target = { url: `${baseUrl}/api/graphql`, headers, signal }
         const { body, statusText } = await providerGraphQLRequest<Data>(config, { query, variables }, target)
         return { ...body, statusText }
       }
-      return queryProject(send, rest, given)
+      return queryProject((variables) => queryKnownFields(document, (query) => send(query, variables)), rest, given)
     },
   }
 }
@@ -75,10 +76,6 @@ export function dataOf<Data>({ data, errors, statusText }: GitLabAnswer<Data>): 
   if (data && !errors?.length) return data
   throw new ProviderGraphQLError(graphQLErrorText(errors) || statusText || 'Unknown error', errors)
 }
-
-/** Whether an installation refuses a query because it doesn't know the field. */
-export const lacksField = ({ errors }: GraphQLAnswer<unknown>, ...fields: string[]): boolean =>
-  errors?.some(({ message }) => fields.some((field) => message.includes(`Field '${field}' doesn't exist`))) ?? false
 
 export const toPage = <Node, Item>(
   list: Connection<Node> | null | undefined,

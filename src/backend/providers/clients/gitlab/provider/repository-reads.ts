@@ -5,6 +5,7 @@ import {
   ProviderArgumentError,
   ProviderGraphQLError,
 } from '#backend/providers/clients/core/errors.ts'
+import { lacksField } from '../known-fields.ts'
 import { toDateOrNull, toLabelRecord, toMilestoneRecord, toRepositoryRecord } from '../model/records.ts'
 import { pageInfoOfHeaders } from '../model/rest-records.ts'
 import {
@@ -18,15 +19,7 @@ import {
   type MilestoneNode,
   type RepositoryNode,
 } from '../model/selections.ts'
-import {
-  dataOf,
-  lacksField,
-  pathOf,
-  projectAddress,
-  restPageSize,
-  toPage,
-  type GitLabConnection,
-} from './connection.ts'
+import { dataOf, pathOf, projectAddress, restPageSize, toPage, type GitLabConnection } from './connection.ts'
 
 type ListInput = { repo: RepositoryInput; cursor?: string }
 

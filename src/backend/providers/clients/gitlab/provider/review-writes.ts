@@ -2,7 +2,8 @@ import type { RepositoryInput } from '#common/providers/search-criteria.ts'
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { ProviderGraphQLError } from '#backend/providers/clients/core/errors.ts'
 import { graphQLErrorText } from '#backend/providers/clients/core/graphql.ts'
-import { lacksField, projectAddress, type GitLabConnection } from './connection.ts'
+import { lacksField } from '../known-fields.ts'
+import { projectAddress, type GitLabConnection } from './connection.ts'
 import { fullPathOf, sendMutation, type NumberedItem } from './item-writes.ts'
 
 interface Commented {
