@@ -22,13 +22,16 @@ test('a helper shows tray and menu and holds keys, and one that dies is replaced
   expect(await services.hotkeys!.register('Alt+T', () => done.push('taken'))).toBe(false)
   expect(await services.hotkeys!.register('Alt+N', () => done.push('key'))).toBe(true)
   await expect.poll(() => done.at(-1)).toBe('key')
+  await services.hotkeys!.unregister('Alt+N')
+  expect(await services.hotkeys!.register('Alt+M', () => done.push('next key'))).toBe(true)
+  await expect.poll(() => done.at(-1)).toBe('next key')
 
   done.length = 0
   tray.setToolTip('die')
   tray.setToolTip('live')
   await expect.poll(() => complaints.length).toBeGreaterThan(0)
   expect(complaints[0]).toContain('the desktop helper ended')
-  await expect.poll(() => done).toEqual(expect.arrayContaining(['click', 'quit', 'key']))
+  await expect.poll(() => done).toEqual(expect.arrayContaining(['click', 'quit', 'next key']))
 })
 
 test('where the helper cannot run, no icon is shown, no key is held, and nobody waits', async () => {

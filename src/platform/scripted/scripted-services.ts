@@ -80,7 +80,10 @@ export function startScriptedServices(
     }
   }
 
-  const sendKeys = () =>
+  /** Answers the ids of the keys that are held now. The helper reports them after each order. */
+  const sendKeys = async (): Promise<readonly number[]> => {
+    const report = Promise.withResolvers<readonly number[]>()
+    const stop = events.on('held', report.resolve)
     helper.send({
       part: 'hotkeys',
       keys: keys
@@ -88,21 +91,21 @@ export function startScriptedServices(
         .map(([accelerator, { id }]) => ({ id, ...parseCombo(accelerator) }))
         .toArray(),
     })
+    const held = await Promise.race([report.promise, helper.gone.then(() => [])])
+    stop()
+    return held
+  }
   const hotkeys: Hotkeys = {
     async register(accelerator, run) {
       const id = ++lastId
       keys.set(accelerator, { id, run })
-      const answer = Promise.withResolvers<boolean>()
-      const stop = events.on('held', (ids) => answer.resolve(ids.includes(id)))
-      sendKeys()
-      const isHeld = await Promise.race([answer.promise, helper.gone.then(() => false)])
-      stop()
-      if (isHeld) return true
+      if ((await sendKeys()).includes(id)) return true
       keys.delete(accelerator)
       return false
     },
     async unregister(accelerator) {
-      if (keys.delete(accelerator)) sendKeys()
+      // Its report would be taken for that of the next key.
+      if (keys.delete(accelerator)) await sendKeys()
     },
   }
 
