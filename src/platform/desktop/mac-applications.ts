@@ -4,16 +4,20 @@ import { runDesktopScript } from './desktop-script.ts'
 export type MacArrangement = 'hide' | 'hide-others' | 'show-all'
 
 /** Does what the first menu of a Mac's program offers for it and the others. `pid` is that of our windows. */
-export async function arrangeMacApplications(pid: number, what: MacArrangement): Promise<void> {
-  await runDesktopScript(arrangeScript, { pid, what })
+export async function arrangeMacApplications(
+  pid: number,
+  what: MacArrangement,
+  runScript = runDesktopScript,
+): Promise<void> {
+  await runScript(arrangeScript, { pid, what })
 }
 
 const arrangeScript = `ObjC.import('AppKit')
   const programs = $.NSWorkspace.sharedWorkspace.runningApplications
   for (let i = 0; i < programs.count; i++) {
     const program = programs.objectAtIndex(i)
-    // The others have no windows.
-    if (program.activationPolicy !== 0) continue
+    // The others have no windows. A 64-bit number reaches scripts as a text.
+    if (Number(program.activationPolicy) !== 0) continue
     const isOurs = program.processIdentifier === input.pid
     if (input.what === 'show-all') program.unhide
     else if (isOurs === (input.what === 'hide')) program.hide
