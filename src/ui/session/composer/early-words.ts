@@ -44,6 +44,9 @@ export function holdEarlyWords(taskId: string): void {
   window.addEventListener('pointerdown', stopListening, options)
 }
 
+/** Unlike `takeEarlyWords`, leaves them to their session. */
+export const readEarlyWords = (taskId: string): string => held.get(taskId) ?? ''
+
 export function takeEarlyWords(taskId: string): string {
   const text = held.get(taskId)
   if (text === undefined) return ''

@@ -22,6 +22,9 @@ const warn = (taskId: string) => (err: unknown) =>
 
 const store = (launch: KeptLaunch): Promise<void> => table.put(launch.taskId, launch).catch(warn(launch.taskId))
 
+/** Has the next page give this back in place of what the launch was made from. */
+export const updateKeptLaunch = (taskId: string, seed: NewTaskSeed): Promise<void> => store({ taskId, seed })
+
 /** For a launch that another window is to start. */
 export const keepHandedLaunch = (taskId: string, seed: NewTaskSeed): Promise<void> =>
   store({ taskId, seed, handedOverAt: Date.now() })

@@ -158,8 +158,14 @@ test('while nobody knows whether a launch arrived, it is kept, and looked for be
   const backEnd = createBackEnd(['loses the answer'])
   backEnd.cut()
   const deps = depsFor(backEnd.app)
+  holdEarlyWords('unsure')
+  await userEvent.keyboard('and the shelves')
   startComposerLaunch(deps, requestOf('unsure'), 'Cart', retry)
   await expect.poll(() => deps.toast.error.mock.calls.length).toBe(1)
+  const kept = createDraftsTable<{ seed: object }>('launches')
+  await expect
+    .poll(async () => (await kept.get('unsure'))?.seed)
+    .toEqual({ prompt: 'Mend the cart\n\nand the shelves' })
   expect(pendingLaunchStore.get('unsure')?.phase).toMatchObject({ kind: 'failed', cancelled: false })
   expect(deps.keepSeed).not.toHaveBeenCalled()
 

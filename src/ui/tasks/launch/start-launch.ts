@@ -1,10 +1,10 @@
 import type { LaunchTaskResult } from '#common/tasks/launch.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
-import { takeEarlyWords } from '#ui/session/composer/early-words.ts'
+import { readEarlyWords, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
-import { forgetLaunch, keepLaunch } from './kept-launches.ts'
+import { forgetLaunch, keepLaunch, updateKeptLaunch } from './kept-launches.ts'
 import { LaunchCancelledError } from './launch-cancelled.ts'
 import type { LaunchDeps } from './launch-deps.ts'
 import { runLaunchPipeline } from './launch-pipeline.ts'
@@ -33,11 +33,14 @@ export function startComposerLaunch(
   })
   const release = seed ? keepLaunch(taskId, seed) : () => {}
 
+  /** What the person wrote, with what they have typed on since. */
+  const withWords = (words: string) => seed && { ...seed, prompt: mergeTexts(seed.prompt ?? '', words) }
+
   let isDraftAgain = false
   /** Takes the launch away. What the person wrote goes back to where they write tasks. */
   async function giveUp(): Promise<void> {
     pendingLaunchStore.remove(taskId)
-    seed &&= { ...seed, prompt: mergeTexts(seed.prompt ?? '', takeEarlyWords(taskId)) }
+    seed = withWords(takeEarlyWords(taskId))
     isDraftAgain ||= seed !== undefined && (await deps.keepSeed(seed))
     release(isDraftAgain ? undefined : seed)
   }
@@ -71,6 +74,9 @@ export function startComposerLaunch(
     } catch (err) {
       // Another launch would do the work of one that is there again, so this one is kept.
       isUnsure = err instanceof ConnectionLostError
+      const left = withWords(readEarlyWords(taskId))
+      // The person may load the page anew before they decide what becomes of it.
+      if (left) void updateKeptLaunch(taskId, left)
       // A view that shows the launch tells how it ended, and what can be done.
       if (pendingLaunchStore.isShown(taskId)) return
       if (!isUnsure) await giveUp()
