@@ -205,3 +205,19 @@ test("the program's refusal, or its end without an answer, is a failure of the u
     message: 'Codex ended without an answer. Bad config',
   })
 })
+
+test('on Windows, PowerShell is told to run the relay, whose path stands in quotes there', async () => {
+  const listingHooks = `require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id } = JSON.parse(line)
+    const commands = process.argv.flatMap((arg) => /command="(.*)"/.exec(arg)?.[1].replaceAll('\\\\"', '"') ?? [])
+    const hooks = commands.map((command) => ({ source: 'sessionFlags', key: command, command, currentHash: 'h' }))
+    if (id) console.log(JSON.stringify({ id, result: { data: [{ hooks }] } }))
+  })`
+  const command = (event: string) => `"C:/Program Files/node.exe" ${event}`
+  const { settings } = await codexHooks.nativeHooks({
+    relay: { command, heldTimeoutSeconds: 1, moduleUrl: '', stageFile: () => '' },
+    program: { command: process.execPath, args: ['-e', listingHooks, '--'], env: {}, cwd: '.' },
+    logger,
+  })
+  expect(settings?.hookTrust).toHaveProperty(['& "C:/Program Files/node.exe" Stop'], { trusted_hash: 'h' })
+})

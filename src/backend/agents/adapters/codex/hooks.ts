@@ -3,7 +3,7 @@ import { retryKindOfStatus } from '#common/agents/retry-notice.ts'
 import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { NativeHookEvent, TerminalHookSignal } from '../hooks/hook-event.ts'
-import type { AgentHooks, RelayAdditions, RelayLaunch } from '../members/hooks.ts'
+import type { AgentHooks, HookRelay, RelayAdditions, RelayLaunch } from '../members/hooks.ts'
 import { patchedPaths } from '../shared/patch-text.ts'
 import { formatTomlString } from '../shared/toml/values.ts'
 import { askAppServer } from './app-server.ts'
@@ -24,19 +24,22 @@ const relayedEvents = [
   'SessionEnd',
 ]
 
+/** On Windows they run in PowerShell, which takes a quoted program for a text unless it is called. */
+const hookCommand = (relay: HookRelay, event: string) => relay.command(event).replace(/^(?=")/, '& ')
+
 /** The program runs only hooks whose hash is trusted, and tells the hashes itself. We vouch for ours and no others. */
 async function nativeHooks({ relay, program }: RelayLaunch): Promise<RelayAdditions> {
   const args = relayedEvents.flatMap((event) => {
     const timeout = heldEvents.includes(event) ? `,timeout=${relay.heldTimeoutSeconds}` : ''
     return overrideArgs(
       `hooks.${event}`,
-      `[{hooks=[{type="command",command=${formatTomlString(relay.command(event))}${timeout}}]}]`,
+      `[{hooks=[{type="command",command=${formatTomlString(hookCommand(relay, event))}${timeout}}]}]`,
     )
   })
   const answer = await askAppServer({ ...program, args: [...program.args, ...args] }, 'hooks/list', {
     cwds: [program.cwd],
   })
-  const commands: unknown[] = relayedEvents.map((event) => relay.command(event))
+  const commands: unknown[] = relayedEvents.map((event) => hookCommand(relay, event))
   const ours = recordsOf(recordsOf(recordOf(answer)?.data)[0]?.hooks).filter(
     ({ source, command }) => source === 'sessionFlags' && commands.includes(command),
   )
