@@ -50,7 +50,11 @@ export function listenForSwipes(navigate: (direction: Direction) => void): () =>
   }
   addEventListener('wheel', onWheel, { passive: true })
   const stopHost = getHostWindow().onSwipe?.(swiped)
+  // On a Mac, the browser itself goes back and forward with the same swipe, which would then count twice.
+  const roots = [document.documentElement, document.body]
+  for (const { style } of roots) style.overscrollBehaviorX = 'none'
   return () => {
+    for (const { style } of roots) style.overscrollBehaviorX = ''
     removeEventListener('wheel', onWheel)
     stopHost?.()
   }

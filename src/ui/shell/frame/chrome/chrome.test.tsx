@@ -65,6 +65,8 @@ test.each([
   const stop = listenForSwipes((direction) => directions.push(direction))
   const events = Array.from({ length: 12 }, () => new WheelEvent('wheel', { bubbles: true, ...init }))
   for (const event of events) container.querySelector('p')!.dispatchEvent(event)
+  const isTheBrowsers = () => getComputedStyle(document.body).overscrollBehaviorX === 'auto'
+  expect([directions, isTheBrowsers()]).toEqual([expected, false])
   stop()
-  expect(directions).toEqual(expected)
+  expect(isTheBrowsers()).toBe(true)
 })
