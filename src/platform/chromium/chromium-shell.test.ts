@@ -65,6 +65,17 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect([empty, Buffer.from(png.subarray(1, 4)).toString()]).toEqual([false, 'PNG'])
   })
 
+  test('where the desktop tiles windows, none takes another size, which would be cut off', async () => {
+    vi.stubEnv('SWAYSOCK', '/run/sway.sock')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const tiled = own.shell.createWindow({ bounds: { width: 640, height: 480 } })
+    await tiled.opened
+    const given = tiled.normalBounds()
+    tiled.setBounds({ width: 600 })
+    await tiled.page.loadFile('other.html')
+    expect([tiled.normalBounds(), given.width === 640]).toEqual([given, false])
+  })
+
   test('calls, events and synchronous messages cross the bridge whole and in order', async () => {
     const { ipc } = own.shell
     const heard: unknown[] = []

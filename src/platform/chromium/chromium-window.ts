@@ -21,6 +21,8 @@ export interface ChromiumWindowOptions extends WindowOptions {
 /** How long a page may take to show that it is alive once a close was refused. */
 const unresponsiveAfterMs = 5_000
 const settleMs = 300
+/** These desktops give each window its size. One that takes a larger one on Wayland is cut off. */
+const isTiled = () => ['SWAYSOCK', 'HYPRLAND_INSTANCE_SIGNATURE', 'NIRI_SOCKET'].some((name) => process.env[name])
 
 export class ChromiumWindow implements ShellWindow {
   readonly id: number
@@ -89,6 +91,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
+    if (isTiled()) return
     this.#normalBounds = { ...this.#normalBounds, ...bounds }
     void this.#run(async () => {
       if (this.#state !== 'normal') await this.#setPlace({ windowState: 'normal' })
@@ -195,7 +198,7 @@ export class ChromiumWindow implements ShellWindow {
     this.page.attach(opened)
     const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
     this.#opened = { ...opened, windowId }
-    if (Object.keys(bounds).length > 0) await this.#setPlace(toBrowserBounds(bounds))
+    if (Object.keys(bounds).length > 0 && !isTiled()) await this.#setPlace(toBrowserBounds(bounds))
     await this.#readPlace()
     if (!this.#hidden) return
     await this.#setPlace({ windowState: 'minimized' })
