@@ -1,10 +1,12 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { missingProgram } from '#test/kit/system-programs.ts'
+import { waylandId } from '../program-id.ts'
 import { servedOrigin } from '../shell.ts'
 import type { PreventableEvent, ShellWindow } from '../window.ts'
 import { chooseProfileFolder, findBrowser } from './find-browser.ts'
@@ -74,6 +76,14 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     tiled.setBounds({ width: 600 })
     await tiled.page.loadFile('other.html')
     expect([tiled.normalBounds(), given.width === 640]).toEqual([given, false])
+  })
+
+  test.skipIf(missingProgram('xdotool'))('all windows have the name by which Wayland finds their program', async () => {
+    await own.shell.createWindow().opened
+    // X11 gets the part of it that is made of the address.
+    const name = waylandId.replace(/^chrome-(.*)-Default$/, '^$1$')
+    const find = () => spawnSync('xdotool', ['search', '--classname', name], { encoding: 'utf8' }).stdout.match(/\d+/g)
+    await expect.poll(find).toHaveLength(2)
   })
 
   test('calls, events and synchronous messages cross the bridge whole and in order', async () => {

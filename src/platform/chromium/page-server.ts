@@ -23,11 +23,12 @@ export interface PageServer {
 export type HoldText = (text: string) => { path: string } & Disposable
 
 /** Where new windows ask for their first page. They get no answer before everything is ready for it. */
-const doorPath = '/.orvane/door/'
+const doorPath = '/.orvane/door'
 const textPath = '/.orvane/text/'
 let lastDoor = 0
 
-export const nextDoor = () => `${localOrigin}${doorPath}${++lastDoor}`
+/** Wayland knows windows by the path that they open with (`waylandId`). */
+export const nextDoor = () => `${localOrigin}${doorPath}?${++lastDoor}`
 
 export function createPageServer(servePage: ServePage): PageServer {
   const served = new Map<string, (request: Request) => Response | Promise<Response>>()
@@ -45,7 +46,7 @@ export function createPageServer(servePage: ServePage): PageServer {
       response.writeHead(421).end()
     } else if (handler) {
       await relay(await handler(toRequest(request, address)), response)
-    } else if (address.pathname.startsWith(doorPath)) {
+    } else if (address.pathname === doorPath) {
       const url = await findDoor(address.href).promise
       doors.delete(address.href)
       response.writeHead(302, { Location: url }).end()

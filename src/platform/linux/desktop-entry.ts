@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { extname, join } from 'node:path'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { spawnCapture } from '#backend/foundation/processes/run-program.ts'
-import { programId } from '../program-id.ts'
+import { programId, waylandId } from '../program-id.ts'
 import type { ProgramStart } from '../shell.ts'
 
 /**
@@ -15,7 +15,10 @@ export async function claimLinuxScheme(scheme: string, program: ProgramStart, en
   const iconFile = join(folder, 'icons/hicolor/scalable/apps', `${programId}${extname(program.icon)}`)
   await replaceWhenDifferent(iconFile, await readFile(program.icon, 'utf8'))
   const entryFile = join(folder, 'applications', `${programId}.desktop`)
-  const isNew = await replaceWhenDifferent(entryFile, writeDesktopEntry(scheme, program))
+  const isNew = await replaceWhenDifferent(
+    entryFile,
+    writeDesktopEntry(scheme, program, env.WAYLAND_DISPLAY ? waylandId : programId),
+  )
 
   const type = `x-scheme-handler/${scheme}`
   const xdgMime = async (...args: string[]) => {
@@ -34,7 +37,7 @@ async function replaceWhenDifferent(file: string, content: string): Promise<bool
   return isDifferent
 }
 
-export function writeDesktopEntry(scheme: string, { path, args }: Pick<ProgramStart, 'path' | 'args'>): string {
+function writeDesktopEntry(scheme: string, { path, args }: ProgramStart, windowId: string): string {
   // Behind the dashes nothing in an address can be taken for a switch.
   const command = [path, ...args, '--'].map(quoteArgument).join(' ')
   return `[Desktop Entry]
@@ -45,7 +48,7 @@ Icon=${programId}
 Terminal=false
 Categories=Development;
 MimeType=x-scheme-handler/${scheme};
-StartupWMClass=${programId}
+StartupWMClass=${windowId}
 `
 }
 
