@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { existsSync, globSync } from 'node:fs'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { findProgram } from '#platform/find-program.ts'
@@ -18,9 +19,22 @@ const isLinux = process.platform === 'linux'
 const hasLibrary = (name: string) => !isLinux || globSync(`/usr/lib{,64}{,/*}/${name}`).length > 0
 export const hasDisplay = (): boolean => !isLinux || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY)
 
+/** Ubuntu has Chromium only as a snap, which a package of another name installs. */
+function chromiumPackage(): string {
+  const { stdout } = spawnSync('apt-cache', ['madison', 'chromium', 'chromium-browser'], { encoding: 'utf8' })
+  return /^ *(chromium(-browser)?) \|/m.exec(stdout)?.[1] ?? 'chromium'
+}
+
 /** Every program of the system that tests run, beside git and Node.js. */
 const systemPrograms = {
-  browser: { apt: 'chromium', brew: 'google-chrome', winget: 'Google.Chrome', isThere: () => findBrowser() !== null },
+  browser: {
+    get apt() {
+      return chromiumPackage()
+    },
+    brew: 'google-chrome',
+    winget: 'Google.Chrome',
+    isThere: () => findBrowser() !== null,
+  },
   ps: { apt: 'procps', isThere: () => !isLinux || findProgram(['ps']) !== null },
   // A Linux desktop in small: screen, session bus, window manager, notifications, and fingers for the keyboard.
   Xvfb: { apt: 'xvfb', isThere: () => !isLinux || findProgram(['Xvfb']) !== null, isRare: true },
