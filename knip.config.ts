@@ -42,7 +42,6 @@ export const uncalled = [
   'src/backend/git/providers/diff/file-diffs.ts',
   'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
   'src/backend/git/providers/maintenance/structure-probes.ts',
-  'src/backend/git/providers/remotes/remote-errors.ts',
   'src/backend/git/records/status.ts',
   'src/backend/repos/facade/{current-head,records}.ts',
   'src/common/git/format-counts.ts',

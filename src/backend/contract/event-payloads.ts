@@ -96,6 +96,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'worktree-delete-failed': WorktreeDeleteFailedEvent
   'terminal-override-blocked': unknown
   'pr-branch-diverted': { repoId: string; repoPath: string; branch: string; divertedTo: string }
+  'branch-fetch-refused': { repoId: string; branch: string; reason: string }
   'session-archive-failed': { sessionId: string; message: string }
   'session-end-unconfirmed': { sessionId: string; taskId: string | null; label: string; pid: number | null }
   'notice-dismissed': { noticeId: string }

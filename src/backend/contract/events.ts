@@ -178,6 +178,7 @@ export const EventCatalog = {
   'worktree-delete-failed': control('one-shot error notice'),
   'terminal-override-blocked': control('one-shot error notice'),
   'pr-branch-diverted': control('one-shot warning naming the branch a launch left untouched'),
+  'branch-fetch-refused': control('one-shot warning that a launch began from what was fetched before'),
   'session-archive-failed': control('one-shot error notice'),
   'session-end-unconfirmed': control('one-shot warning about an agent that may outlive its session'),
   'notice-dismissed': control('closes a notice raised by a control event, in order with those events'),

@@ -16,6 +16,7 @@ import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
+import { reportRefusedFetch } from '../network/refused-fetch.ts'
 import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import { readWorkingTreeFingerprint } from '../watch/working-tree-fingerprint.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
@@ -184,7 +185,11 @@ export function createPullRequestCheckout(
         // A local branch of that name alone may be other work.
         const isFetched = await (before ? withTimeout(fetching, refreshBudgetMs) : fetching).then(
           () => true,
-          (err: unknown) => (local || before ? false : Promise.reject(err)),
+          (err: unknown) => {
+            if (!local && !before) throw err
+            reportRefusedFetch(events, repoId, headBranch, err)
+            return false
+          },
         )
         const head = await tipOf(remoteRef)
         const fetched = isFetched ? 'fast-forwarded' : 'fallback-local'

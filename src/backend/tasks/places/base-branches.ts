@@ -7,6 +7,7 @@ import type { BaseFetchOutcome, RepoConfig } from '#common/tasks/repo-config.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
+import { reportRefusedFetch } from '#backend/repos/network/refused-fetch.ts'
 import { placeRefusal, type PlaceContext } from './place-context.ts'
 
 type FetchKind = BaseFetchOutcome['kind']
@@ -36,7 +37,7 @@ export function resolveRequestedBranch(branches: readonly BranchRecord[], reques
 
 /** Brings a local branch up to date where that loses nothing. Never fails. */
 export async function fetchBranchForSwitch(
-  { git, logger }: PlaceContext,
+  { git, events, logger }: PlaceContext,
   { repoPath, repoId }: RepoConfig,
   branch: string,
   intent: FetchIntent,
@@ -46,7 +47,10 @@ export async function fetchBranchForSwitch(
   const fetching = git.fetchBaseRef(repoPath, repoId, branch, intent, expiry.signal)
   const outcomeKind = await withTimeout(fetching, refreshBudgetMs, expiry).then(
     ({ kind }) => kind,
-    () => 'fetch-failed' as const,
+    (err: unknown) => {
+      reportRefusedFetch(events, repoId, branch, err)
+      return 'fetch-failed' as const
+    },
   )
   if (outcomeKind !== 'not-fast-forwarded' && outcomeKind !== 'fetch-failed') return outcomeKind
   const facts = { repo: repoPath, branch, outcomeKind }
@@ -56,8 +60,8 @@ export async function fetchBranchForSwitch(
 
 /** Fetches `<remote>/<branch>`; undefined for a name that is no remote's. Fails only when there is no copy here. */
 export async function fetchRemoteBranch(
-  { git, logger }: PlaceContext,
-  { repoPath, strategy }: RepoConfig,
+  { git, events, logger }: PlaceContext,
+  { repoPath, repoId, strategy }: RepoConfig,
   branches: readonly BranchRecord[],
   base: string,
   intent: FetchIntent,
@@ -75,6 +79,7 @@ export async function fetchRemoteBranch(
   } catch (err) {
     if (!cached) throw err
     logger.warn(`base fetch failed for ${strategy}; using the cached remote ref`, { repo: repoPath, base, err })
+    reportRefusedFetch(events, repoId, base, err)
     return 'fallback-local'
   }
   return (await git.resolveRef(repoPath, ref)) === cached?.lastCommitHash ? 'already-up-to-date' : 'fast-forwarded'

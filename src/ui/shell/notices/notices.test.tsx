@@ -90,6 +90,8 @@ test('what went wrong after a request was answered is told once, in its own word
 
   emit('pr-branch-diverted', { repoId: 'r', repoPath: '/code/shop', branch: 'fix', divertedTo: 'fix-2' })
   await expect.element(page.getByText('fix was left as it is')).toBeVisible()
+  emit('branch-fetch-refused', { repoId: 'r', branch: 'origin/main', reason: 'The remote refused.' })
+  await expect.element(page.getByText('Tasks start from what was fetched last. The remote refused.')).toBeVisible()
   emit('session-archive-failed', { sessionId: 's', message: 'The disk is full' })
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   emit('session-end-unconfirmed', { sessionId: 's', taskId: null, label: 'Mend the cart', pid: 4712 })

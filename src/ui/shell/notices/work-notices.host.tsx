@@ -27,6 +27,15 @@ function WorkNotices() {
           context: placeContext(queryClient, { repoId }).context,
         }),
       ),
+      events.onBranchFetchRefused(({ repoId, branch, reason }) =>
+        toast.warning({
+          id: `fetch-refused:${repoId}`,
+          title: translate('notification.refusedFetch.title', { branch }),
+          message: translate('notification.refusedFetch.body', { reason }),
+          context: placeContext(queryClient, { repoId }).context,
+          duration: Infinity,
+        }),
+      ),
       events.onSessionArchiveFailed(({ message }) =>
         toast.error({ title: translate('session.archiveFailed'), message }),
       ),

@@ -32,6 +32,8 @@ export const pageNotices = {
   },
   'notification.divertedBranch.title': '{branch} was left as it is',
   'notification.divertedBranch.body': 'It has commits that the pull request lacks, so the task works on {divertedTo}.',
+  'notification.refusedFetch.title': '{branch} could not be fetched',
+  'notification.refusedFetch.body': 'Tasks start from what was fetched last. {reason}',
   'notification.abandonedTerminal.title': '{label} may still be running',
   'notification.abandonedTerminal.body': 'Its terminal is closed, but nothing confirms that its programs ended.',
   'notification.abandonedTerminal.process': 'Its terminal is closed, but nothing confirms that process {pid} ended.',

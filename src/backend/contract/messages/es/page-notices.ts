@@ -35,6 +35,8 @@ export const pageNotices: TranslationOf<typeof english> = {
   'notification.divertedBranch.title': '{branch} se ha dejado como está',
   'notification.divertedBranch.body':
     'Tiene commits que faltan en la pull request, así que la tarea trabaja en {divertedTo}.',
+  'notification.refusedFetch.title': 'No se pudo hacer fetch de {branch}',
+  'notification.refusedFetch.body': 'Las tareas parten del último fetch. {reason}',
   'notification.abandonedTerminal.title': 'Es posible que {label} siga en marcha',
   'notification.abandonedTerminal.body':
     'Su terminal está cerrado, pero nada confirma que sus programas hayan terminado.',

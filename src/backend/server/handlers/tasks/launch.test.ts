@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -217,6 +218,28 @@ test('places start from what the remote has now, and from what is here when it c
     head: newest,
     isMainWorktree: true,
   })
+})
+
+test('a launch from an old state is told when the remote refuses, and not while it is out of reach', async () => {
+  const { repository, newBranch, prepare, record } = await openTaskPage()
+  const remote = await repository.addRemote()
+  const host = createServer((_request, answer) => answer.writeHead(401, { 'www-authenticate': 'Basic' }).end())
+  await once(host.listen(0, '127.0.0.1'), 'listening')
+  const { port } = host.address() as AddressInfo
+  await repository.git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/shop.git`)
+  const refused = record('branch-fetch-refused')
+  const bases = ['origin/main', 'main']
+  for (const baseBranch of bases) await prepare('Work', { repos: [newBranch({ baseBranch })] })
+  const reason = expect.stringContaining('Sign in')
+  expect(refused).toEqual(bases.map((branch) => ({ repoId: expect.any(String), branch, reason })))
+  host.close()
+  await prepare('Work')
+  expect(refused).toHaveLength(2)
+
+  await repository.git('remote', 'set-url', 'origin', remote)
+  await repository.git('-C', remote, 'branch', '--move', 'main', 'renamed')
+  await prepare('Work')
+  expect(refused).toHaveLength(3)
 })
 
 test('a new branch starts from the repository that was forked, where the default branch follows that one', async () => {
