@@ -133,6 +133,13 @@ describe.skipIf(process.platform !== 'linux')('on a desktop', () => {
     await expect.poll(started).toBe(`foot|--working-directory|${folder}|`)
   })
 
+  test('a terminal that shows a folder only in a new window is asked for one, also by the common name', async () => {
+    const { apps, folder, started } = openMachine({ ptyxis: 0 })
+    symlinkSync('ptyxis', join(folder, 'bin/x-terminal-emulator'))
+    await apps.openInTerminal(folder)
+    await expect.poll(started).toBe(`x-terminal-emulator|--new-window|--working-directory|${folder}|`)
+  })
+
   test('a terminal that its person closes stays closed, however its last command ended', async () => {
     const { apps, folder } = openMachine({ 'x-terminal-emulator': 0 })
     const started = () => readdirSync(folder).filter((name) => name.startsWith('terminal-'))

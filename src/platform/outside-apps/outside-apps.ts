@@ -121,11 +121,11 @@ export function createOutsideApps(
       }
       if (platform === 'win32') return openWindowsTerminal(folder)
       const emulator = findProgram(linuxTerminals, machine) ?? linuxTerminals[0]
-      const name = basename(emulator)
-      // To this one, the folder is that of a new window only when one is asked for.
-      const newWindow = name === 'ptyxis' ? ['--new-window'] : []
+      const program = basename(await realpath(emulator).catch(() => emulator))
+      // This one passes over the folder, unless a new window is asked for.
+      const newWindow = program === 'ptyxis' ? ['--new-window'] : []
       const terminal = startOutside(emulator, [...newWindow, '--working-directory', folder], { cwd: folder })
-      await awaitStart(terminal, name)
+      await awaitStart(terminal, basename(emulator))
       const startedAt = performance.now()
       // Not every emulator knows that option; all of them begin where they are started. Later it ends as its last command did.
       terminal.once('exit', (code) => {
