@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createPreventableEvent, Events } from '../events.ts'
 import type { Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window.ts'
@@ -198,11 +199,24 @@ export class ChromiumWindow implements ShellWindow {
     this.page.attach(opened)
     const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
     this.#opened = { ...opened, windowId }
-    if (Object.keys(bounds).length > 0 && !isTiled()) await this.#setPlace(toBrowserBounds(bounds))
+    if (Object.keys(bounds).length > 0 && !isTiled()) {
+      if (process.env.WAYLAND_DISPLAY) await this.#waitForWayland()
+      await this.#setPlace(toBrowserBounds(bounds))
+    }
     await this.#readPlace()
     if (!this.#hidden) return
     await this.#setPlace({ windowState: 'minimized' })
     await this.#readPlace()
+  }
+
+  /** A size that is set before Wayland has taken the window in is lost. From then on the window says that it is at 0, 0. */
+  async #waitForWayland(): Promise<void> {
+    const { browser, windowId } = this.#opened!
+    for (let tries = 1; tries <= 50; tries++) {
+      const { bounds } = await browser.send<{ bounds: Bounds }>('Browser.getWindowBounds', { windowId })
+      if (bounds.left === 0 && bounds.top === 0) return
+      await wait(20)
+    }
   }
 
   /** Does nothing once the window is gone: everything may still be asked of it. */
