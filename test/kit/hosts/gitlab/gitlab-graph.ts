@@ -155,6 +155,10 @@ export function createRoot(state: GitLabState, viewer: string): Node {
         ...user(username),
         mergeRequestInteraction: { reviewState },
       }))
+    const approvers = [
+      ...Object.keys(found.reviews).filter((name) => found.reviews[name] === 'APPROVED'),
+      ...found.unaskedApprovals,
+    ]
     return {
       draft,
       sourceBranch,
@@ -164,6 +168,7 @@ export function createRoot(state: GitLabState, viewer: string): Node {
       mergeStatusEnum: found.hasConflicts ? 'CANNOT_BE_MERGED' : 'CAN_BE_MERGED',
       detailedMergeStatus: found.hasConflicts ? 'CONFLICT' : found.mergeStatus,
       reviewers: { nodes: reviewers },
+      approvedBy: { nodes: () => approvers.map(user) },
       headPipeline:
         jobs.length > 0 ? { status: status ?? 'SUCCESS', stages: { nodes: [{ jobs: { nodes: jobs } }] } } : null,
       commitCount: 1,

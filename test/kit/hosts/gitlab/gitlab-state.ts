@@ -62,6 +62,8 @@ export interface GitLabMergeRequest extends GitLabItem {
   wasSquashed: boolean
   /** By username. */
   reviews: Record<string, 'UNREVIEWED' | 'REVIEWED' | 'APPROVED' | 'REQUESTED_CHANGES'>
+  /** Who has approved it without being a reviewer. */
+  unaskedApprovals: string[]
   jobs: { name: string; status: 'SUCCESS' | 'FAILED' | 'RUNNING' | 'MANUAL'; allowFailure?: boolean }[]
 }
 
@@ -145,6 +147,7 @@ export class GitLabState {
       mergeStatus: 'MERGEABLE',
       wasSquashed: false,
       reviews: {},
+      unaskedApprovals: [],
       jobs: [],
       ...seed,
     }

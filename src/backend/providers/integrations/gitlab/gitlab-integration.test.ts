@@ -83,6 +83,22 @@ describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
   })
 })
 
+test('who approves a merge request counts, also without having been asked for a review', async () => {
+  await using world = await start()
+  Object.assign(world.found, { reviews: { bob: 'UNREVIEWED' }, unaskedApprovals: ['grace'] })
+  const options = { ...world.on, etagIncludes: ['reviewDecision'] } as const
+  const [read] = (await world.service.getPullRequestsBatch({ ...options, targets: [first] })).items
+  expect(read).toMatchObject({
+    pullRequest: {
+      reviewDecision: 'APPROVED',
+      latestReviews: [{ reviewer: { username: 'grace' } }],
+      reviewRequests: [{ reviewer: { username: 'bob' } }],
+    },
+  })
+  const { items } = await world.service.getPullRequestsBatch({ ...options, targets: [{ ...first, etag: read?.etag }] })
+  expect(items).toMatchObject([{ unchanged: true }])
+})
+
 test('merge requests are read from an installation that has no detailed merge status', async () => {
   await using world = await start('https://git.acme.example/lab')
   world.gitlab.lackedFields.add('detailedMergeStatus')

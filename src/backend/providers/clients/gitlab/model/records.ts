@@ -12,6 +12,7 @@ import type {
   ProviderPullRequestRepository,
   ProviderPullRequestState,
   ProviderRepositoryRecord,
+  ProviderReviewRecord,
   ProviderReviewState,
 } from '#common/providers/provider-records.ts'
 import {
@@ -194,11 +195,19 @@ const reviewStateOf = ({ mergeRequestInteraction }: ReviewNode) =>
 
 const decidingStates = ['CHANGES_REQUESTED', 'APPROVED', 'REVIEW_REQUESTED'] as const
 
-export function reviewDecisionOf({ reviewers }: MergeRequestEtagNode): ProviderReviewState | null {
-  const reviews = nodesOf(reviewers)
-  if (reviews.length === 0) return null
-  const states = reviews.map(reviewStateOf)
+export function reviewDecisionOf({ reviewers, approvedBy }: MergeRequestEtagNode): ProviderReviewState | null {
+  const states = nodesOf(reviewers).map(reviewStateOf)
+  if (nodesOf(approvedBy).length > 0) states.push('APPROVED')
   return decidingStates.find((state) => states.includes(state)) ?? null
+}
+
+function reviewsOf({ reviewers, approvedBy }: MergeRequestNode): ProviderReviewRecord[] {
+  const asked = nodesOf(reviewers)
+  const unasked = nodesOf(approvedBy).filter(({ id }) => !asked.some((reviewer) => reviewer.id === id))
+  return [
+    ...asked.map((reviewer) => ({ reviewer: toAccountRecord(reviewer), state: reviewStateOf(reviewer) })),
+    ...unasked.map((approver) => ({ reviewer: toAccountRecord(approver), state: 'APPROVED' as const })),
+  ]
 }
 
 /** The second of a pair is for a job that may fail. */
@@ -266,10 +275,7 @@ export function toPullRequestRecord(
     baseRef: { name: node.targetBranch, oid: diffRefs?.baseSha ?? null },
     headRef: { name: node.sourceBranch, oid: diffRefs?.headSha ?? null },
     headCommit: { buildStatuses: buildStatusesOf(node) },
-    reviews: nodesOf(node.reviewers).map((reviewer) => ({
-      reviewer: toAccountRecord(reviewer),
-      state: reviewStateOf(reviewer),
-    })),
+    reviews: reviewsOf(node),
     reviewDecision: reviewDecisionOf(node),
     additions: size?.additions ?? null,
     deletions: size?.deletions ?? null,

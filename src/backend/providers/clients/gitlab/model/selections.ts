@@ -110,7 +110,7 @@ const pipelineJobs = (fields: string) => `headPipeline { stages { nodes { jobs {
 export function mergeRequestEtagFields(includes: readonly string[]): string {
   const optional = {
     mergeable: mergeStatusFields,
-    reviewDecision: `reviewers { nodes { ${reviewFields} } }`,
+    reviewDecision: `reviewers { nodes { ${reviewFields} } } approvedBy { nodes { id } }`,
     checks: pipelineJobs('status allowFailure'),
   }
   const included = Object.entries(optional).flatMap(([word, fields]) => (includes.includes(word) ? fields : []))
@@ -136,11 +136,14 @@ export interface MergeRequestEtagNode {
   mergeStatusEnum?: string | null
   detailedMergeStatus?: string | null
   reviewers?: Connection<ReviewNode> | null
+  /** Also of people whom nobody has asked for a review. */
+  approvedBy?: Connection<{ id: string }> | null
   headPipeline?: { status?: string; stages?: Connection<{ jobs: Connection<JobNode> | null }> | null } | null
 }
 
 const mergeRequestBaseFields = `${itemFields} draft mergedAt sourceBranch targetBranch diffRefs { baseSha headSha }
-  ${mergeStatusFields} reviewers { nodes { ${accountFields} ${reviewFields} } } sourceProject { ${projectFields} }`
+  ${mergeStatusFields} reviewers { nodes { ${accountFields} ${reviewFields} } }
+  approvedBy { nodes { ${accountFields} } } sourceProject { ${projectFields} }`
 
 /** The jobs and sizes of a whole page would pass GitLab's limit on the cost of a query. */
 export const listedMergeRequestFields = `${mergeRequestBaseFields} headPipeline { status }`
@@ -153,6 +156,7 @@ export interface MergeRequestNode extends ItemNode, MergeRequestEtagNode {
   sourceBranch: string
   targetBranch: string
   reviewers: Connection<UserNode & ReviewNode> | null
+  approvedBy: Connection<UserNode> | null
   /** Null when the fork is gone. */
   sourceProject: ProjectNode | null
   commitCount?: number | null
