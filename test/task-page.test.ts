@@ -371,7 +371,14 @@ test('a window that becomes narrow and wide again leaves the person where they w
   }
   await composer.click()
   await resize(page.locator('[role="textbox"][contenteditable]:focus'))
-  await openTerminal(page, rail)
+  // What somebody types at once is a command for the shell as well, and no prompt.
+  const typed = Promise.withResolvers<void>()
+  await page.route('**/terminal/start', (route) => typed.promise.then(() => route.continue()))
+  await rowOf(rail, 'New terminal').click()
+  await page.getByRole('menuitem', { name: 'cart' }).click()
+  await page.keyboard.type('touch early.txt\n')
+  typed.resolve()
+  await page.getByText('early.txt', { exact: true }).waitFor()
   // Whoever goes back to another terminal types into it.
   await openTerminal(page, rail)
   await rowOf(rail, 'Terminal').last().click()

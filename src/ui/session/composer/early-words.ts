@@ -4,11 +4,14 @@ import type { PromptDraft } from './drafts/session-drafts.ts'
 
 const modifierKey = /^(Alt|AltGraph|CapsLock|Control|Dead|Meta|Shift)$/
 
+/** In place of a task's id, for the terminal that is being started. */
+export const newTerminal = 'new-terminal'
+
 /** By task, until its session has a composer. */
 const held = new Map<string, string>()
 let listening: { taskId: string; end: AbortController } | undefined
 
-/** Somebody has started a task, and has turned to nothing else since. */
+/** Somebody has started a task or a terminal, and has turned to nothing else since. */
 export const isWritingOn = (): boolean => listening !== undefined
 
 function stopListening(): void {
@@ -18,7 +21,7 @@ function stopListening(): void {
 
 /**
  * Whoever has started a task may write on before its session has a composer. What they type until they turn to
- * something else stands there then.
+ * something else stands there then. A new terminal gets it as if it was typed there.
  */
 export function holdEarlyWords(taskId: string): void {
   stopListening()

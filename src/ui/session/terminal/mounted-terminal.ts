@@ -5,6 +5,7 @@ import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
+import { isWritingOn, newTerminal, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import type { ThemeOnScreen } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { describeDroppedInput, reasonOf, type DroppedTerminalInput } from './channel/dropped-input.ts'
 import { installTerminalLinks, type TerminalLinkOptions } from './links/terminal-links.ts'
@@ -319,9 +320,16 @@ export class MountedTerminal {
 
   /** What is typed before the terminal is ready waits for it, and must not end up in a prompt. */
   #focusEarly(): void {
+    if (!hasTerminalFocusIntent(this.#terminalId)) return
+    const typeEarlyWords = () => {
+      const words = takeEarlyWords(newTerminal)
+      if (words !== '') this.type(words.replaceAll('\n', '\r'))
+    }
     const { active, hidden } = this.#place
-    if (!hasTerminalFocusIntent(this.#terminalId) || !active || hidden) return
-    if (isBehindOpenLayer(this.#element) || isWritingOutside(this.#element, { isAwaited: true })) return
+    const isElsewhere = !isWritingOn() && isWritingOutside(this.#element, { isAwaited: true })
+    if (!active || hidden || isElsewhere || isBehindOpenLayer(this.#element)) return typeEarlyWords()
+    // The focus comes a moment later. Until then, keys are still held back.
+    this.#element.addEventListener('focusin', typeEarlyWords, { once: true })
     this.#attached?.focus.request()
   }
 

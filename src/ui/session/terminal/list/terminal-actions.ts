@@ -7,6 +7,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { newTerminal, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/task-terminals.ts'
 import { showTerminalStartFailure } from '../notices/terminal-start-failure.ts'
@@ -38,7 +39,11 @@ export function useStartTerminal(
       await queryClient.invalidateQueries({ queryKey: queryKeys.terminals() })
       onStarted(terminalId)
     },
-    onError: (error, request) => showTerminalStartFailure(error, () => mutation.mutate(request)),
+    onError(error, request) {
+      // No other terminal may get them.
+      takeEarlyWords(newTerminal)
+      showTerminalStartFailure(error, () => mutation.mutate(request))
+    },
   })
   return mutation
 }

@@ -1,6 +1,7 @@
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isWritingOn } from '#ui/session/composer/early-words.ts'
 import { NewTerminalMenu } from '#ui/session/workspace/terminals/new-terminal-menu.tsx'
 import type { NewTerminalTarget } from '#ui/session/workspace/terminals/task-terminals.ts'
 import { PhoneSheet, TerminalTargetRow } from '../phone/phone-sheet.tsx'
@@ -44,7 +45,11 @@ export function TerminalPlaceMenu({ anchor, targets, activeWorktreeId, onSelect,
       <DropdownMenuTrigger asChild>
         <span aria-hidden style={{ position: 'fixed', left, top, width, height: 0 }} />
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="start">
+      <DropdownMenuContent
+        align="start"
+        // The terminal takes the focus when it comes.
+        onCloseAutoFocus={(event) => isWritingOn() && event.preventDefault()}
+      >
         <NewTerminalMenu targets={targets} activeWorktreeId={activeWorktreeId} onSelect={onSelect} />
       </DropdownMenuContent>
     </DropdownMenu>
