@@ -39,14 +39,19 @@ export function createHttpClient({
   ca,
 }: HttpClientOptions): HttpClient & AsyncDisposable {
   const skipsCertificateCheck = new AsyncLocalStorage<boolean>()
-  /** By whether they skip the certificate check. Each is made when it is first needed. */
-  const agents = new Map<boolean, Promise<Dispatcher>>()
+  /**
+   * By the proxies, which the login shell may name only after the first requests, and by whether the certificate check is
+   * skipped.
+   */
+  const agents = new Map<string, Promise<Dispatcher>>()
   const runningLimits = new Set<{ dispose(): void }>()
 
   const fetchInTime: Fetch = async (input, init) => {
-    const dispatcher = await agents.getOrInsertComputed(skipsCertificateCheck.getStore() ?? false, (isUnchecked) => {
+    const proxies = readProxies(env)
+    const isUnchecked = skipsCertificateCheck.getStore() ?? false
+    const dispatcher = await agents.getOrInsertComputed(JSON.stringify([proxies, isUnchecked]), () => {
       if (!isUnchecked && ca === undefined) trustSystemAuthorities()
-      return createAgent(env, isUnchecked ? { rejectUnauthorized: false } : { ca })
+      return createAgent(proxies, isUnchecked ? { rejectUnauthorized: false } : { ca })
     })
     const ownSignal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
     const { host } = new URL(input instanceof Request ? input.url : input)
@@ -81,16 +86,18 @@ export function createHttpClient({
   }
 }
 
+function readProxies(env: NodeJS.ProcessEnv) {
+  const variable = (name: string) => env[name.toLowerCase()] ?? env[name] ?? ''
+  return { httpProxy: variable('HTTP_PROXY'), httpsProxy: variable('HTTPS_PROXY'), noProxy: variable('NO_PROXY') }
+}
+
 async function createAgent(
-  env: NodeJS.ProcessEnv,
+  proxies: ReturnType<typeof readProxies>,
   tls: { ca?: string; rejectUnauthorized?: boolean },
 ): Promise<Dispatcher> {
   const { EnvHttpProxyAgent } = await import('undici')
-  const variable = (name: string) => env[name.toLowerCase()] ?? env[name] ?? ''
   return new EnvHttpProxyAgent({
-    httpProxy: variable('HTTP_PROXY'),
-    httpsProxy: variable('HTTPS_PROXY'),
-    noProxy: variable('NO_PROXY'),
+    ...proxies,
     // `connect` is for a direct connection, `requestTls` for one through a proxy's tunnel.
     connect: tls,
     requestTls: tls,

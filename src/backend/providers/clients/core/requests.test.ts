@@ -126,6 +126,16 @@ test.each(['directly', 'through a proxy'])(
   },
 )
 
+test('another proxy that the environment names after the first request is used from then on', async () => {
+  await using hosts = await startHosts([host])
+  const env: NodeJS.ProcessEnv = { https_proxy: 'http://127.0.0.1:9' }
+  await using http = createHttpClient({ env })
+  const read = () => http.wrapForForcedInsecureSSL(true, () => http.fetch(url))
+  await expect(read()).rejects.toThrow('fetch failed')
+  Object.assign(env, hosts.env)
+  expect((await read()).ok).toBe(true)
+})
+
 test('a host for which the operating system alone vouches is trusted', async () => {
   using folder = temporaryFolder()
   const { certPath, ...certificate } = createCertificate(folder.path, [])
