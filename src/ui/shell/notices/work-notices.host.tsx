@@ -33,7 +33,8 @@ function WorkNotices() {
           title: translate('notification.refusedFetch.title', { branch }),
           message: translate('notification.refusedFetch.body', { reason }),
           context: placeContext(queryClient, { repoId }).context,
-          duration: Infinity,
+          // Long enough to be read, and no more: a remote may be gone for good, and then each start tells it again.
+          duration: 30_000,
         }),
       ),
       events.onSessionArchiveFailed(({ message }) =>
