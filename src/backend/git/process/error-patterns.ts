@@ -20,6 +20,8 @@ export const gitErrorPatterns = {
   diskFull: /^(?!remote:).*(?:No space left on device|Out of diskspace|Disk quota exceeded|unable to write file )/im,
   /** Group: the changes that a rebase or merge had put aside, and could neither give back nor put into the stash. */
   unstoredAutostash: /^error: cannot store ([0-9a-f]{40,64})$/m,
+  /** Only Windows writes it in these words. */
+  pathTooLong: /^(?:fatal|error): .*: Filename too long$/im,
   noIdentity:
     /Please tell me who you are|(?:Author|Committer) identity unknown|empty ident name|unable to auto-detect email/,
 } as const

@@ -78,6 +78,17 @@ test.each([
     'The disk is full',
   ],
   [
+    new WorktreeCreateError({}, failed('Preparing worktree\nerror: unable to create file a/b: Filename too long\n')),
+    'COMMAND_FAILED',
+    'core.longpaths',
+  ],
+  [
+    // A folder that git could not look into has not made the commit fail.
+    new CommitError({}, failed("warning: could not open directory 'a/': Filename too long\nfatal: odd")),
+    'COMMAND_FAILED',
+    'odd',
+  ],
+  [
     new CommitError({}, failed('fatal: unable to write loose object file: No space left on device')),
     'COMMAND_FAILED',
     'The disk is full',

@@ -64,6 +64,10 @@ export function recognizeIndexLock(error: unknown): GitCommandError | undefined 
   )
 }
 
+/** A worktree lies deeper than most repositories, so what fits there may be too long in a task. */
+const longPathText =
+  "A file's path would be longer than git allows on Windows by default. Run `git config --global core.longpaths true` in a terminal, then try again."
+
 /** What can befall every operation alike. */
 function recognize(error: unknown, repoPath: string): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
@@ -87,6 +91,7 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
     const way = lost ? ` What is missing of your uncommitted changes comes back with: git stash apply ${lost}` : ''
     return coded('COMMAND_FAILED', text + way)
   }
+  if (gitErrorPatterns.pathTooLong.test(stderr)) return coded('COMMAND_FAILED', longPathText)
   // Merges, rebases and reverts make commits, too.
   if (gitErrorPatterns.noIdentity.test(stderr)) return coded('COMMAND_FAILED', identityText)
   return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
