@@ -33,7 +33,10 @@ interface StateItem {
 }
 
 export interface ChildReportsOptions {
-  db: Pick<AppDatabase, 'getSessionMetadata' | 'getSessionStarter' | 'listApprovals' | 'updateSessionMetadata'>
+  db: Pick<
+    AppDatabase,
+    'getSessionMetadata' | 'getSessionStarter' | 'listApprovals' | 'sessionRelationships' | 'updateSessionMetadata'
+  >
   logger: ScopedLogger
   limits: Pick<InboxLimits, 'personTurnMs'>
   append: (item: StateItem) => void
@@ -65,6 +68,17 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
 
   const awaitsApproval = (requesterSessionId: string) =>
     (['pending', 'running'] as const).some((status) => db.listApprovals({ status, requesterSessionId }).length > 0)
+
+  /** Also one that is yet to start. */
+  function isAtWork(id: string): boolean {
+    const state = relayOf(id).seen?.state as ChildState | undefined
+    return state === undefined || !reportedStates.has(state) || (state === 'idle' && goesOn(id))
+  }
+
+  /** The session rests only until the user has answered, or until one that it started is done. */
+  const goesOn = (id: string): boolean =>
+    awaitsApproval(id) ||
+    db.sessionRelationships.listFor(id).some(({ record, otherId }) => record.creatorId === id && isAtWork(otherId))
 
   /** True when a turn has just ended that the user began. */
   function endsPersonTurn(id: string, state: ChildState): boolean {
@@ -98,8 +112,8 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
       payload: { kind: 'state', state: seen.state, ...(seen.unread && { unread: true }) },
       wake: wakes && !isCovered && !isRepeat,
     })
-    // Its work goes on once the user has answered, and its starter waits for the end of that.
-    if (isBareIdle && !awaitsApproval(childId)) updateRelay(childId, { bareIdleTo: starterId })
+    // The starter waits for the end of its work.
+    if (isBareIdle && !goesOn(childId)) updateRelay(childId, { bareIdleTo: starterId })
     const { report: current } = relayOf(childId)
     if (isIdle && current && (current.idleHeld ?? false) !== isCovered) {
       updateRelay(childId, { report: { ...current, idleHeld: isCovered } })

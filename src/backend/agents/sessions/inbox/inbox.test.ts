@@ -189,7 +189,7 @@ test('an agent can wait for what it expects', async () => {
   expect(await other).toBe('interrupted')
 })
 
-type Step = SessionState | InboxPayload | 'prompt' | 'order' | 'message' | 'ask' | 'answer'
+type Step = SessionState | InboxPayload | 'prompt' | 'order' | 'message' | 'ask' | 'answer' | 'delegate' | 'helper done'
 
 test.each<{ name: string; course: Step[]; items: string[] }>([
   {
@@ -228,6 +228,11 @@ test.each<{ name: string; course: Step[]; items: string[] }>([
     items: ['idle!', 'idle!', 'idle'],
   },
   {
+    name: 'rests until its own helper is done wakes its starter again once its work is done',
+    course: ['running', 'delegate', 'unread', 'helper done', 'running', 'unread', 'running', 'unread'],
+    items: ['idle!', 'idle!', 'idle'],
+  },
+  {
     name: 'ends or fails wakes its starter',
     course: ['running', 'errored', 'terminated', 'spawning'],
     items: ['failed!', 'stopped!'],
@@ -246,7 +251,11 @@ test.each<{ name: string; course: Step[]; items: string[] }>([
       const asked = { args: null, preconditions: null, facts: null, summary: '', createdAt: '2026-01-01T00:00:00.000Z' }
       const requester = { requesterSessionId: 'child', requesterTaskId: null }
       database.insertApproval({ id: 'a', kind: 'session-archive', ...requester, ...asked })
-    } else if (step === 'answer') database.settleApproval('a', 'approved', null, '2026-01-01T00:00:00.000Z')
+    } else if (step === 'delegate') {
+      const started = { fromId: 'child', toId: 'other', creatorId: 'child', sessionId: 'child', addedBy: 'agent' }
+      database.sessionRelationships.insert({ ...started, kind: 'delegate', reason: null })
+    } else if (step === 'helper done') become('other', 'unread')
+    else if (step === 'answer') database.settleApproval('a', 'approved', null, '2026-01-01T00:00:00.000Z')
     else if (step === 'prompt') {
       const update = { type: 'user_prompt', text: 'Hi' } as const
       events.emit('session-update', { sessionId: 'child', epoch: 'e', seq: 1, at: null, update })
