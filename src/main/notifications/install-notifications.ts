@@ -65,7 +65,7 @@ export function installNotifications(desktop: DesktopContext): void {
           tellPage({ id })
         },
         onAction: (action) => tellPage({ id, action }),
-        link: machine === localMachine && target ? linkOf(shell, target) : undefined,
+        link: target && linkOf(shell, target, machine),
       })
       return { shown }
     },

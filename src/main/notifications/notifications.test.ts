@@ -3,6 +3,7 @@ import { requestNoticeKey } from '#common/attention/notice-rule.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { userDataFolder } from '#platform/folders.ts'
 import type { NotificationOptions } from '#platform/shell.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
@@ -108,6 +109,7 @@ test.each([
   let channels: NativeChannels = {}
   installNotifications({
     shell: {
+      app: { path: () => userDataFolder([]) },
       async notify(options: NotificationOptions) {
         shown.push(options)
         return { close() {} }
@@ -128,6 +130,8 @@ test.each([
   } as unknown as DesktopContext)
   const notice = { id: '1', title: 'Deploy?', target: { taskId: 't1', sessionId: 's1' } }
   await channels['native:notifications:show']!(page as never, notice)
+  // Windows opens the link in place of telling of the click.
+  expect(shown[0]!.link).toBe(`orvane://session/s1?host=${machine}`)
   Object.assign(page, { destroyed: true, window: { destroyed: true } })
   shown[0]!.onClick?.()
   expect(found).toEqual(opened)

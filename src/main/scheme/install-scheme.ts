@@ -7,6 +7,7 @@ import { launchCommand } from '#platform/updater/release.ts'
 import type { Shell } from '#platform/shell.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import type { DesktopContext } from '../desktop-context.ts'
+import { localMachine } from '../windows/app-windows.ts'
 
 /** One that was started on a folder of its own is only a guest. */
 const opensLinks = ({ app }: Shell) => app.path('userData') === userDataFolder([])
@@ -21,9 +22,10 @@ export function installScheme({ shell, logger, afterStart }: DesktopContext): vo
     .catch((err: unknown) => logger.warn('the desktop does not open links with this program', { err }))
 }
 
-/** The link by which the desktop leads to something of this very instance. */
-export function linkOf(shell: Shell, { taskId, sessionId }: ShownTarget): string | undefined {
+/** The link by which the desktop leads to something of this very instance, or of a machine that is saved in it. */
+export function linkOf(shell: Shell, { taskId, sessionId }: ShownTarget, machine = localMachine): string | undefined {
   if (!opensLinks(shell)) return undefined
-  if (sessionId !== undefined) return entityLink('session', sessionId)
-  return taskId === undefined ? undefined : entityLink('task', taskId)
+  const host = machine === localMachine ? undefined : machine
+  if (sessionId !== undefined) return entityLink('session', sessionId, host)
+  return taskId === undefined ? undefined : entityLink('task', taskId, host)
 }
