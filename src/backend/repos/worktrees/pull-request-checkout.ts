@@ -20,6 +20,7 @@ import { reportRefusedFetch } from '../network/refused-fetch.ts'
 import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import { readWorkingTreeFingerprint } from '../watch/working-tree-fingerprint.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
+import { findBranchHolder } from './listing.ts'
 import { readTrackingRefReflog, resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 
@@ -207,7 +208,10 @@ export function createPullRequestCheckout(
         const newHead = mayFollow && worktree?.head === local ? head : undefined
         if (worktree) return { branch, worktree, newHead, fetched: 'fallback-local' }
         if (!mayFollow) return { branch, fetched, createFrom: remoteRef, diverged: true }
-        await runGit(lib, repo.path, ['update-ref', '-m', 'follow the pull request', localRef, head, local])
+        // A rebase fails at its end when its branch has moved. Until then, its worktree is on no branch.
+        const isBeingRebased = (await findBranchHolder(lib, repo, branch))?.type === 'detached'
+        if (!isBeingRebased)
+          await runGit(lib, repo.path, ['update-ref', '-m', 'follow the pull request', localRef, head, local])
         return { branch, fetched }
       },
     ),

@@ -348,6 +348,24 @@ test('a pull request that is looked at again is there as it is now, but not over
   expect(await review()).toMatchObject({ worktreePath, head: third.head })
 })
 
+test('the branch of a pull request stays where it is while an agent rebases it', async () => {
+  const { at, repository, prepare } = await openTaskPage()
+  using colleague = await cloneRepository(await repository.addRemote())
+  const push = async (text: string) => {
+    await colleague.commit({ 'new.txt': text })
+    await colleague.git('push', '--quiet', 'origin', 'HEAD:topic')
+  }
+  const review = () => prepare('Review', { repos: [{ strategy: 'pr-branch', ...at, branch: 'topic' }] })
+  await push('1')
+  const { worktreePath } = (await review()).place
+  const rebase = (...args: string[]) => outcomeOf(repository.git('-C', worktreePath, 'rebase', ...args))
+  await rebase('--force-rebase', '--exec', 'test -e done', 'HEAD~')
+  await push('2')
+  expect(await outcomeOf(review())).toBe('BRANCH_IN_USE')
+  writeFiles(worktreePath, { done: '' })
+  expect(await rebase('--continue')).toBe('ok')
+})
+
 test('a pull request that was fetched before is worked on also while its host does not answer', async () => {
   const { at, folder, repository, prepare } = await openTaskPage()
   await repository.addRemote()
