@@ -2,8 +2,11 @@ import type { AgentAdapter, AgentAdapterId, Environment } from './agent-adapter.
 
 /** What a built-in adapter may ask of Orvane. Nothing here may be called while the adapter is being made. */
 export interface AdapterHost {
-  /** The person's own program; `env` is added when it runs. Fails when they chose one that isn't there. */
-  resolveProgram(adapter: AgentAdapter): { path: string; env: Environment } | null
+  /**
+   * The person's own program, and the file that they start it by; `env` is added when it runs. Fails when they chose one
+   * that isn't there.
+   */
+  resolveProgram(adapter: AgentAdapter): { path: string; launcher: string; env: Environment } | null
   /** Null when the program is missing or doesn't tell. */
   programVersion(adapter: AgentAdapter): Promise<string | null>
   /** The whole environment of an account, which says where its home is. Null is the program's own login. */

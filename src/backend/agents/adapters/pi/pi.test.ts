@@ -38,6 +38,14 @@ test('a conversation belongs to the folder that its header names, and counts onc
   expect(recent).toHaveLength(2)
 })
 
+test('on Windows its bridge gets a command file, as it can start no script there, and is no part of a sign-in', async () => {
+  const program = { path: 'C:\\npm\\pi\\cli.js', launcher: 'C:\\npm\\pi.cmd', env: {} }
+  using pi = openStoredAgent(createPiAdapter, {}, { resolveProgram: () => program })
+  expect(pi.adapter.prepareBridgeEnv!(pi.adapter)).toMatchObject({ PI_ACP_PI_COMMAND: program.launcher })
+  const method = { id: 'pi_terminal_login', name: '', type: 'terminal', args: ['--terminal-login'] }
+  expect(await pi.adapter.prepareAuthMethod!(method, program.path)).toEqual({ ...method, args: [] })
+})
+
 test('an incremental title read finds a name in the middle, goes on, and starts anew in a replaced file', async () => {
   const filler = message({ role: 'assistant', content: 'é'.repeat(200_000) })
   const asked = injectContextBlock('<orvane-context>Notes</orvane-context>', 'Asked').text

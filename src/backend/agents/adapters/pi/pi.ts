@@ -39,7 +39,9 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
     acpIgnoresMcpServers: true,
     prepareBridgeEnv() {
       const program = findProgram()
-      if (program) return { ...program.env, PI_ACP_PI_COMMAND: program.path, PI_ACP_ENABLE_EMBEDDED_CONTEXT: 'true' }
+      // On Windows the bridge can start a command file, but no script.
+      if (program)
+        return { ...program.env, PI_ACP_PI_COMMAND: program.launcher, PI_ACP_ENABLE_EMBEDDED_CONTEXT: 'true' }
       const advice = `Install it with "npm install --global ${packageName}", then try again.`
       throw new AgentNotInstalledError(id, name, `${name} was not found on this computer. ${advice}`)
     },
@@ -60,6 +62,8 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
     isAuthenticated: hasModels,
     checkSignInLanded: hasModels,
     verifyTerminalLogin: hasModels,
+    // The bridge would have a shell start the command file of Windows, and not quote its path.
+    prepareAuthMethod: (method) => ({ ...method, args: [] }),
     describeAuthMethod: ({ type }) =>
       type === 'terminal'
         ? { name: 'Sign in with Pi', description: 'Type /login in Pi, and /quit when you are done.' }

@@ -21,6 +21,8 @@ export const isSameStamp = (a: BinaryStamp, b: BinaryStamp) => a.path === b.path
 
 export interface ResolvedProgram {
   path: string
+  /** The file that a person starts it by. On Windows mostly a command file, and `path` is what that one runs. */
+  launcher: string
   /** Added to the inherited environment when it runs. */
   env: Environment
   /** Present for a copy that belongs to a desktop application. */
@@ -99,7 +101,12 @@ export function createAgentPrograms({
     // A script is run by the interpreter beside it, which nobody put on the search path.
     const folder = dirname(found.path)
     const folders = searchPath()
-    return { ...found, path, env: folders.includes(folder) ? {} : { PATH: joinPath([folder, ...folders]) } }
+    return {
+      ...found,
+      launcher: found.path,
+      path,
+      env: folders.includes(folder) ? {} : { PATH: joinPath([folder, ...folders]) },
+    }
   }
 
   function resolvedPath(adapter: AgentAdapter): string | null {

@@ -50,7 +50,7 @@ test('the program that the user chose comes first, then the search path, the ins
   expect(() => programs.resolve(adapter('x'))).toThrow(`The program chosen for X is missing: ${chosen}.`)
   expect(programs.stamp(adapter('x'))).toBe(noBinaryStamp)
   chosen = null
-  expect(programs.resolve(adapter('x'))).toEqual({ path: at('path/x'), env: {} })
+  expect(programs.resolve(adapter('x'))).toEqual({ path: at('path/x'), launcher: at('path/x'), env: {} })
   // An interpreter that was installed with the program lies beside it.
   expect(programs.resolve(adapter('y'))?.env.PATH?.split(':')).toEqual([at('installed'), at('path'), '.', '/usr/bin'])
   const copies = { applicationCopies: () => [{ path: at('app/z'), version: '1.2' }] }
@@ -82,7 +82,10 @@ test('an installed package runs its native program in place of its launcher', ()
     args: [],
     nativeBinary: ({ root, entry }) => [`${entry}-none`, join(root, 'native/x-linux')],
   }
-  expect(programs.resolve(adapter)?.path).toBe(at('package/native/x-linux'))
+  expect(programs.resolve(adapter)).toMatchObject({
+    path: at('package/native/x-linux'),
+    launcher: at('package/bin/x'),
+  })
 })
 
 test.each([
