@@ -1,3 +1,4 @@
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useDirectoryPickerOpener, type DirectoryPickerOptions, type PickerAnswer } from './picker-opener.ts'
@@ -31,17 +32,25 @@ export function useDirectoryPicker(): DirectoryPicker {
     if (!opener) throw new Error('useDirectoryPicker called without a <DirectoryPickerHost /> in the tree')
     return opener.open(options)
   }
+  async function open(name: 'showOpenDirectory' | 'showOpenFile', options: DirectoryPickerOptions) {
+    if (dialogs?.[name]) {
+      try {
+        return await dialogs[name](options.defaultPath)
+      } catch (err) {
+        // Windows shows its dialogs by a script, and some companies forbid those.
+        pageLog('directory-picker', 'the desktop shows no dialog', { err }, 'warn')
+      }
+    }
+    return openOwn(options)
+  }
   async function pickFile(request: PickerRequest, takesUploads: boolean): Promise<AttachmentChoice | undefined> {
-    const answer = dialogs?.showOpenFile
-      ? await dialogs.showOpenFile(request.defaultPath)
-      : await openOwn({ ...request, mode: 'file-path', takesUploads })
+    const answer = await open('showOpenFile', { ...request, mode: 'file-path', takesUploads })
     if (!answer) return undefined
     return typeof answer === 'string' ? { kind: 'path', path: answer } : { kind: 'upload', files: answer }
   }
   return {
     async pick(request = {}) {
-      if (dialogs?.showOpenDirectory) return dialogs.showOpenDirectory(request.defaultPath)
-      const answer = await openOwn({ ...request, mode: 'directory' })
+      const answer = await open('showOpenDirectory', { ...request, mode: 'directory' })
       return typeof answer === 'string' ? answer : undefined
     },
     async pickFilePath(request = {}) {

@@ -6,6 +6,8 @@ import directoryPicker from './directory-picker.provider.tsx'
 
 const own = [{ key: 'repos.useCustomFolderPicker', value: 'true' }]
 const dialog = { showOpenDirectory: async () => '/desktop', showOpenFile: async () => '/desktop/a.txt' }
+const fail = () => Promise.reject(new Error('Scripts are forbidden'))
+const broken = { showOpenDirectory: fail, showOpenFile: fail }
 
 const answers = {
   own: ['/home/directory', { kind: 'upload', files: [expect.any(File)] }, '/home/file-path'],
@@ -17,6 +19,7 @@ test.each([
   { name: 'a person can prefer the own picker', native: { bindingKind: 'local', dialog }, settings: own, asks: 'own' },
   { name: "another machine's folders need the own picker", native: { bindingKind: 'remote', dialog }, asks: 'own' },
   { name: 'so does a browser', native: undefined, asks: 'own' },
+  { name: 'it steps in for a desktop that fails', native: { bindingKind: 'local', dialog: broken }, asks: 'own' },
 ] as const)('$name', async ({ native, asks, ...more }) => {
   const picks: Promise<unknown>[] = []
   function Page() {
@@ -49,7 +52,8 @@ test.each([
       ),
     },
   })
-  await expect.element(page.getByText(asks, { exact: true })).toBeVisible()
+  const promised = native?.dialog === broken ? 'desktop' : asks
+  await expect.element(page.getByText(promised, { exact: true })).toBeVisible()
   for (const name of ['pick', 'pickAttachment', 'pickFilePath']) {
     await page.getByRole('button', { name, exact: true }).click()
     if (asks === 'own') await page.getByRole('button', { name: 'Choose' }).click()
