@@ -14,6 +14,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { PaneIdentityContext } from '#ui/session/view/pane-state.ts'
+import { TerminalExits } from './keys/terminal-exits.tsx'
 import { TerminalKeyCaps } from './keys/terminal-key-caps.tsx'
 import { useTerminalLinkOptions } from './links/use-link-options.ts'
 import { MountedTerminal, notAttached } from './mounted-terminal.ts'
@@ -51,6 +52,7 @@ export function ShownTerminal(props: TerminalSessionViewProps) {
       {/* Otherwise the conversation beside it would take Ctrl+F, with which vim and less turn a page. */}
       <KeyboardZone name="terminal">
         <div ref={ref} className={mergeClassNames(styles.screen, isPassive && styles.passive)} />
+        <TerminalExits />
       </KeyboardZone>
       {state.failure !== undefined && (
         <div className={styles.failure}>

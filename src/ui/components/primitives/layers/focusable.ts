@@ -20,6 +20,19 @@ export const listFocusable = (container: Element): HTMLElement[] =>
     (element) => element.offsetParent !== null || element.getClientRects().length > 0,
   )
 
+/** Does what Tab would do, or Shift+Tab, for an element that keeps that key for itself. */
+export function focusBeside(element: Element, step: 1 | -1): void {
+  const around = listFocusable(element.closest('[role="dialog"]') ?? document.body)
+  const others = around.filter((other) => !element.contains(other))
+  const isAfter = (other: Element) => element.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING
+  const onwards = [...others.filter(isAfter), ...others.filter((other) => !isAfter(other))]
+  // What is covered or hidden refuses the focus.
+  ;(step === 1 ? onwards : onwards.toReversed()).find((other) => {
+    other.focus()
+    return other === document.activeElement
+  })
+}
+
 /** Keeps Tab inside a container: handles one press of it. */
 export function trapTabFocus(container: HTMLElement, event: Pick<KeyboardEvent, 'shiftKey' | 'preventDefault'>): void {
   const elements = listFocusable(container)
