@@ -104,7 +104,10 @@ test('the notice of a rebase that could not go on leaves its buttons free', asyn
   await expect.poll(() => tries).toBe(2)
 })
 
-test('a rebase that is over is not said to wait, though changes that were put aside conflict', async () => {
+test.each([
+  { how: 'is over, though changes that were put aside conflict', next: undefined, told: 'The rebase is done' },
+  { how: 'has gone on to the next conflicts', next: 'rebase', told: 'The rebase has stopped at conflicts' },
+] as const)('a rebase that $how is not said to have stayed where it was', async ({ next, told }) => {
   let operation: StatusAnswer['operation'] = 'rebase'
   function Menu() {
     const { onContinue } = useOperationActions('/shop')
@@ -120,14 +123,14 @@ test('a rebase that is over is not said to wait, though changes that were put as
       git: {
         status: async () => statusOf(operation ? { operation } : {}),
         continueOperation: async () => {
-          operation = undefined
+          operation = next
           return { conflicted: true, files: [{ path: 'price', kind: 'both-modified' }] }
         },
       },
     },
   })
-  await page.getByRole('button', { name: 'Continue' }).click()
-  await expect.element(page.getByText('The rebase is done')).toBeVisible()
+  await press('Continue')
+  await expect.element(page.getByText(told)).toBeVisible()
 })
 
 test('a person learns that a rebase did not go on, though git could not even say how it stands', async () => {

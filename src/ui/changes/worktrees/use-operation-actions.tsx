@@ -38,7 +38,9 @@ export function useOperationActions(path: string): OperationActions {
         const { conflicted } = await git.continueOperation(path)
         if (!conflicted) return
         if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, name)
-        toast.warning({ title, message: t('worktreePill.operationContinueBlocked') })
+        // Mostly it did go on, to the next commit that conflicts.
+        const stopped = t('worktreePill.operationStopped', { operation: name })
+        toast.warning({ title: stopped, message: t('sync.update.git.pausedHint') })
       } catch (err) {
         toast.error({ title, cause: err })
       }

@@ -25,5 +25,6 @@ export const worktreePill = {
   'worktreePill.operationOverConflicts': 'The {operation} is done, but uncommitted changes conflict with it',
   'worktreePill.operationOverConflictsHint':
     'Resolve the conflicts among the worktree’s changes. Git’s stash keeps your changes as they were.',
+  'worktreePill.operationStopped': 'The {operation} has stopped at conflicts',
   'worktreePill.refresh': 'Refresh status',
 } as const satisfies MessageCatalog

@@ -26,5 +26,6 @@ export const worktreePill: TranslationOf<typeof english> = {
   'worktreePill.operationOverConflicts': 'El {operation} ha terminado, pero hay conflictos con cambios sin commit',
   'worktreePill.operationOverConflictsHint':
     'Resuelve los conflictos entre los cambios del worktree. El stash de Git conserva tus cambios como estaban.',
+  'worktreePill.operationStopped': 'El {operation} se detuvo en conflictos',
   'worktreePill.refresh': 'Actualizar el estado',
 }
