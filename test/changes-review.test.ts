@@ -83,6 +83,13 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
   const changed = review.locator('[data-line]', { hasText: 'total' })
   await changed.waitFor()
   await screenshot('opened')
+  // Where the system has the say over colours, signs tell added lines from removed ones.
+  await page.emulateMedia({ forcedColors: 'active' })
+  const signs = await review
+    .locator('[data-column-number][data-line-type^="change-"]')
+    .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell, '::before').content))
+  expect(signs).toEqual(['"−"', '"+"'])
+  await page.emulateMedia({ forcedColors: 'none' })
 
   const draftOn = (line: number) =>
     page.locator('[data-review-draft]').getByRole('textbox', { name: `Comment on line ${line}` })

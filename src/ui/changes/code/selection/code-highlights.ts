@@ -35,6 +35,16 @@ export const codeViewStyles = `
     background: oklch(var(--status-warning));
     color: oklch(var(--content-on-accent));
   }
+  /* There nothing else tells added lines from removed ones. */
+  @media (forced-colors: active) {
+    [data-column-number]:is([data-line-type='change-addition'], [data-line-type='change-deletion'])::before {
+      contain: none;
+      width: auto;
+      background: none;
+      content: '+';
+    }
+    [data-column-number][data-line-type='change-deletion']::before { content: '−'; }
+  }
 `
 
 /** Several views of code share the page's highlights. */
