@@ -204,3 +204,34 @@ test('at 200 %, what a person came for is in view without scrolling', async () =
   await page.getByRole('button', { name: /^Puesta en marcha/ }).waitFor()
   await isInView('Ajustes')
 }, 300_000)
+
+test('at 200 %, nothing lies over what the keys have led to', async () => {
+  await using browser = await startBrowser()
+  const page = await browser.signIn(served, { viewport: { width: 640, height: 360 } })
+  async function findCovered(presses: number) {
+    const covered = new Set<string>()
+    for (let press = 0; press < presses; press++) {
+      await page.keyboard.press('Tab')
+      const name = await page.evaluate(() => {
+        const focused = document.activeElement!
+        const { left, width, top, height } = focused.getBoundingClientRect()
+        const isSeen = focused.contains(document.elementFromPoint(left + width / 2, top + height * 0.9))
+        return isSeen ? undefined : (focused.getAttribute('aria-label') ?? focused.textContent)
+      })
+      if (name !== undefined) covered.add(name)
+    }
+    return [...covered]
+  }
+
+  await goTo(page, `task-detail/${served.furnishing.tasks[1]!.taskId}`)
+  await page.getByRole('button', { name: 'Worktrees', exact: true }).click()
+  await page.getByRole('treeitem', { name: /^gift-cards/ }).waitFor()
+  expect(await findCovered(30)).toEqual([])
+
+  await goTo(page, 'settings/repositories?view=clean-up')
+  const worktrees = page.getByRole('checkbox', { name: /^Select / })
+  await worktrees.first().focus()
+  await page.keyboard.press('Space')
+  await page.getByText('1 selected').waitFor()
+  expect(await findCovered(20)).toEqual([])
+}, 300_000)

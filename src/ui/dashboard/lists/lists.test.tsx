@@ -114,6 +114,12 @@ test('a person walks through 2,000 rows by keyboard', async () => {
     expect(top).toBeGreaterThanOrEqual(area.top)
     expect(bottom).toBeLessThanOrEqual(area.bottom)
   }
+  // What floats above the end of the list doesn't lie over them.
+  scroller().setAttribute('style', `${scroller().getAttribute('style')}; scroll-padding-bottom: 60px`)
+  await userEvent.keyboard('{ArrowDown}'.repeat(12))
+  await expect.poll(focused).toBe('Task 11')
+  const { bottom: lastBottom } = document.activeElement!.getBoundingClientRect()
+  expect(lastBottom).toBeLessThanOrEqual(scroller().getBoundingClientRect().bottom - 60)
   // One press of Tab leaves the list.
   await userEvent.keyboard('{Tab}')
   expect(page.getByRole('list').element().contains(document.activeElement)).toBe(false)

@@ -128,8 +128,9 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
     if (!scroller) return
     const top = offset + starts[index]! - coveredAbove(index)
     const bottom = offset + starts[index + 1]!
+    const room = scroller.clientHeight - (parseFloat(getComputedStyle(scroller).scrollPaddingBottom) || 0)
     if (top < scroller.scrollTop) scrollTo(top)
-    else if (bottom > scroller.scrollTop + scroller.clientHeight) scrollTo(bottom - scroller.clientHeight)
+    else if (bottom > scroller.scrollTop + room) scrollTo(bottom - room)
   }
 
   const wrapperOf = (element: Element | null) => element?.closest<HTMLElement>('[data-index]')
