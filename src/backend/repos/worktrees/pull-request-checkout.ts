@@ -1,7 +1,6 @@
 import { hash } from 'node:crypto'
-import { withTimeout } from '#common/async/cancellation.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
-import { refreshBudgetMs, type FetchIntent } from '#common/git/network.ts'
+import type { FetchIntent } from '#common/git/network.ts'
 import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
@@ -17,6 +16,7 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { reportRefusedFetch } from '../network/refused-fetch.ts'
+import { awaitLaunchFetch } from '../network/launch-fetch.ts'
 import { trackRemoteBranch } from '../network/tracked-branches.ts'
 import { readWorkingTreeFingerprint } from '../watch/working-tree-fingerprint.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
@@ -184,7 +184,7 @@ export function createPullRequestCheckout(
         await trackRemoteBranch(lib, repo, remote, headBranch)
         const fetching = fetchBranch(repo, repoId, remote, headBranch, intent)
         // A local branch of that name alone may be other work.
-        const isFetched = await (before ? withTimeout(fetching, refreshBudgetMs) : fetching).then(
+        const isFetched = await awaitLaunchFetch(fetching, remote, before !== undefined).then(
           () => true,
           (err: unknown) => {
             if (!local && !before) throw err

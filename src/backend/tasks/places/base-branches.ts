@@ -7,6 +7,7 @@ import type { BaseFetchOutcome, RepoConfig } from '#common/tasks/repo-config.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
+import { awaitLaunchFetch } from '#backend/repos/network/launch-fetch.ts'
 import { reportRefusedFetch } from '#backend/repos/network/refused-fetch.ts'
 import { placeRefusal, type PlaceContext } from './place-context.ts'
 
@@ -75,7 +76,7 @@ export async function fetchRemoteBranch(
   const ref = `refs/remotes/${base}`
   const fetching = git.fetchRemote(repoPath, remote, intent, `+refs/heads/${base.slice(remote.length + 1)}:${ref}`)
   try {
-    await (cached ? withTimeout(fetching, refreshBudgetMs) : fetching)
+    await awaitLaunchFetch(fetching, remote, cached !== undefined)
   } catch (err) {
     if (!cached) throw err
     logger.warn(`base fetch failed for ${strategy}; using the cached remote ref`, { repo: repoPath, base, err })

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { refreshBudgetMs } from '#common/git/network.ts'
+import { firstFetchBudgetMs, refreshBudgetMs } from '#common/git/network.ts'
 import { findAwaitedSignIn } from '#common/tasks/awaited-sign-in.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
@@ -366,22 +366,50 @@ test('the branch of a pull request stays where it is while an agent rebases it',
   expect(await rebase('--continue')).toBe('ok')
 })
 
-test('a pull request that was fetched before is worked on also while its host does not answer', async () => {
-  const { at, folder, repository, prepare } = await openTaskPage()
-  await repository.addRemote()
-  await repository.git('push', '--quiet', 'origin', 'main:topic')
-  await repository.git('fetch', '--quiet')
+/** The repository's remote answers once `answer` is called, and nobody waits for it longer than `budgetMs`. */
+async function silenceRemote({ folder, repository }: Awaited<ReturnType<typeof openTaskPage>>, budgetMs: number) {
   const [isAsked, mayAnswer] = [join(folder, 'asked'), join(folder, 'answer')]
   const silence = `touch '${isAsked}'; while [ ! -e '${mayAnswer}' ]; do sleep 0.05; done; git-upload-pack`
   await repository.git('config', 'remote.origin.uploadpack', silence)
   const wait = setTimeout
-  const hurry = (work: () => void, ms?: number) => wait(work, ms === refreshBudgetMs ? 0 : ms)
-  using _impatient = vi.spyOn(globalThis, 'setTimeout').mockImplementation(hurry as typeof setTimeout)
+  const hurry = (work: () => void, ms?: number) => wait(work, ms === budgetMs ? 0 : ms)
+  const impatient = vi.spyOn(globalThis, 'setTimeout').mockImplementation(hurry as typeof setTimeout)
+  onTestFinished(() => impatient.mockRestore())
+  return async function answer() {
+    await until(() => existsSync(isAsked))
+    writeFileSync(mayAnswer, '')
+  }
+}
+
+test('a pull request that was fetched before is worked on also while its host does not answer', async () => {
+  const page = await openTaskPage()
+  const { at, repository, prepare } = page
+  await repository.addRemote()
+  await repository.git('push', '--quiet', 'origin', 'main:topic')
+  await repository.git('fetch', '--quiet')
+  const answer = await silenceRemote(page, refreshBudgetMs)
   const { place } = await prepare('Review', { repos: [{ strategy: 'pr-branch', ...at, branch: 'topic' }] })
   expect(place).toMatchObject({ branch: 'topic', head: await repository.git('rev-parse', 'main') })
-  await until(() => existsSync(isAsked))
-  writeFileSync(mayAnswer, '')
+  await answer()
 })
+
+test.each(['branch', 'pr-branch'] as const)(
+  'the first fetch of a %s does not keep its repository for a host that does not answer',
+  async (strategy) => {
+    const page = await openTaskPage()
+    const { at, repository, prepare } = page
+    using colleague = await cloneRepository(await repository.addRemote())
+    const head = await colleague.commit({ 'new.txt': '' })
+    await colleague.git('push', '--quiet', 'origin', 'HEAD:topic')
+    const answer = await silenceRemote(page, firstFetchBudgetMs)
+    const start = () => prepare('Work', { repos: [{ strategy, ...at, branch: 'topic' }] })
+    expect(await outcomeOf(start())).toBe('REMOTE_UNREACHABLE')
+    await answer()
+    const isFetched = () => repository.git('rev-parse', '--verify', '--quiet', 'origin/topic').catch(() => '')
+    await expect.poll(isFetched, { timeout: 30_000 }).toBe(head)
+    expect((await start()).place).toMatchObject({ branch: 'topic', head })
+  },
+)
 
 test("a pull request from the fork that was cloned is worked on in the person's own branch", async () => {
   const { at, repository, prepare } = await openTaskPage()
