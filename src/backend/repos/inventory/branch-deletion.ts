@@ -16,12 +16,26 @@ import { operationById, type InventoryParts } from './parts.ts'
 
 /** Whoever deletes a branch waits no longer for what its remote says of it. */
 const askBudgetMs = 10_000
+/** For this long after that, the next branches don't wait for it at all: new worktrees wait for them. */
+const silenceMs = 60_000
 
 /** Deleting branches behind guards that refuse to lose work. */
 export function createBranchDeletion(
   parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>,
   checkLanded: ReturnType<typeof createLandedCheck>,
 ) {
+  /** By repository and remote: when somebody last waited for an answer in vain. */
+  const silentAt = new Map<string, number>()
+
+  async function ask(repo: RepositoryHandle, remote: string, refspecs: string[]): Promise<void> {
+    const key = JSON.stringify([repo.path, remote])
+    if (Date.now() - (silentAt.get(key) ?? 0) < silenceMs) throw new Error(`${remote} has not answered lately`)
+    const fetching = parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
+    const expiry = new AbortController()
+    expiry.signal.addEventListener('abort', () => silentAt.set(key, Date.now()))
+    await withTimeout(fetching, askBudgetMs, expiry)
+  }
+
   async function refuseBase(repo: RepositoryHandle, branch: string) {
     const base = await requireBaseFor(parts, repo, branch)
     if (branch !== base.nameWithoutRemote) return base
@@ -39,21 +53,16 @@ export function createBranchDeletion(
       (await runGit(parts.lib, repo.path, ['rev-list', '-n1', branch.refName, '--not', ...holders])).stdout === ''
     if (await isElsewhere()) return
 
-    const fetch = (refspecs: string[]) =>
-      withTimeout(
-        parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended'),
-        askBudgetMs,
-      )
     const isHeldBy = async (ref: string) => (await checkLanded(repo, branch.refName, ref))?.landed === true
     const trackingRef = remotesPrefix + tracked
     try {
-      await fetch([`+${headsPrefix}${remoteBranch}:${trackingRef}`])
+      await ask(repo, remote, [`+${headsPrefix}${remoteBranch}:${trackingRef}`])
       if (await isHeldBy(trackingRef)) return
     } catch (err) {
       // A remote that can't be asked keeps nobody from deleting.
       if (!(err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? ''))) return
       // Hosts delete a branch once they have merged it.
-      await fetch([]).catch(degradeTo(undefined, 'fetching what was merged'))
+      await ask(repo, remote, []).catch(degradeTo(undefined, 'fetching what was merged'))
     }
     if ((await isElsewhere()) || (await isHeldBy(base.ref))) return
     throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${remote} lacks commits of it`)

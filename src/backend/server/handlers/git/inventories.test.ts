@@ -1,7 +1,7 @@
-import { existsSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import { hasBranchLandedInBase } from '#backend/repos/facade/landed-branch.ts'
@@ -276,6 +276,26 @@ test.each([{}, { force: true, unlessLost: true }])(
     expect(outcomes).toEqual(['ok', 'ok', 'BRANCH_NOT_MERGED', 'BRANCH_NOT_MERGED'])
   },
 )
+
+test('of several branches that are deleted, only one waits for a remote that does not answer', async () => {
+  const { git, repoId, repository, folder } = await openWithRemote()
+  for (const branch of ['one', 'two']) {
+    await repository.addBranch(branch, { [branch]: 'work' })
+    await repository.git('push', '--set-upstream', 'origin', branch)
+  }
+  const [asked, mayEnd] = [join(folder, 'asked'), join(folder, 'end')]
+  const silence = `echo >> '${asked}'; while [ ! -e '${mayEnd}' ]; do sleep 0.05; done; git-upload-pack`
+  await repository.git('config', 'remote.origin.uploadpack', silence)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const first = outcomeOf(git.deleteLocalBranch(repoId, 'one'))
+  await vi.waitFor(() => expect(existsSync(asked)).toBe(true), { timeout: 10_000 })
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  expect([await first, await outcomeOf(git.deleteLocalBranch(repoId, 'two'))]).toEqual(['ok', 'ok'])
+  expect(readFileSync(asked, 'utf8')).toBe('\n')
+  writeFileSync(mayEnd, '')
+})
 
 test('without a remote the local default branch is the base, and without that nothing is deleted', async () => {
   const { git, repoId, repository } = await openGitPage()
