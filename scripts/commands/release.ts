@@ -22,7 +22,7 @@ export default async function release([folder = join(root, '.cache/release')]: s
   console.log(`${relative(process.cwd(), file)} (${Math.round(statSync(file).size / 1e6)} MB)`)
   if (!key) {
     console.log(
-      'It takes no updates. For a release that does, make a key once with `openssl genpkey -algorithm ed25519 -out FILE`, and name it in ORVANE_RELEASE_KEY.',
+      'It takes no updates. For a release that does, make a key once, as README.md shows, and name it in ORVANE_RELEASE_KEY.',
     )
   }
 }
