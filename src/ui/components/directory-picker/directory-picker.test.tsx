@@ -4,6 +4,7 @@ import type { DirectoryListing } from '#contract/requests/directories.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import DirectoryPicker from './directory-picker.flow.tsx'
 import { closestName } from './entries.ts'
+import { resolveTyped } from './picker-paths.ts'
 
 const home: DirectoryListing = {
   path: '/home/ada',
@@ -38,4 +39,12 @@ test.each([
   { name: 'a link that is there and leads nowhere', wanted: 'car', closest: undefined },
 ])('$name has the right suggestion', ({ wanted, closest }) => {
   expect(closestName(['car', 'cart', 'web'], wanted)).toBe(closest)
+})
+
+test.each([
+  { typed: 'd:', folder: 'C:\\code', path: 'd:\\' },
+  { typed: 'd:', folder: '/code', path: '/code/d:' },
+  { typed: 'web', folder: 'C:\\', path: 'C:\\web' },
+])('$typed leads from $folder to $path', ({ typed, folder, path }) => {
+  expect(resolveTyped(typed, folder)).toBe(path)
 })

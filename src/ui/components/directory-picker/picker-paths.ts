@@ -20,6 +20,7 @@ export const isWholePath = (path: string) => /^(?:[\\/~]|[a-z]:[\\/])/i.test(pat
 /** What somebody typed, as a whole path. */
 export const resolveTyped = (typed: string, folder: string): string => {
   const text = typed.trim()
+  if (separatorOf(folder) === '\\' && /^[a-z]:$/i.test(text)) return `${text}\\`
   return isWholePath(text) ? text : joinPath(folder, text)
 }
 
