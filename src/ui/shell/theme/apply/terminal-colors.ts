@@ -41,6 +41,8 @@ export type TerminalWidgetColors = Partial<
 export function probeThemePalette(document: Document): ProbedPalette | undefined {
   const probe = document.createElement('span')
   probe.hidden = true
+  // Else a system with the say over colours would give the same for each.
+  probe.style.setProperty('forced-color-adjust', 'none')
   document.body.append(probe)
   try {
     const read = (token: string, over?: string) => {

@@ -1,5 +1,6 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -75,8 +76,16 @@ test('a translucent colour stays a colour where other tokens thin it out further
   expect(colorOf('content')).toBe('oklch(0.89 0.005 264)')
 })
 
-test('a terminal gets colours that it can read', () => {
+test('a terminal gets colours that it can read', async () => {
   const shown = probeThemePalette(document)
+  const forceColors = async (value: string) => {
+    await cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value }] })
+  }
+  onTestFinished(() => forceColors('none'))
+  await forceColors('active')
+  expect(matchMedia('(forced-colors: active)').matches).toBe(true)
+  expect(probeThemePalette(document)).toEqual(shown)
+  await forceColors('none')
   expect(defaultTerminalColors(shown, {})).toEqual({
     background: '#08090b',
     foreground: '#d4d6d9',
