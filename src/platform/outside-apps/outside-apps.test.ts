@@ -122,8 +122,7 @@ describe.skipIf(process.platform !== 'linux')('on a desktop', () => {
     const { apps, folder, started } = openMachine({ 'x-terminal-emulator': 1 })
     await apps.openInTerminal(folder)
     await expect.poll(started).toBe(`x-terminal-emulator|--working-directory|${folder}|x-terminal-emulator|`)
-    writeFileSync(join(folder, 'bin/x-terminal-emulator'), '')
-    chmodSync(join(folder, 'bin/x-terminal-emulator'), 0o644)
+    writeFileSync(join(folder, 'bin/x-terminal-emulator'), '#!/nowhere')
     await expect(apps.openInTerminal(folder)).rejects.toThrow('Unable to start x-terminal-emulator')
   })
 
