@@ -3,6 +3,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import type { HookRelay, RelayLaunch } from '../members/hooks.ts'
 import { acquireLockDirectory, staleLockMs } from '../shared/lock-directory.ts'
 import { openStoredAgent } from '../testing/stored-agent.ts'
 import { createClaudeCodeAdapter } from './claude-code.ts'
@@ -20,6 +21,7 @@ import { parseSignInStatus } from './program.ts'
 import { readClaudeCredentials } from './sign-in/credentials.ts'
 import { buildSignInEnvironment, readSignInFields } from './sign-in/form.ts'
 import { detectModelRoute, envBlockField } from './sign-in/methods.ts'
+import { nativeHooks } from './terminal/hooks.ts'
 import { permissionDecision } from './terminal/permission-answer.ts'
 import { resolveClaudeSettingsLink } from './terminal/settings-link.ts'
 import { mergeStatusLineSettings, terminalSettingsArgs } from './terminal/settings.ts'
@@ -190,6 +192,15 @@ test("a terminal's settings keep the person's hooks and the look of their status
   expect(terminalSettingsArgs({ ...launch, settings: undefined })).toEqual([])
   expect(permissionDecision('deny', { updatedInput: {} }).hookSpecificOutput.decision).toEqual({ behavior: 'deny' })
   expect(await resolveClaudeSettingsLink(home.path)).toMatch(/orvane-link-[0-9a-f]{12}$/)
+})
+
+test('on Windows, PowerShell and Git Bash alike find the relay in a folder with a blank in its name', () => {
+  const relay = { command: () => '"C:/Jo Doe/node.exe" "C:/Jo Doe/relay.js"' } as unknown as HookRelay
+  const { settings } = nativeHooks({ relay } as RelayLaunch)
+  const [statusLineCommand, inboxWaitCommand] = [relay.command(''), relay.command('')]
+  const launch = { settings, statusLineCommand, inboxWaitCommand, orgModeCap: null, cwd: '', env: {} }
+  const commands = terminalSettingsArgs(launch)[1]!.match(/(?<="command":")(\\"|[^"])*/g)!
+  expect(new Set(commands)).toEqual(new Set([String.raw`C:/\"Jo Doe/node.exe\" \"C:/Jo Doe/relay.js\"`]))
 })
 
 test('the last managed file of a folder wins, and what cannot be read forbids', async () => {

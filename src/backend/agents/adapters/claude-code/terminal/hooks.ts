@@ -15,10 +15,16 @@ const reportedEvents = [
   'SessionEnd',
 ]
 
+/**
+ * On Windows the program runs Orvane's commands in Git Bash and, where that is missing, in PowerShell, which takes what
+ * begins with a quote for a text. Both take a word that is quoted from its drive on.
+ */
+export const commandForBothShells = (command: string) => command.replace(/^"(\w:\/)/, '$1"')
+
 /** The program runs these beside the person's own hooks. */
 export function nativeHooks({ relay }: RelayLaunch): RelayAdditions {
   const group = (event: string, limit = {}) => [
-    { hooks: [{ type: 'command', command: relay.command(event), ...limit }] },
+    { hooks: [{ type: 'command', command: commandForBothShells(relay.command(event)), ...limit }] },
   ]
   const hooks = Object.fromEntries(reportedEvents.map((event) => [event, group(event)]))
   return {

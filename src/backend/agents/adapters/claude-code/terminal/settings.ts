@@ -5,6 +5,7 @@ import type { TerminalSettingsLaunch } from '#backend/agents/adapters/members/te
 import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { claudeConfigDir } from '../home.ts'
 import { fitSettingsToCap } from '../modes.ts'
+import { commandForBothShells } from './hooks.ts'
 
 const rewakeTimeoutSeconds = 86_400
 
@@ -59,8 +60,8 @@ export function terminalSettingsArgs(launch: TerminalSettingsLaunch): string[] {
     const own = mergeStatusLineSettings(claudeConfigDir(env), cwd)
     // The forwarder runs the person's own command, which no shell may read on the way.
     const command = [statusLineCommand, Buffer.from(own?.command ?? '').toString('base64url')].join(' ').trim()
-    settings.statusLine = { ...own, type: 'command', command }
+    settings.statusLine = { ...own, type: 'command', command: commandForBothShells(command) }
   }
-  if (inboxWaitCommand) settings = buildInboxRewakeHook(settings, inboxWaitCommand)
+  if (inboxWaitCommand) settings = buildInboxRewakeHook(settings, commandForBothShells(inboxWaitCommand))
   return Object.keys(settings).length > 0 ? ['--settings', JSON.stringify(settings)] : []
 }
