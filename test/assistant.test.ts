@@ -81,4 +81,12 @@ test('the assistant is asked beside any page, and its chats outlive the window',
   await panel.getByText('On the dashboard.').waitFor()
   await panel.getByRole('button', { name: 'Close Ask Orvane' }).click()
   await panel.waitFor({ state: 'hidden' })
+
+  // At 200 % and on phones it covers the page, but not the one that somebody goes to.
+  await page.setViewportSize({ width: 640, height: 360 })
+  await page.keyboard.press('Control+k')
+  await panel.waitFor()
+  await page.keyboard.press('Control+,')
+  await page.waitForURL(/settings/)
+  await panel.waitFor({ state: 'hidden' })
 }, 300_000)

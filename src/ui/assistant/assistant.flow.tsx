@@ -8,8 +8,8 @@ import {
   SquareTerminal,
   X,
 } from 'lucide-react'
-import { useRouter } from '@tanstack/react-router'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useRouter, useRouterState } from '@tanstack/react-router'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import {
   ContextMenu,
@@ -30,6 +30,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconToggleButton, ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
 import {
   askOrvaneDraft,
   changeAssistantPanel,
@@ -80,6 +81,7 @@ export default function AssistantPanel() {
   const hidesItself = useHidesItself(open && !isDocked)
   const live = target.kind === 'live' ? target.chat : undefined
   const element = useFocusBeyond(open)
+  useGivesWay(open && isCompact)
 
   useEffect(() => {
     const { dataset } = document.documentElement
@@ -196,6 +198,21 @@ function useFocusBeyond(open: boolean) {
     if (beyond.current instanceof HTMLElement) beyond.current.focus({ preventScroll: true })
   }, [open])
   return panel
+}
+
+/** Where the panel covers the page, nobody would see the one that they go to from there, and would write into it unseen. */
+function useGivesWay(isCovering: boolean): void {
+  const pathname = useRouterState({ select: ({ location }) => (location.maskedLocation ?? location).pathname })
+  const shown = useRef(pathname)
+  const giveWay = useEffectEvent(() => {
+    const page = document.querySelector('main')
+    // An agent may lead there as well, while they write their next question.
+    if (isCovering && page && !isWritingOutside(page)) closeAskOrvane()
+  })
+  useEffect(() => {
+    if (shown.current !== pathname) giveWay()
+    shown.current = pathname
+  }, [pathname])
 }
 
 interface TabButtonProps {
