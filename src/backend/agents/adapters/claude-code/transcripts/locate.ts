@@ -1,9 +1,10 @@
 import { readdirSync, statSync } from 'node:fs'
-import { link, mkdir, readdir, realpath, stat } from 'node:fs/promises'
+import { link, mkdir, readdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import type { SubagentTranscript, TranscriptPresence } from '#backend/agents/adapters/members/transcripts.ts'
 import { namesIn, readRecordFile, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 
@@ -12,8 +13,15 @@ const candidatesAtOnce = 32
 /** Nothing else may become part of a path. */
 export const isConversationId = (id: string) => /^[a-z0-9][\w-]{0,127}$/i.test(id)
 
-/** The program shortens very long names in a way of its own; such transcripts are found by their id. */
-export const projectFolder = (root: string, cwd: string) => join(root, 'projects', cwd.replace(/[^a-z0-9]/gi, '-'))
+/**
+ * Named after the real path, on a Mac with composed accents: Finder writes them apart, which would make two characters.
+ * The program shortens very long names in a way of its own; such transcripts are found by their id.
+ */
+export function projectFolder(root: string, cwd: string): string {
+  const path = realPathSoFar(cwd)
+  const named = process.platform === 'darwin' ? path.normalize() : path
+  return join(root, 'projects', named.replace(/[^a-z0-9]/gi, '-'))
+}
 
 async function listCandidateBatches(id: string, root: string): Promise<string[][]> {
   const projects = join(root, 'projects')
@@ -52,7 +60,7 @@ export async function locateInRoot(id: string, root: string, cwd?: string): Prom
  * or a home folder is moved. Fails where the conversation is there already under another name of that place.
  */
 export async function bringConversation(id: string, root: string, cwd: string): Promise<void> {
-  const folder = projectFolder(root, await realpath(cwd))
+  const folder = projectFolder(root, cwd)
   const wanted = join(folder, `${id}.jsonl`)
   const path = await locateInRoot(id, root, cwd)
   if (!path || path === wanted) return

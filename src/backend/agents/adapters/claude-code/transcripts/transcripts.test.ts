@@ -1,6 +1,6 @@
-import { utimesSync } from 'node:fs'
+import { realpathSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -140,6 +140,19 @@ test('conversations are found by id, the newer copy first, and never by a path',
   expect(await findExternalSession('one', stores)).toMatchObject({ cwd: '/p' })
   expect(await listExternalSessionsShallow(stores, { sinceMs: 5000, cap: 5 })).toMatchObject([{ filePath: newer }])
   expect(await isOneShotSdkTranscript(newer)).toBe(true)
+})
+
+test('the conversations of a folder are listed also on a Mac that writes its accents apart, and behind a link', async () => {
+  using folder = temporaryFolder({ 'cafe\u0301/readme': '' })
+  const [place, link] = [join(realpathSync(folder.path), 'cafe\u0301'), join(folder.path, 'link')]
+  symlinkSync(place, link)
+  const name = place.normalize().replace(/[^a-z0-9]/gi, '-')
+  using root = temporaryFolder({ [`projects/${name}/one.jsonl`]: lines(user('Hi')) })
+  const { platform } = process
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  Object.defineProperty(process, 'platform', { value: 'darwin' })
+  const stores = [{ accountId: null, env: { CLAUDE_CONFIG_DIR: root.path } }]
+  for (const cwd of [place, link]) expect(await listExternalSessions(cwd, stores)).toMatchObject([{ sessionId: 'one' }])
 })
 
 test('what a subagent did is not listed as a conversation', async () => {
