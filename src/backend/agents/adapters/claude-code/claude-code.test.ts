@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -66,6 +66,16 @@ test('a conversation can be resumed also after the folder in which it was held h
   await adapter.prepareLaunch!(launch)
   await adapter.prepareLaunch!(launch)
   expect(await adapter.listExternalSessions!(cwd, stores)).toMatchObject([{ sessionId: 'one' }])
+})
+
+test('a copy from Homebrew is updated by Homebrew, and any other by itself', async () => {
+  using claude = openStoredAgent(createClaudeCodeAdapter, { 'Caskroom/claude-code@latest/2.1.0/claude': '', own: '' })
+  const { adapter, home } = claude
+  symlinkSync(join(home, 'Caskroom/claude-code@latest/2.1.0/claude'), join(home, 'claude'))
+  const lookup = { installedVersion: '2.1.0', signal: AbortSignal.any([]), readPackageDocument: async () => null }
+  const planOf = (name: string) => adapter.prepareUpgrade?.({ ...lookup, path: join(home, name) })
+  expect(await planOf('claude')).toEqual({ command: 'brew upgrade --cask claude-code@latest' })
+  expect(await planOf('own')).toEqual({})
 })
 
 test('a cloud goes before a gateway, and counts as signed in', () => {

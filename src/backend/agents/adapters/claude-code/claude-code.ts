@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises'
 import { claudeBridgeMethods } from '#common/agents/claude-bridge.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
@@ -124,6 +125,11 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       ],
     }),
     updateArgs: ['update'],
+    // Of a copy from Homebrew, the program only says how to update it, and ends as if it had done so.
+    async prepareUpgrade({ path }) {
+      const cask = /\/Caskroom\/([\w@.-]+)\//.exec(await realpath(path))?.[1]
+      return cask ? { command: `brew upgrade --cask ${cask}` } : {}
+    },
 
     ...usageMembers({
       // It isn't published, and tokens go there: no page can set it.
