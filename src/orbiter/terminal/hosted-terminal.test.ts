@@ -124,6 +124,16 @@ test('what is typed is applied once and in order, also when it is sent again', a
   ])
 })
 
+test('where a program reads a plain line, Backspace takes a whole character', async () => {
+  await using orbiter = await startOrbiter()
+  const connection = await orbiter.connect()
+  await connection.spawn(inTerminal('sh', '-c', 'read -r name; printf %s "$name" | od -An -tx1'))
+  const terminal = await watch(connection)
+  connection.sendPtyInput('B\u00e9\x7fn\r')
+  await terminal.until('pty_exit')
+  expect(terminal.text).toMatch(/ 42 6e\r\n$/)
+})
+
 test('the screen can be read as text, as numbered lines and as a picture', async () => {
   await using orbiter = await startOrbiter()
   const connection = await orbiter.connect()

@@ -1,6 +1,7 @@
 import { constants } from 'node:os'
 import { createRequire } from 'node:module'
 import { isSea } from 'node:sea'
+import type { Readable } from 'node:stream'
 import { createTerminalInput } from '#backend/foundation/processes/terminal-input.ts'
 import { joinWindowsArguments } from '#backend/foundation/processes/windows-command-line.ts'
 import type { HostedLaunch } from '#common/orbiter/frames.ts'
@@ -27,11 +28,13 @@ export function openPty(launch: HostedLaunch, size: { cols: number; rows: number
   const [file = '', ...args] = launch.argv
   const name = launch.env.TERM ?? 'xterm-256color'
   const { cwd, env } = launch
-  // Without an encoding it gives bytes, which its types don't tell. Windows knows no other than text.
   const isWindows = process.platform === 'win32'
-  const raw = isWindows ? {} : { encoding: null }
-  const pty = spawn(file, isWindows ? joinWindowsArguments(args) : args, { ...size, ...raw, name, cwd, env })
-  pty.onData((output: string | Buffer) => listener.onOutput(typeof output === 'string' ? Buffer.from(output) : output))
+  const pty = spawn(file, isWindows ? joinWindowsArguments(args) : args, { ...size, name, cwd, env })
+  // Only a terminal that is opened for UTF-8 takes back whole characters where a program reads plain lines. Its output is
+  // then read in an encoding that keeps every byte, through what the pinned library has inside. Windows knows only text.
+  const encoding = isWindows ? 'utf8' : 'latin1'
+  if (!isWindows) (pty as unknown as { _socket: Readable })._socket.setEncoding(encoding)
+  pty.onData((output) => listener.onOutput(Buffer.from(output, encoding)))
   pty.onExit(({ exitCode, signal }) => {
     listener.onExit(signal ? { code: null, signal: signalName(signal) } : { code: exitCode, signal: null })
   })
