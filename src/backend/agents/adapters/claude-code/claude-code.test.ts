@@ -68,13 +68,16 @@ test('a conversation can be resumed also after the folder in which it was held h
   expect(await adapter.listExternalSessions!(cwd, stores)).toMatchObject([{ sessionId: 'one' }])
 })
 
-test('a copy from Homebrew is updated by Homebrew, and any other by itself', async () => {
-  using claude = openStoredAgent(createClaudeCodeAdapter, { 'Caskroom/claude-code@latest/2.1.0/claude': '', own: '' })
+test('a copy from Homebrew or winget is updated by that, and any other by itself', async () => {
+  const fromWinget = 'Microsoft/WinGet/Packages/Anthropic.ClaudeCode_Microsoft.Winget.Source_8wekyb3d8bbwe/claude.exe'
+  const files = { 'Caskroom/claude-code@latest/2.1.0/claude': '', [fromWinget]: '', own: '' }
+  using claude = openStoredAgent(createClaudeCodeAdapter, files)
   const { adapter, home } = claude
   symlinkSync(join(home, 'Caskroom/claude-code@latest/2.1.0/claude'), join(home, 'claude'))
   const lookup = { installedVersion: '2.1.0', signal: AbortSignal.any([]), readPackageDocument: async () => null }
   const planOf = (name: string) => adapter.prepareUpgrade?.({ ...lookup, path: join(home, name) })
   expect(await planOf('claude')).toEqual({ command: 'brew upgrade --cask claude-code@latest' })
+  expect(await planOf(fromWinget)).toEqual({ command: expect.stringMatching('winget upgrade .* Anthropic.ClaudeCode') })
   expect(await planOf('own')).toEqual({})
 })
 

@@ -125,10 +125,13 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       ],
     }),
     updateArgs: ['update'],
-    // Of a copy from Homebrew, the program only says how to update it, and ends as if it had done so.
+    // Of a copy from Homebrew or winget, the program only says how to update it, and ends as if it had done so.
     async prepareUpgrade({ path }) {
-      const cask = /\/Caskroom\/([\w@.-]+)\//.exec(await realpath(path))?.[1]
-      return cask ? { command: `brew upgrade --cask ${cask}` } : {}
+      const real = await realpath(path)
+      const cask = /\/Caskroom\/([\w@.-]+)\//.exec(real)?.[1]
+      if (cask) return { command: `brew upgrade --cask ${cask}` }
+      const isFromWinget = /[\\/]WinGet[\\/]Packages[\\/]/i.test(real)
+      return isFromWinget ? { command: 'winget upgrade --source winget --exact --id Anthropic.ClaudeCode' } : {}
     },
 
     ...usageMembers({
