@@ -372,7 +372,8 @@ async function silenceRemote({ folder, repository }: Awaited<ReturnType<typeof o
   const silence = `touch '${isAsked}'; while [ ! -e '${mayAnswer}' ]; do sleep 0.05; done; git-upload-pack`
   await repository.git('config', 'remote.origin.uploadpack', silence)
   const wait = setTimeout
-  const hurry = (work: () => void, ms?: number) => wait(work, ms === budgetMs ? 0 : ms)
+  const hurry = (work: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) =>
+    wait(work, ms === budgetMs ? 0 : ms, ...given)
   const impatient = vi.spyOn(globalThis, 'setTimeout').mockImplementation(hurry as typeof setTimeout)
   onTestFinished(() => impatient.mockRestore())
   return async function answer() {
