@@ -46,7 +46,7 @@ env_key = "SCRIPTED_KEY"`
 export const codex: AgentProgram = {
   id: 'codex',
   packageName: '@openai/codex',
-  version: '0.177.3',
+  version: '0.177.4',
   command: 'codex',
   dialects: { '/v1/responses': responsesDialect },
   setUp: (address) => ({
@@ -87,7 +87,7 @@ export const openCode: AgentProgram = {
 export const pi: AgentProgram = {
   id: 'pi',
   packageName: '@earendil-works/pi-coding-agent',
-  version: '1.10.0',
+  version: '1.11.0',
   command: 'pi',
   dialects: completions,
   setUp(address) {
