@@ -104,6 +104,7 @@ export async function workInTerminal(peer: TerminalPeer): Promise<void> {
     await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId: options![0]!.optionId })
   } else if (permission !== 'none') {
     const { terminalId } = await until('its dialog', async () => permission.dialog.test(await screen()))
+    await until('the wait for an answer', ({ state }) => state === 'waiting')
     await orvane.server.restart()
     await until('the session, after a restart', ({ state }) => state === 'running' || state === 'waiting')
     assert(!existsSync(file))

@@ -16,7 +16,7 @@ import { describeTerminalSupport } from './terminal-support.ts'
 const adapter: AgentAdapter = { id: 'x', name: 'X', command: 'x', args: ['--acp'], env: { A: 'adapter' } }
 const commandsFor = (path: string | null) =>
   createLaunchCommands({
-    programs: { resolve: () => (path === null ? null : { path, env: { A: 'program', PATH: '/p' } }) },
+    programs: { resolve: () => (path === null ? null : { path, launcher: path, env: { A: 'program', PATH: '/p' } }) },
     bridges: createBridgeBundles({ sources: { b: { module: 'zod', file: 'b.js' } } }),
     authEnv: { get: () => ({ A: 'signed in', KEY: 'k' }) },
     env: { A: 'inherited', HOME: '/me' },

@@ -65,6 +65,22 @@ describe('states', () => {
     expect(session.state).toBe('unread')
   })
 
+  test('a dialog in which the program goes on drawing is a wait until it is gone', async () => {
+    const { launch, screen } = openTerminalAgents({ terminalDialogPattern: /Allow\?/, redrawsDialogs: true })
+    const { session, print, type } = await launch()
+    type('Go\r')
+    for (const lines of [['Allow?'], []]) {
+      screen.splice(0, 1, ...lines)
+      for (const _second of [1, 2, 3]) {
+        print()
+        await pass(1000)
+        expect(session.state).toBe(lines.length > 0 ? 'waiting' : 'running')
+      }
+    }
+    await pass(20_000)
+    expect(session.state).toBe('unread')
+  })
+
   test('silence is no reason to type for an agent whose typed route was never verified', async () => {
     const { launch, service } = openTerminalAgents({
       terminalInitialPrompt: { route: 'typed', qualification: 'untried' },

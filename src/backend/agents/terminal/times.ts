@@ -4,6 +4,8 @@ export const defaultTerminalTimes = {
   readyAfterMs: 2500,
   /** Without hooks, a turn is over after so much silence. */
   idleAfterMs: 20_000,
+  /** Without hooks, the screen of a program that is never silent is looked at so often. */
+  dialogLookMs: 500,
   /** Output that follows a key so soon is its echo. */
   echoMs: 1500,
   /** A program that says it rests is believed after so much silence. */

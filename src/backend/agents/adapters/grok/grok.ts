@@ -80,6 +80,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     terminalClearInput: 'x\x03',
     // Enter in its question for a permission would choose "always approve".
     terminalDialogPattern: /\d \([●○]\) |\d\/\d:select|Do you trust/,
+    redrawsDialogs: true,
     terminalSessionIdArgs: (sessionId) => ['--session-id', sessionId],
     terminalResumeArgs: (sessionId) => ['--resume', sessionId],
     terminalForkArgs: (sessionId, newId) => [

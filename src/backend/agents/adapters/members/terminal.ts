@@ -63,6 +63,8 @@ export interface TerminalMembers {
    * a permission of a program without hooks. Nothing is typed meanwhile: a stray Enter would answer it.
    */
   terminalDialogPattern?: RegExp
+  /** The program goes on drawing while it asks, so that silence never tells of a dialog. */
+  redrawsDialogs?: boolean
   /** Matches the screen once the program takes input. For one that falls silent while it is still starting. */
   terminalReadyPattern?: RegExp
   /** The keys that stop a turn, pressed one after the other. Without it, one Escape. */

@@ -11,7 +11,7 @@ import { landOnTranscriptFailure, landTurn, openTurn } from './turns.ts'
 const applicationCommands = /\x1b_[^\x1b]*\x1b\\/g
 
 export function noteTerminalOutput(session: TerminalSession, chunk: string): void {
-  const { id, run, services, statusFromOutput } = session
+  const { id, run, services, adapter, statusFromOutput } = session
   if (!session.isRunning) return
   const text = stripVTControlCharacters(chunk.replace(applicationCommands, ''))
   // Some programs go on sending frames in which nothing is drawn while they rest.
@@ -19,9 +19,12 @@ export function noteTerminalOutput(session: TerminalSession, chunk: string): voi
   if (statusFromOutput || session.state === 'running') session.lastActiveAt = new Date().toISOString()
   run.takesPastes = readPasteMode(chunk) ?? run.takesPastes
   run.printedOutput ||= text.trim() !== ''
-  if (session.state === 'spawning' || run.dialogOnScreen) {
+  if (session.state === 'spawning' || (run.dialogOnScreen && !adapter.redrawsDialogs)) {
     run.dialogOnScreen = false
     settleState(session, 'process')
+  }
+  if (adapter.redrawsDialogs && (run.turnOpen || run.dialogOnScreen) && !run.timers.has('dialog')) {
+    run.timers.set('dialog', services.times.dialogLookMs, () => lookForDialog(session))
   }
   // A program that has only asked its terminal something is still loading, however long it is silent.
   if (text !== '' && run.printedOutput && (statusFromOutput || !run.inputQueue.isOpen))
@@ -37,6 +40,15 @@ export function noteOutputActive(session: TerminalSession): void {
   const isEcho = Date.now() - run.lastUserInputAt < services.times.echoMs
   if (!followsOutput(session) || !session.hadFirstTurn || run.turnOpen || isEcho || run.draftLine.dirty) return
   openTurn(session, { guessed: true })
+  settleState(session, 'process')
+}
+
+async function lookForDialog(session: TerminalSession): Promise<void> {
+  const { run } = session
+  const isDialog = await showsDialog(session).catch(() => false)
+  const isWaiting = isDialog && followsOutput(session) && run.turnOpen && !run.turnGuessed
+  if (isWaiting === run.dialogOnScreen) return
+  run.dialogOnScreen = isWaiting
   settleState(session, 'process')
 }
 
