@@ -24,7 +24,7 @@ export function createRestoreSplashes(
     let window: ShellWindow | undefined = createWindow({
       restoreFrom: record,
       restoreSplashConfigId: configId,
-      // A held window is minimised, and Wayland lets no program bring it back.
+      // A held window is minimised, and not every desktop lets a program bring it back on Wayland.
       holdShow: !process.env.WAYLAND_DISPLAY,
       takeLaunchFocus: true,
       ephemeral,

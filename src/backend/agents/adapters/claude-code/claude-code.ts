@@ -5,7 +5,7 @@ import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { findClaudeCodeCopies } from '../application-copies.ts'
-import { npmPackageMembers } from '../shared/npm-package.ts'
+import { npmPackageMembers, wingetMethod } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
 import { homeLayout } from './account-home.ts'
@@ -115,14 +115,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
 
     ...npmPackageMembers(packageName, {
       darwin: [{ id: 'homebrew', command: 'brew install --cask claude-code', shell: 'sh', requires: ['brew'] }],
-      win32: [
-        {
-          id: 'winget',
-          command: 'winget install --source winget --exact --id Anthropic.ClaudeCode',
-          shell: 'cmd',
-          requires: ['winget'],
-        },
-      ],
+      win32: [wingetMethod('Anthropic.ClaudeCode')],
     }),
     updateArgs: ['update'],
     // Of a copy from Homebrew or winget, the program only says how to update it, and ends as if it had done so.

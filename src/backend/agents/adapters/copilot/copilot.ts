@@ -1,7 +1,7 @@
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
-import { npmPackageMembers } from '../shared/npm-package.ts'
+import { npmPackageMembers, wingetMethod } from '../shared/npm-package.ts'
 import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
 import { createChatExtensions } from './chat-extensions.ts'
 import { eventSubscription, observationOf, readTurnFailure, touchedPathsOf, turnFactsOf } from './event-facts.ts'
@@ -69,14 +69,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
 
     ...npmPackageMembers('@github/copilot', {
       darwin: [{ id: 'homebrew', command: 'brew install copilot-cli', shell: 'sh', requires: ['brew'] }],
-      win32: [
-        {
-          id: 'winget',
-          command: 'winget install --source winget --exact --id GitHub.Copilot',
-          shell: 'cmd',
-          requires: ['winget'],
-        },
-      ],
+      win32: [wingetMethod('GitHub.Copilot')],
     }),
     updateArgs: ['update'],
 

@@ -17,3 +17,11 @@ export function npmPackageMembers(
       textOf((await readPackageDocument(packageName))?.['dist-tags']?.latest) ?? null,
   }
 }
+
+/** Names winget's own source: its other one, the store of Windows, asks for an agreement first. */
+export const wingetMethod = (packageId: string): InstallMethod => ({
+  id: 'winget',
+  command: `winget install --source winget --exact --id ${packageId}`,
+  shell: 'cmd',
+  requires: ['winget'],
+})
