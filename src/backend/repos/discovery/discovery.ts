@@ -42,6 +42,8 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
 
   const passes = createKeyedQueue()
   const dueRepoIds = new Set<string>()
+  /** Git may list their worktrees otherwise now, even where its files are the same as when it was last asked. */
+  const outdatedRepoIds = new Set<string>()
   /** The repository of each worktree that went with its disk, by the worktree's path. */
   const away = new Map<string, string>()
   let diskCheck: NodeJS.Timeout | undefined
@@ -54,9 +56,11 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
     await recoverDeletions()
     await repairWorktreeRootedRepos(parts)
     if (!aborted.aborted) await promoteFolders()
-    const repoIds = [...dueRepoIds]
+    const [outdated, others] = [[...outdatedRepoIds], [...dueRepoIds.difference(outdatedRepoIds)]]
+    outdatedRepoIds.clear()
     dueRepoIds.clear()
-    await sweeps.request(repoIds, { throttled: true })
+    await sweeps.request(outdated)
+    await sweeps.request(others, { throttled: true })
   }
 
   /** Without a repository, only the cheap passes run. */
@@ -67,6 +71,12 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
       timer = undefined
       passes.run('', runDue).catch((err: unknown) => aborted.aborted || onError(err))
     }, settleMs).unref()
+  }
+
+  function onWorktreeFound(repoPath: string) {
+    const repo = repoAt(repoPath)
+    if (repo) outdatedRepoIds.add(repo.id)
+    schedule(repo?.id)
   }
 
   /** A repository that went with its disk is no longer watched, so nothing else tells when its worktrees are back. */
@@ -115,7 +125,7 @@ export function createWorktreeDiscovery(parts: DiscoveryParts) {
           logger,
           listRepoPaths: () => db.getRepos().flatMap((repo) => (repo.trusted ? [repo.path] : [])),
           resolveCommonGitDir: findCommonGitDir,
-          onWorktreeFound: (repoPath) => schedule(repoAt(repoPath)?.id),
+          onWorktreeFound,
         }),
       )
       stops.defer(

@@ -64,23 +64,21 @@ test('what another shell does reaches the pages, also when it happened while not
   await expectScope('all', () => app.updateRepo(repoId, { trusted: true }))
 })
 
-test('a worktree whose folder went away while git listed the worktrees is found when it comes back', async () => {
-  const { root, repoId, repository, record } = await openGitPage()
-  const [path, changes] = [await repository.addWorktree('topic'), record('git-changed')]
+test('a worktree whose folder was away while git listed the worktrees is found when it is back', async () => {
+  const { root, repoId, repository } = await openGitPage()
+  const path = await repository.addWorktree('topic')
   const isGone = () => root.db.listWorktrees(repoId).find((row) => row.path === path)?.goneAt != null
   await vi.waitFor(() => expect(root.db.listWorktrees(repoId)).toHaveLength(2))
   const list = root.git.worktreeDiscover.bind(root.git)
-  vi.spyOn(root.git, 'worktreeDiscover').mockImplementationOnce((...request) => {
+  const discover = vi.spyOn(root.git, 'worktreeDiscover').mockImplementationOnce(async (...request) => {
     renameSync(path, `${path}-away`)
-    changes.length = 0
-    return list(...request)
+    const listed = await list(...request)
+    await vi.waitFor(() => expect(isGone()).toBe(true))
+    renameSync(`${path}-away`, path)
+    return listed
   })
   await root.discovery.sweep(repoId)
-  await vi.waitFor(() =>
-    expect([isGone(), changes.some(({ scopes }) => scopes.includes('worktree-list'))]).toEqual([true, true]),
-  )
-  renameSync(`${path}-away`, path)
-  await vi.waitFor(() => expect(isGone()).toBe(false))
+  await vi.waitFor(() => expect([discover.mock.settledResults[0]?.type, isGone()]).toEqual(['fulfilled', false]))
 })
 
 test('the worktrees of a repository are there again once its disk is back', async () => {
