@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
@@ -11,6 +11,7 @@ import { parseSocketMessage, writeSocketQuery } from '#common/server/socket.ts'
 import { createRequestClient } from '#contract/requests/calls.ts'
 import { buildRequestCall } from '#contract/requests/http.ts'
 import { installHook, outcomeOf } from '#backend/server/handlers/git/testing/git-page.ts'
+import { binFolder, root } from '../scripts/setup/packages.js'
 import { temporaryFolder, writeFiles } from './kit/folders.ts'
 import { cloneRepository, createRepository } from './kit/repositories.ts'
 import { startServer, type TestServer } from './kit/server.ts'
@@ -176,4 +177,21 @@ test('each mishap gets its own answer, and nothing is lost', { timeout: 300_000 
   expect(await git.status(path)).toMatchObject({ detached: true, staged: [], upstream: null })
   await expect(git.push(path)).rejects.toThrow('HEAD is detached')
   expect(readFileSync(join(path, 'work.txt'), 'utf8')).toBe('work\n')
+})
+
+test('hooks find the programs and settings of the person, and not those with which npm started Orvane', async () => {
+  using repository = await createRepository()
+  const { path } = repository
+  installHook(repository, 'pre-commit', 'env > .git/seen')
+  const PATH = [binFolder, process.env.PATH].join(delimiter)
+  await using server = await startServer({ env: { PATH, INIT_CWD: root, npm_config_audit: '' } })
+  const { git, addTrusted } = await openPage(server)
+  await addTrusted(path)
+  writeFiles(path, { 'work.txt': 'work\n' })
+  await git.stage(path)
+  await git.commit(path, 'Work')
+  const seen = readFileSync(join(path, '.git/seen'), 'utf8')
+  expect(seen).toMatch(/^PATH=./m)
+  expect(seen).not.toMatch(/^(npm_|INIT_CWD=|NODE=)/m)
+  expect(seen).not.toContain(binFolder)
 })
