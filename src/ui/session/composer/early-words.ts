@@ -4,10 +4,10 @@ import type { PromptDraft } from './drafts/session-drafts.ts'
 
 const modifierKey = /^(Alt|AltGraph|CapsLock|Control|Dead|Meta|Shift)$/
 
-/** In place of a task's id, for the terminal that is being started. */
-export const newTerminal = 'new-terminal'
+/** In place of a task's id, for the terminal that is being started there. */
+export const newTerminalOf = (taskId: string | null): string => `terminal:${taskId}`
 
-/** By task, until its session has a composer. */
+/** By task until its session has a composer, and by terminal until that is shown. */
 const held = new Map<string, string>()
 let listening: { taskId: string; end: AbortController } | undefined
 
@@ -27,7 +27,8 @@ export function holdEarlyWords(taskId: string): void {
   stopListening()
   held.set(taskId, '')
   const end = new AbortController()
-  listening = { taskId, end }
+  const listener = { taskId, end }
+  listening = listener
   const startedIn = document.activeElement
   function take(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, altKey } = event
@@ -37,14 +38,23 @@ export function holdEarlyWords(taskId: string): void {
     if (!isHere || !isWriting || ctrlKey || metaKey || altKey) return stopListening()
     event.preventDefault()
     event.stopImmediatePropagation()
-    const before = held.get(taskId) ?? ''
+    const before = held.get(listener.taskId) ?? ''
     const text = key === 'Backspace' ? before.slice(0, -1) : before + (key === 'Enter' ? '\n' : key)
     // The key that has started the task may still be held down.
-    held.set(taskId, text.trimStart())
+    held.set(listener.taskId, text.trimStart())
   }
   const options = { capture: true, signal: end.signal }
   window.addEventListener('keydown', take, options)
   window.addEventListener('pointerdown', stopListening, options)
+}
+
+/** The terminal has started. Another one, which may be shown before it, must not run what was typed for it. */
+export function passEarlyWords(startedAs: string, terminalId: string): void {
+  const text = held.get(startedAs)
+  if (text === undefined) return
+  held.delete(startedAs)
+  held.set(terminalId, text)
+  if (listening?.taskId === startedAs) listening.taskId = terminalId
 }
 
 /** Unlike `takeEarlyWords`, leaves them to their session. */

@@ -5,7 +5,7 @@ import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
-import { isWritingOn, newTerminal, takeEarlyWords } from '#ui/session/composer/early-words.ts'
+import { isWritingOn, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import type { ThemeOnScreen } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { describeDroppedInput, reasonOf, type DroppedTerminalInput } from './channel/dropped-input.ts'
 import { installTerminalLinks, type TerminalLinkOptions } from './links/terminal-links.ts'
@@ -322,7 +322,7 @@ export class MountedTerminal {
   #focusEarly(): void {
     if (!hasTerminalFocusIntent(this.#terminalId)) return
     const typeEarlyWords = () => {
-      const words = takeEarlyWords(newTerminal)
+      const words = takeEarlyWords(this.#terminalId)
       if (words !== '') this.type(words.replaceAll('\n', '\r'))
     }
     const { active, hidden } = this.#place

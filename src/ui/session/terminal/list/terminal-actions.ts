@@ -7,7 +7,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { newTerminal, takeEarlyWords } from '#ui/session/composer/early-words.ts'
+import { newTerminalOf, passEarlyWords, takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
 import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/task-terminals.ts'
 import { showTerminalStartFailure } from '../notices/terminal-start-failure.ts'
@@ -34,14 +34,15 @@ export function useStartTerminal(
   const queryClient = useQueryClient()
   const mutation: ReturnType<typeof useStartTerminal> = useMutation({
     mutationFn: (request: PageTerminalStart) => terminal.start(request),
-    async onSuccess({ terminalId }) {
+    async onSuccess({ terminalId }, { taskId }) {
       markTerminalFocusIntent(terminalId)
+      passEarlyWords(newTerminalOf(taskId), terminalId)
       await queryClient.invalidateQueries({ queryKey: queryKeys.terminals() })
       onStarted(terminalId)
     },
     onError(error, request) {
       // No other terminal may get them.
-      takeEarlyWords(newTerminal)
+      takeEarlyWords(newTerminalOf(request.taskId))
       showTerminalStartFailure(error, () => mutation.mutate(request))
     },
   })

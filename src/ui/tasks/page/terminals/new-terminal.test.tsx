@@ -2,13 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { useNewTerminal } from './use-new-terminal.tsx'
 
 const folder = { kind: 'folder', id: 'f', resourceId: 'f', name: 'Plans', path: '/plans', onDisk: true }
 const resources = [{ ...folder, bindingState: 'live' }] as TaskResourceRecord[]
 
-test('keys that are meant for a new terminal open no second one', async () => {
+test('keys that are meant for a new terminal open no second one, and go into no other', async () => {
   const opened = Promise.withResolvers<{ terminalId: string }>()
   const start = vi.fn<() => Promise<{ terminalId: string }>>(() => opened.promise)
   const onStarted = vi.fn<(terminalId: string) => void>()
@@ -36,11 +37,12 @@ test('keys that are meant for a new terminal open no second one', async () => {
     await button.click()
     expect(start).toHaveBeenCalled()
   })
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('ls{Enter}')
   opened.resolve({ terminalId: 'one' })
   await vi.waitFor(() => expect(onStarted).toHaveBeenCalledWith('one'))
   await userEvent.keyboard('{Enter}')
   expect(start).toHaveBeenCalledTimes(1)
+  expect(takeEarlyWords('one')).toBe('ls\n\n')
 
   await page.getByRole('textbox', { name: 'Terminal' }).click()
   await button.click()

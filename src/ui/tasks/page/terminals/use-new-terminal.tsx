@@ -2,7 +2,7 @@ import { useRef, useState, type ReactNode } from 'react'
 import type { CommandRunRequest } from '#common/repositories/commands.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdEarlyWords, newTerminal } from '#ui/session/composer/early-words.ts'
+import { holdEarlyWords, newTerminalOf } from '#ui/session/composer/early-words.ts'
 import { useStartRepoCommand, useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 import { useSessionPlaces } from '#ui/session/workspace/sources/session-places.ts'
 import { TerminalPlaceMenu } from './terminal-place-menu.tsx'
@@ -40,7 +40,7 @@ export function useNewTerminal(
   })
   function openIn(worktreeId: string, repoId: string) {
     isOpening.current = true
-    holdEarlyWords(newTerminal)
+    holdEarlyWords(newTerminalOf(taskId))
     start({ taskId, worktreeId, repoId }, { onError: endOpening })
   }
   return {
