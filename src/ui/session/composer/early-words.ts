@@ -5,7 +5,7 @@ import type { PromptDraft } from './drafts/session-drafts.ts'
 const modifierKey = /^(Alt|AltGraph|CapsLock|Control|Dead|Meta|Shift)$/
 
 /** In place of a task's id, for the terminal that is being started there. */
-export const newTerminalOf = (taskId: string | null): string => `terminal:${taskId}`
+export const newTerminalOf = (taskId: string | null | undefined): string => `terminal:${taskId}`
 
 /** By task until its session has a composer, and by terminal until that is shown. */
 const held = new Map<string, string>()
