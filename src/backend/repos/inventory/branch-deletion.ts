@@ -1,5 +1,5 @@
 import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
-import { withTimeout } from '#common/async/cancellation.ts'
+import { waitWithTimeout, withTimeout } from '#common/async/cancellation.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
@@ -27,13 +27,15 @@ export function createBranchDeletion(
   /** By repository and remote: when somebody last waited for an answer in vain. */
   const silentAt = new Map<string, number>()
 
-  async function ask(repo: RepositoryHandle, remote: string, refspecs: string[]): Promise<void> {
+  const fetch = (repo: RepositoryHandle, remote: string, refspecs: string[]) =>
+    parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
+
+  async function askFor(refspec: string, repo: RepositoryHandle, remote: string): Promise<void> {
     const key = JSON.stringify([repo.path, remote])
     if (Date.now() - (silentAt.get(key) ?? 0) < silenceMs) throw new Error(`${remote} has not answered lately`)
-    const fetching = parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
     const expiry = new AbortController()
     expiry.signal.addEventListener('abort', () => silentAt.set(key, Date.now()))
-    await withTimeout(fetching, askBudgetMs, expiry)
+    await withTimeout(fetch(repo, remote, [refspec]), askBudgetMs, expiry)
   }
 
   async function refuseBase(repo: RepositoryHandle, branch: string) {
@@ -56,13 +58,13 @@ export function createBranchDeletion(
     const isHeldBy = async (ref: string) => (await checkLanded(repo, branch.refName, ref))?.landed === true
     const trackingRef = remotesPrefix + tracked
     try {
-      await ask(repo, remote, [`+${headsPrefix}${remoteBranch}:${trackingRef}`])
+      await askFor(`+${headsPrefix}${remoteBranch}:${trackingRef}`, repo, remote)
       if (await isHeldBy(trackingRef)) return
     } catch (err) {
       // A remote that can't be asked keeps nobody from deleting.
       if (!(err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? ''))) return
-      // Hosts delete a branch once they have merged it.
-      await ask(repo, remote, []).catch(degradeTo(undefined, 'fetching what was merged'))
+      // Hosts delete a branch once they have merged it. That all of it takes long doesn't make the remote a silent one.
+      await waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(degradeTo(undefined, 'fetching what was merged'))
     }
     if ((await isElsewhere()) || (await isHeldBy(base.ref))) return
     throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${remote} lacks commits of it`)

@@ -297,6 +297,28 @@ test('of several branches that are deleted, only one waits for a remote that doe
   writeFileSync(mayEnd, '')
 })
 
+test('a remote that takes long to send all that was merged is still asked about the next branch', async () => {
+  const { git, repoId, repository, remote, folder } = await openWithRemote()
+  for (const branch of ['one', 'two']) {
+    await repository.addBranch(branch, { [branch]: 'work' })
+    await repository.git('push', '--set-upstream', 'origin', branch)
+  }
+  using colleague = await cloneRepository(remote)
+  await colleague.git('push', 'origin', ':one', ':two')
+  const [asked, mayEnd] = [join(folder, 'asked'), join(folder, 'end')]
+  const slow = `echo >> '${asked}'; [ $(wc -l < '${asked}') != 2 ] || until [ -e '${mayEnd}' ]; do sleep 0.05; done; git-upload-pack`
+  await repository.git('config', 'remote.origin.uploadpack', slow)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const first = outcomeOf(git.deleteLocalBranch(repoId, 'one'))
+  await vi.waitFor(() => expect(readFileSync(asked, 'utf8')).toBe('\n\n'), { timeout: 10_000 })
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  const outcomes = [await first, await outcomeOf(git.deleteLocalBranch(repoId, 'two'))]
+  expect(outcomes).toEqual(['BRANCH_NOT_MERGED', 'BRANCH_NOT_MERGED'])
+  writeFileSync(mayEnd, '')
+})
+
 test('without a remote the local default branch is the base, and without that nothing is deleted', async () => {
   const { git, repoId, repository } = await openGitPage()
   await repository.git('branch', 'topic')
