@@ -8,6 +8,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
+import { PickerMenuContent } from '#ui/components/menus/picker.tsx'
 import '#ui/shell/theme/base.css'
 import { prompt } from '../transcript/stream/testing/test-updates.ts'
 import { renderChat, type TestChat } from './testing/test-chat.tsx'
@@ -38,13 +39,16 @@ test('a prompt leaves the composer at once, and the next one can be written befo
   expect(textOf(chat)).toBe('Next')
 })
 
-test('a menu that was opened before the composer had loaded stays open', async () => {
+test.each([
+  { layer: 'menu', Content: DropdownMenuContent },
+  { layer: 'picker', Content: PickerMenuContent },
+])('a $layer that was opened before the composer had loaded stays open', async ({ Content }) => {
   await render(
     <DropdownMenu>
       <DropdownMenuTrigger>Profile</DropdownMenuTrigger>
-      <DropdownMenuContent>
+      <Content>
         <DropdownMenuItem>Open Work</DropdownMenuItem>
-      </DropdownMenuContent>
+      </Content>
     </DropdownMenu>,
   )
   await page.getByRole('button', { name: 'Profile' }).click()

@@ -8,8 +8,12 @@ export function findFocusedElement(): Element | null {
   return focused
 }
 
-const openLayer = ['menu', 'dialog', 'alertdialog', 'listbox']
-  .map((role) => `[role="${role}"][data-state="open"]`)
+// A picker has the role of a mere group.
+const openLayer = [
+  ...['menu', 'dialog', 'alertdialog', 'listbox'].map((role) => `[role="${role}"]`),
+  '[data-slot="picker-menu-content"]',
+]
+  .map((layer) => `${layer}[data-state="open"]`)
   .join()
 
 /**
