@@ -38,8 +38,8 @@ export class BrowserStartError extends Error {
   override readonly name = 'BrowserStartError'
 }
 
-/** The first version that tells where the screens are. */
-const oldestVersion = 140
+/** The first version with all that our pages call, such as `Map.getOrInsertComputed`. */
+const oldestVersion = 145
 
 const startTimeoutMs = 30_000
 const closeTimeoutMs = 5_000
