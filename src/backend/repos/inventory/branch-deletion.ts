@@ -64,7 +64,9 @@ export function createBranchDeletion(
       // A remote that can't be asked keeps nobody from deleting.
       if (!(err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? ''))) return
       // Hosts delete a branch once they have merged it. That all of it takes long doesn't make the remote a silent one.
-      await waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(degradeTo(undefined, 'fetching what was merged'))
+      await waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(
+        degradeTo(undefined, 'fetching what was merged'),
+      )
     }
     if ((await isElsewhere()) || (await isHeldBy(base.ref))) return
     throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${remote} lacks commits of it`)
