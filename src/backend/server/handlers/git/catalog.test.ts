@@ -226,6 +226,8 @@ test('a repository that was moved on the disk is added as the same one, with its
     return id
   })
   await root.discovery.sweep(repoId)
+  // A sweep that is asked for during another one runs after it.
+  await expect.poll(() => root.db.listWorktrees(repoId)).toHaveLength(2)
 
   const copy = `${path}-copy`
   cpSync(path, copy, { recursive: true })
