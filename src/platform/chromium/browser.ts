@@ -64,8 +64,9 @@ type Attempt = { browser: Browser } | { reason: string; mayRetry: boolean }
 async function tryStart(options: BrowserOptions): Promise<Attempt> {
   const { path, profileFolder, switches, firstPage, env = process.env } = options
   const firstWindow = firstPage ? ['--test-type', `--app=${firstPage}`] : ['--no-startup-window']
-  const profile = [`--user-data-dir=${profileFolder}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
-  const child = spawn(path, [...profile, ...steadySwitches, ...switches, ...firstWindow], {
+  const noSandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const common = [`--user-data-dir=${profileFolder}`, ...noSandbox, ...noRelaunch]
+  const child = spawn(path, [...common, ...steadySwitches, ...switches, ...firstWindow], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env,
     // A group of its own: Ctrl+C reaches us alone, and we end the browser in order.
@@ -122,7 +123,7 @@ async function tryStart(options: BrowserOptions): Promise<Attempt> {
         // the window free of a bar that complains about the browser's other switches. If that browser has just died, this
         // start becomes one itself: with pipes of its own it ends with us all the same.
         const switches = ['--remote-debugging-pipe', '--no-first-run', '--test-type', `--app=${url}`]
-        const opener = spawn(path, [...profile, ...switches], {
+        const opener = spawn(path, [...common, ...switches], {
           stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
           env,
           detached: process.platform !== 'win32',
@@ -142,6 +143,12 @@ async function tryStart(options: BrowserOptions): Promise<Attempt> {
     },
   }
 }
+
+/**
+ * On Windows, a browser that an administrator's console starts would start itself once more without those rights, and Edge
+ * does so for programs in a compatibility mode. The new process lacks our pipes: its window stays empty, and we see an end.
+ */
+const noRelaunch = ['--do-not-de-elevate', '--edge-skip-compat-layer-relaunch']
 
 const unwantedFeatures = [
   'Translate',
