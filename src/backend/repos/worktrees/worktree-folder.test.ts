@@ -1,6 +1,6 @@
-import { chmodSync, chownSync, existsSync, readdirSync, symlinkSync } from 'node:fs'
+import { chmodSync, chownSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { removeJunctions, removeWorktreeFolder } from './worktree-folder.ts'
 
@@ -25,6 +25,29 @@ test.skipIf(process.platform === 'win32')('read-only folders go with their workt
   expect(await removeWorktreeFolder('', worktree!, { gitConfirmedOwnership: true })).toBe(true)
   expect(existsSync(worktree!)).toBe(false)
 })
+
+test.runIf(process.getuid?.() === 0)(
+  'what another program holds is left after few tries, and the next one takes it',
+  async () => {
+    using folder = temporaryFolder({ 'worktree/modules/own': '' })
+    const worktree = join(folder.path, 'worktree')
+    const inner = join(worktree, 'modules/inner')
+    for (const path of [folder.path, worktree, join(worktree, 'modules')]) chownSync(path, stranger, 0)
+    mkdirSync(join(inner, 'held'), { recursive: true })
+    // There, people can only delete what is their own.
+    chmodSync(inner, 0o1777)
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }).setTimerTickMode('nextTimerAsync')
+    onTestFinished(() => void vi.useRealTimers())
+    const remove = async (gitConfirmedOwnership: boolean) => {
+      using _user = asOrdinaryUser()
+      return await removeWorktreeFolder(join(folder.path, '.git'), worktree, { gitConfirmedOwnership })
+    }
+
+    await expect(remove(true)).rejects.toThrow(`could not delete ${worktree}`)
+    rmSync(inner, { recursive: true })
+    expect([await remove(false), existsSync(worktree)]).toEqual([true, false])
+  },
+)
 
 test('what the junctions of a worktree lead to outlives them', async () => {
   using folder = temporaryFolder({ 'library/index.js': '', 'worktree/node_modules/own/index.js': '' })
