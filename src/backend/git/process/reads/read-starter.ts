@@ -39,6 +39,7 @@ export function createReadStarter(onRun: (args: readonly string[], cwd: string |
       cwd: tmpdir(),
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
+      windowsHide: true,
     })
     const host: Host = { child, isReady: false, runs: new Map() }
     const lose = () => {
