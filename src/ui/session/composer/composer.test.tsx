@@ -27,17 +27,24 @@ function paste(data: Partial<Record<'text/plain' | 'text/html', string>>, files:
   textbox().element().dispatchEvent(event)
 }
 
-test('a prompt leaves the composer at once, and the next one can be written before the answer comes', async () => {
-  const chat = await renderChat()
-  const answer = Promise.withResolvers<unknown>()
-  chat.sendPrompt.mockReturnValue(answer.promise)
-  await userEvent.keyboard('Fix the login{Shift>}{Enter}{/Shift}and test it{Enter}')
-  expect(textOf(chat)).toBe('')
-  await userEvent.keyboard('Next')
-  answer.resolve(undefined)
-  expect(sentTexts(chat)).toEqual(['Fix the login\nand test it'])
-  expect(textOf(chat)).toBe('Next')
-})
+test.each([
+  { way: 'Enter', send: () => userEvent.keyboard('{Enter}') },
+  { way: 'the mouse', send: () => page.getByRole('button', { name: 'Send' }).click() },
+])(
+  'a prompt leaves the composer at once by $way, and the next one can be written before the answer comes',
+  async ({ send }) => {
+    const chat = await renderChat()
+    const answer = Promise.withResolvers<unknown>()
+    chat.sendPrompt.mockReturnValue(answer.promise)
+    await userEvent.keyboard('Fix the login{Shift>}{Enter}{/Shift}and test it')
+    await send()
+    expect(textOf(chat)).toBe('')
+    await userEvent.keyboard('Next')
+    answer.resolve(undefined)
+    expect(sentTexts(chat)).toEqual(['Fix the login\nand test it'])
+    expect(textOf(chat)).toBe('Next')
+  },
+)
 
 test.each([
   { layer: 'menu', Content: DropdownMenuContent },
@@ -95,7 +102,6 @@ test('the arrow keys lead through earlier prompts and back to what was being wri
   await userEvent.keyboard('{Home}{ArrowUp}{ArrowUp}')
   await page.getByRole('button', { name: 'Send' }).click()
   expect(sentTexts(chat)).toEqual(['First'])
-  textbox().element().focus()
   await userEvent.keyboard('{ArrowUp}')
   expect(textOf(chat)).toBe('Second')
 })

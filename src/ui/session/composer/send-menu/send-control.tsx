@@ -13,6 +13,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
+import { isUsingTouch } from '#ui/components/menus/keyboard-mode.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../composer.module.css'
 import type { SendAction, SendVerb } from './composer-actions.ts'
@@ -56,6 +57,11 @@ export function SendControl({
             aria-label={label}
             // Reachable, so that the keyboard's place doesn't get lost when the text is sent.
             aria-disabled={disabled}
+            // Whoever sends with the mouse writes on. A phone's keyboard would cover what the agent says.
+            onMouseDown={(event) => {
+              const composer = event.currentTarget.closest('[data-slot="prompt-composer"]')
+              if (composer?.querySelector('[role="textbox"]:focus') && !isUsingTouch()) event.preventDefault()
+            }}
             onClick={() => onSend({ kind: 'send' })}
           >
             <ArrowUp aria-hidden />
