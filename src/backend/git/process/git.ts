@@ -211,7 +211,6 @@ export class Git {
     this.#disposed = true
     this.#monitor.stop()
     for (const controller of this.#endable) controller.abort()
-    this.#options.reads?.dispose()
   }
 
   #letFinish(work: Promise<unknown> | undefined): void {

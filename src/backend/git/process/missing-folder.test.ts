@@ -10,8 +10,7 @@ test.each([{ helped: false }, { helped: true }])(
   async ({ helped }) => {
     using repo = await createRepository()
     const linked = await repo.addWorktree('linked')
-    const reads = createReadStarter(() => {})
-    onTestFinished(() => reads.dispose())
+    const reads = createReadStarter()
     await vi.waitFor(() => expect(reads.run('true', [], {})).toBeDefined(), { interval: 5 })
     const missing: string[] = []
     using t = createTestLibrary({

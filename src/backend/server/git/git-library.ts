@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createReadStarter } from '#backend/git/process/reads/read-starter.ts'
+import { createReadStarter, type ReadStarter } from '#backend/git/process/reads/read-starter.ts'
 import { createGitCostLog, type GitCostLog } from '#backend/repos/library/git-cost-log.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
@@ -22,6 +22,9 @@ export async function readToolEnvironment({ programs }: AgentLaunching): Promise
   return { PATH: joinPath([...pathEntries(process.env), ...programs.searchedFolders()]) }
 }
 
+/** Serves every back end of this process, which has one memory. */
+const readStarter = createReadStarter()
+
 /** The one git library of the back end. Building it starts no process. */
 export function openGitLibrary(
   context: ServiceContext,
@@ -40,13 +43,18 @@ export function openGitLibrary(
 
   const gitCost = createGitCostLog({ logger: context.logger })
   onRelease(() => gitCost.dispose())
+  const startRead: ReadStarter['run'] = (program, args, options) => {
+    const read = readStarter.run(program, args, options)
+    if (read) gitCost.count(args, options.cwd)
+    return read
+  }
   const watchingProvider = createHostWatchingProvider({ logger: logger.child('watch') })
   onRelease(() => watchingProvider.dispose())
   const library = createGitLibrary(events, {
     watchingProvider,
     spawn: gitCost.spawn,
     // Only Linux copies the memory of whoever starts a process.
-    reads: process.platform === 'linux' ? createReadStarter(gitCost.count) : undefined,
+    reads: process.platform === 'linux' ? { run: startRead } : undefined,
     logger,
     ...createTrustTest(db),
     gitLocationCacheFile: join(dataDir, 'git-location.json'),

@@ -6,14 +6,14 @@ import { createRepository } from '#test/kit/repositories.ts'
 import { createReadStarter } from './read-starter.ts'
 
 async function startHost() {
-  const given: string[] = []
-  const starter = createReadStarter((args) => given.push(args.join(' ')))
+  const starter = createReadStarter()
   await vi.waitFor(() => expect(starter.run('true', [], {})).toBeDefined(), { interval: 5 })
-  return { starter, given }
+  return starter
 }
 
 test('once much is read, a helper starts the reads, and never a write', async () => {
-  const { starter, given } = await startHost()
+  const starter = await startHost()
+  const run = vi.spyOn(starter, 'run')
   using repo = await createRepository()
   using t = createTestLibrary({ reads: starter })
   const bytes = randomBytes(3_000_000)
@@ -25,13 +25,15 @@ test('once much is read, a helper starts the reads, and never a write', async ()
   expect(read.stdout.equals(bytes)).toBe(true)
   await expect(t.git.run({ cwd: repo.path }, 'show', 'HEAD:none')).rejects.toThrow(/does not exist/)
   await expect(t.git.run({ cwd: `${repo.path}/none` }, 'show')).rejects.toThrow(/none' does not exist/)
-  expect(given).toEqual(expect.arrayContaining(['show HEAD:big.bin', 'show HEAD:none']))
+  expect(run.mock.calls.map(([, args]) => args.join(' '))).toEqual(
+    expect.arrayContaining(['show HEAD:big.bin', 'show HEAD:none']),
+  )
   expect(t.commands).toEqual(expect.arrayContaining(['add --all', 'commit --quiet -m Big']))
   expect(t.commands).not.toContain('show HEAD:big.bin')
 })
 
 test('an abort ends the program, and a helper that dies leaves its reads to the caller', async () => {
-  const { starter } = await startHost()
+  const starter = await startHost()
   const abort = new AbortController()
   const long = starter.run('sleep', ['600'], { cancellation: abort.signal })
   abort.abort()
@@ -41,5 +43,4 @@ test('an abort ends the program, and a helper that dies leaves its reads to the 
   expect(await starter.run('sh', ['-c', 'kill -9 $PPID'], {})).toBeUndefined()
   expect(await cutOff).toBeUndefined()
   expect(starter.run('true', [], {})).toBeUndefined()
-  starter.dispose()
 })

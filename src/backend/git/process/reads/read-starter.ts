@@ -11,7 +11,6 @@ export interface ReadStarter {
     args: readonly string[],
     options: Omit<ReadJob, 'program' | 'args'> & Pick<ProcessOptions, 'cancellation'>,
   ): Promise<ProcessOutcome | undefined> | undefined
-  dispose(): void
 }
 
 interface Host {
@@ -30,13 +29,15 @@ const runsBeforeNextHost = 4
 const idleMs = 60_000
 
 /** Keeps small processes that start git's reads, while there are many. They never keep the back end alive. */
-export function createReadStarter(onRun: (args: readonly string[], cwd: string | undefined) => void): ReadStarter {
+export function createReadStarter(): ReadStarter {
   const hosts = new Set<Host>()
   let [directReads, lastId] = [0, 0]
 
   function startHost() {
     const child = spawn(process.execPath, [entryFile('git-reads')], {
       cwd: tmpdir(),
+      // Each read brings its own environment. This one is for machines on which Node.js doesn't start without.
+      env: { LD_LIBRARY_PATH: process.env.LD_LIBRARY_PATH },
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
       windowsHide: true,
@@ -81,7 +82,6 @@ export function createReadStarter(onRun: (args: readonly string[], cwd: string |
       const send = (request: ReadRequest) => child.connected && child.send(request, () => {})
       const abort = () => send({ type: 'abort', id })
 
-      onRun(args, options.cwd)
       clearTimeout(host.idle)
       child.channel?.ref()
       cancellation?.addEventListener('abort', abort, { once: true })
@@ -95,9 +95,6 @@ export function createReadStarter(onRun: (args: readonly string[], cwd: string |
         child.channel?.unref()
         host.idle = setTimeout(end, idleMs, host).unref()
       })
-    },
-    dispose() {
-      for (const host of hosts) end(host)
     },
   }
 }
