@@ -25,6 +25,7 @@ export function openScratchBackend(
   })
   return openBackendRoot({
     ...options,
-    orbiterRuntime: { ...options.orbiterRuntime, runtimeRoot: join(folder, 'runtimes') },
+    // Most tests need none.
+    orbiterRuntime: { ...options.orbiterRuntime, runtimeRoot: join(folder, 'runtimes'), terminalPool: false },
   })
 }

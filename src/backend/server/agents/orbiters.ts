@@ -59,7 +59,7 @@ export function createOrbiters(context: Context): OrbiterInstallation {
 /** Gets ready for the next agent, and deletes what none uses once all that outlived the last back end are known again. */
 export function maintainOrbiterRuntimes(
   orbiters: OrbiterInstallation,
-  { background, logger, onRelease, started }: Context,
+  { background, logger, onRelease, orbiterRuntime, started }: Context,
   recovered: Promise<unknown>,
 ): void {
   const maintenance = createMaintenanceTimer({
@@ -69,7 +69,7 @@ export function maintainOrbiterRuntimes(
   onRelease(() => maintenance.dispose())
   void Promise.allSettled([recovered, started]).then(async () => {
     if (background.aborted) return
-    await orbiters.checkRuntime()
+    if (orbiterRuntime.terminalPool) await orbiters.checkRuntime()
     maintenance.startAfterRecovery()
   })
 }

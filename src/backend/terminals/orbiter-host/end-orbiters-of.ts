@@ -18,7 +18,7 @@ export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Prom
     const db = openAppDatabase(databasePath)
     try {
       const settings = createRuntimeSettings({ sourceFolder: dataDir, dataDir, isSourceRun: true })
-      const orbiters = createOrbiterInstallation({ db, settings, logger, terminalPool: false })
+      const orbiters = createOrbiterInstallation({ db, settings: { ...settings, terminalPool: false }, logger })
       const sessions = db.listOrbiterSessionOwnerPids()
       await Promise.all(
         sessions.map(({ sessionId }) =>

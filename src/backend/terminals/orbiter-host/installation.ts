@@ -37,8 +37,6 @@ export interface OrbiterInstallationOptions {
   logger: ScopedLogger
   /** Orbiters never outlive this back end for longer than their detach limit. */
   ephemeral?: boolean
-  /** False starts no Orbiter before somebody needs it. */
-  terminalPool?: boolean
   /** The application's own files, which a shell must not depend on. */
   installRoot?: string
   alternativeRoots?: readonly string[]
@@ -55,9 +53,9 @@ export interface OrbiterInstallation extends OrbiterLifecycle {
 
 /** Ties Orbiters to one data folder. Built once for each back end. */
 export function createOrbiterInstallation(options: OrbiterInstallationOptions): OrbiterInstallation {
-  const { db, settings, logger, ephemeral = false, terminalPool = true, installRoot, sockets = {} } = options
+  const { db, settings, logger, ephemeral = false, installRoot, sockets = {} } = options
   const { alternativeRoots = alternativeRuntimeRoots() } = options
-  const { installId, sourceRoot, runtimeRoot } = settings
+  const { installId, sourceRoot, runtimeRoot, terminalPool } = settings
   const timeStep = createStepTimer(logger)
   const probe: ProbeOptions = {}
   const context: HostContext = {

@@ -10,6 +10,8 @@ export interface RuntimeSettings {
   /** An Orbiter ends itself after so long without a back end. */
   maxDetachedMs: number
   shellMaxDetachedMs: number
+  /** False starts no Orbiter before somebody needs it. */
+  terminalPool: boolean
   /** Names the data folder without telling where it is. */
   installId: string
   dataDir: string
@@ -43,6 +45,7 @@ export function createRuntimeSettings({
     sourceRoot: resolve(sourceFolder),
     runtimeRoot: resolve(env.ORVANE_ORBITER_RUNTIME_ROOT || join(home, '.orvane', 'runtimes')),
     ...detachLimits[isSourceRun ? 'source' : 'release'],
+    terminalPool: true,
     installId: installIdOf(resolvedDataDir),
     dataDir: resolvedDataDir,
   }

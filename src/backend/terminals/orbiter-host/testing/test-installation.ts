@@ -6,7 +6,7 @@ import { endProcessesNaming } from '#test/kit/processes.ts'
 import { leaseIndexOf } from '#backend/terminals/runtimes/lease-files.ts'
 import type { RuntimeLease } from '#backend/terminals/runtimes/lease.ts'
 import { digestOfManifest } from '#backend/terminals/runtimes/manifest.ts'
-import { createRuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
+import { createRuntimeSettings, type RuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
 import { createTestRuntime, type TestRuntime } from '#backend/terminals/runtimes/testing/test-runtime.ts'
 import {
   createOrbiterInstallation,
@@ -28,7 +28,9 @@ export interface TestInstallation extends AsyncDisposable {
   publishedOrbiter: () => { digest: string; path: string }
 }
 
-export function createTestInstallation(options: Partial<OrbiterInstallationOptions> = {}): TestInstallation {
+type TestInstallationOptions = Partial<OrbiterInstallationOptions> & Partial<Pick<RuntimeSettings, 'terminalPool'>>
+
+export function createTestInstallation(options: TestInstallationOptions = {}): TestInstallation {
   const runtime = createTestRuntime()
   const { path } = runtime.folder
   const { logger, lines } = createRecordingLogger()
@@ -69,7 +71,7 @@ export function createTestInstallation(options: Partial<OrbiterInstallationOptio
 /** Another back end of the same folder, without the lock that keeps real ones apart. */
 export function openTestInstallation(
   folder: string,
-  options: Partial<OrbiterInstallationOptions> & Pick<OrbiterInstallationOptions, 'logger'>,
+  { terminalPool = false, ...options }: TestInstallationOptions & Pick<OrbiterInstallationOptions, 'logger'>,
 ): { db: AppDatabase; installation: OrbiterInstallation } {
   const db = openAppDatabase(join(folder, 'app.db'))
   const settings = createRuntimeSettings({
@@ -80,9 +82,8 @@ export function openTestInstallation(
   })
   const installation = createOrbiterInstallation({
     db,
-    settings,
+    settings: { ...settings, terminalPool },
     alternativeRoots: [],
-    terminalPool: false,
     sockets: { candidates: [folder] },
     timing: { pollIntervalMs: 10 },
     ...options,
