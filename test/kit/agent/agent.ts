@@ -43,7 +43,7 @@ for (const step of script.start ?? []) {
   await act(step, { signal, log })
 }
 
-// Orvane keeps the variable that names it from agents. Most are killed in the end, so each saves at once what Node compiled.
+// Whoever starts this file itself has no such folder yet. Most are killed in the end, so each saves at once what Node compiled.
 enableCompileCache(fileURLToPath(new URL('../../../.cache/compiled', import.meta.url)))
 // The library would wait for its tasks with messages, for which Node.js loads a whole HTTP client.
 Reflect.deleteProperty(globalThis, 'MessageChannel')
