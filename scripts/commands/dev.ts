@@ -33,7 +33,7 @@ export default async function dev([size = 'small']: string[]): Promise<number> {
     probeLogFile(filePath),
   )
   installUncaughtErrorFilter(logger)
-  const root = openScratchBackend(scratch, logger, runtimeFolder)
+  const root = openScratchBackend(scratch, logger, { runtimeRoot: runtimeFolder })
   running.defer(() => root.shutdown({ endSessions: true }))
   // What is started in it leaves nothing in the person's own folders.
   for (const places of ['tasks', 'worktrees'] as const) {

@@ -175,7 +175,7 @@ test.each([
     conversations: [],
   })
   service.drafts.set('d', { owner: 'ada', access: 'public', patch, isPublished: true })
-  const page = await openGitPage()
+  const page = await openGitPage(undefined, { settles: true })
   const { root, repoId, repository } = page
   await repository.git('branch', 'cart')
   const request = {

@@ -10,13 +10,18 @@ import type { BackendRoot } from '../backend-root.ts'
 import { startBackendServer } from '../http/http-server.ts'
 import { issueRemoteSessionToken } from '../http/remote-session-token.ts'
 
+interface TestBackendOptions {
+  /** False leaves out what a back end does by itself a few seconds after its start, such as looking for agents. */
+  settles?: boolean
+}
+
 /** A whole back end on a folder of its own; it ends with the test. */
-export function openTestBackend() {
+export function openTestBackend({ settles = true }: TestBackendOptions = {}) {
   const folder = temporaryFolder()
   // Neither the start-up files nor the settings of whoever runs the tests.
   vi.stubEnv('HOME', folder.path)
   const { logger, lines } = createRecordingLogger()
-  const root = openScratchBackend(folder.path, logger)
+  const root = openScratchBackend(folder.path, logger, { settles })
   onTestFinished(async () => {
     await root.shutdown({ endSessions: true })
     endProcessesNaming(folder.path)
@@ -35,8 +40,12 @@ export interface ServedPage {
 }
 
 /** The same with its server, whose built pages are these files. */
-export async function startTestServer(pages: Files = {}, services: Partial<BackendRoot> = {}) {
-  const { root: built, lines, folder } = openTestBackend()
+export async function startTestServer(
+  pages: Files = {},
+  services: Partial<BackendRoot> = {},
+  options?: TestBackendOptions,
+) {
+  const { root: built, lines, folder } = openTestBackend(options)
   const root = { ...built, ...services }
   const pagesFolder = `${folder}/pages`
   writeFiles(pagesFolder, { 'index.html': '<html><head></head>first page</html>', ...pages })

@@ -12,10 +12,10 @@ import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
 
 /** A real server with one trusted repository, and a page that asks it over HTTP. All of it ends with the test. */
-export async function openGitPage(files?: Files) {
+export async function openGitPage(files?: Files, { settles = false } = {}) {
   const repository = await createRepository(files)
   onTestFinished(() => repository[Symbol.dispose]())
-  const { root, signIn, lines, folder } = await startTestServer()
+  const { root, signIn, lines, folder } = await startTestServer({}, {}, { settles })
   const { id: repoId } = root.db.addRepo({ path: repository.path, name: 'repository', trusted: true })
 
   function connect(role: ConnectionRole, clientId?: string) {

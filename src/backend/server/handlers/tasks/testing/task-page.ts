@@ -15,7 +15,7 @@ export const until = (check: () => unknown) => waitUntil(check, { what: String(c
 export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0]) {
   const agent = scriptedAgent({ opened: [], ...script })
   onTestFinished(() => agent[Symbol.dispose]())
-  const page = await openGitPage()
+  const page = await openGitPage(undefined, { settles: true })
   const { root, app, repoId, path: repoPath } = page
   const { command, args } = agent
   await app.setSetting(
