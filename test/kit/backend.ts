@@ -6,7 +6,11 @@ import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-opt
 import { createSecrets } from '#platform/secrets.ts'
 
 /** A back end in this process that keeps everything in the folder: its data lies in `data`, and no keyring is asked. */
-export function openScratchBackend(folder: string, logger: ScopedLogger, { runtimeRoot = join(folder, 'runtime'), settles = true } = {}): BackendRoot {
+export function openScratchBackend(
+  folder: string,
+  logger: ScopedLogger,
+  { runtimeRoot = join(folder, 'runtime'), settles = true } = {},
+): BackendRoot {
   const options = buildServerRuntimeOptions({
     ...withoutDesktop,
     ...(!settles && { afterStart: () => new Promise(() => {}) }),
