@@ -15,6 +15,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import { readTrackingRefReflog, resolveForkRemote } from '#backend/repos/worktrees/pull-request-branch.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { isProcessAlive } from '#test/kit/processes.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
@@ -349,7 +350,7 @@ test("an agent's own git names its session, its edits are attributed, and deleti
   expect(existsSync(join(folder, 'own-hook-ran'))).toBe(true)
 
   await git.deleteWorktree(path, repoId, at, { force: true })
-  expect(() => process.kill(agent.log()[0]!.pid, 0)).toThrow('ESRCH')
+  expect(await isProcessAlive(agent.log()[0]!.pid)).toBe(false)
 })
 
 test("a worktree is replaced by its pull request's head only while it is as the person saw it", async () => {

@@ -99,8 +99,11 @@ test('keys lead through thousands of files, and the focus outlasts scrolling', a
 test('Tab leads from a file to its actions, and what they ask leads back to it', async () => {
   await render(<List paths={['a.ts', 'b.ts']} handle={{ current: null }} />)
   await row('a.ts').click()
-  await userEvent.keyboard('{ArrowDown}{Tab}')
-  await expect.element(page.getByRole('button', { name: 'Stage b.ts' })).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}')
+  const action = page.getByRole('button', { name: 'Stage b.ts' })
+  await expect.element(action).toBeInTheDocument()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(action).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('dialog')).toBeVisible()
   await userEvent.keyboard('{Escape}')
