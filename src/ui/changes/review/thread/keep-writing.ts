@@ -10,6 +10,8 @@ const lookEveryMs = 50
 
 /** The last one. It has the focus while the field that it stands for is away. */
 let standIn: HTMLTextAreaElement | undefined
+/** Its letter is yet to be typed, and gets lost if the field goes before that. */
+let keyPress: KeyboardEvent | undefined
 
 /**
  * Lines are drawn anew when an agent changes or commits them, which takes the field between them away from under who
@@ -19,8 +21,13 @@ function standInFor(field: HTMLTextAreaElement, key: TextKey, home: Element): vo
   const { value, ariaLabel, selectionStart, selectionEnd } = field
   const own = createElementWith('textarea', { value, ariaLabel, className: styles.standIn! }, home)
   own.setSelectionRange(selectionStart, selectionEnd)
-  own.addEventListener('input', () => commentTexts.set(key, own.value))
+  const store = () => commentTexts.set(key, own.value)
+  own.addEventListener('input', store)
   own.focus({ preventScroll: true })
+  if (keyPress && !keyPress.defaultPrevented) {
+    own.setRangeText(keyPress.key === 'Enter' ? '\n' : keyPress.key, selectionStart, selectionEnd, 'end')
+    store()
+  }
   standIn = own
 
   const looking = setInterval(() => {
@@ -31,6 +38,16 @@ function standInFor(field: HTMLTextAreaElement, key: TextKey, home: Element): vo
     own.remove()
   }, lookEveryMs)
 }
+
+document.addEventListener(
+  'keypress',
+  (event) => {
+    keyPress = event
+    setTimeout(() => (keyPress = undefined))
+  },
+  true,
+)
+document.addEventListener('input', () => (keyPress = undefined), true)
 
 document.addEventListener(
   'focusout',
