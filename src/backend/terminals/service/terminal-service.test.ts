@@ -113,13 +113,16 @@ test("of a closed shell's jobs only those live on that were meant to", async () 
   const { service } = terminals
   const bash = { command: 'bash', args: ['--norc', '-i'], extraEnv: { HISTFILE: '' } }
   const { terminalId } = await service.startTerminal(bash)
-  service.sendInput(terminalId, 'nohup sleep 321 >/dev/null 2>&1 & kept=$!; sleep 322 & echo "<$kept $!>"\n')
-  const findJobs = () => /<(\d+) (\d+)>/.exec(service.getBuffer(terminalId))
-  const [, kept, ended] = (await waitUntil(findJobs, { what: 'the jobs' })).map(Number)
-  onTestFinished(() => void process.kill(kept!, 'SIGKILL'))
+  // The first one tells its number itself, once `nohup` protects it.
+  const protectedJob = `nohup sh -c 'echo "<kept $$>" >/dev/tty; exec sleep 321' >/dev/null 2>&1`
+  service.sendInput(terminalId, `${protectedJob} & sleep 322 & echo "<ended $!>"\n`)
+  const findJob = (name: string) =>
+    waitUntil(() => Number(new RegExp(`<${name} (\\d+)>`).exec(service.getBuffer(terminalId))?.[1]), { what: name })
+  const [kept, ended] = [await findJob('kept'), await findJob('ended')]
+  onTestFinished(() => void process.kill(kept, 'SIGKILL'))
   await service.closeTerminal(terminalId)
-  await waitUntil(async () => !(await isProcessAlive(ended!)), { what: 'the other job to end' })
-  expect(await isProcessAlive(kept!)).toBe(true)
+  await waitUntil(async () => !(await isProcessAlive(ended)), { what: 'the other job to end' })
+  expect(await isProcessAlive(kept)).toBe(true)
 })
 
 test('nothing is left of a closed terminal whose Orbiter was killed', async () => {
