@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { EntryName } from '#backend/foundation/entries.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { isSetByNpm } from '#backend/terminals/service/environment.ts'
 import { dist, prepareDist } from '../build/prepare.ts'
 import { binFolder, root } from '../setup/packages.js'
 
@@ -23,7 +24,7 @@ export async function runBuilt(name: EntryName, args: string[]): Promise<void> {
  * both: they would test a project on our Node.js, and write its lock file in our way.
  */
 function leaveNpm(): void {
-  for (const name of Object.keys(process.env)) if (/^(npm_.*|INIT_CWD|NODE)$/.test(name)) delete process.env[name]
+  for (const name of Object.keys(process.env)) if (isSetByNpm(name)) delete process.env[name]
   const folders = (process.env.PATH ?? '').split(delimiter)
   // What npm puts first ends with this one. Behind it, a folder above ours is the person's own.
   const lastOfNpm = folders.findLastIndex((folder) => /[\\/]node-gyp-bin$/.test(folder))

@@ -9,7 +9,7 @@ import { createPlacesPort } from '#backend/tools/ports/places/places-port.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { startDraftsService } from '#test/kit/drafts-service.ts'
 import { writeFiles } from '#test/kit/folders.ts'
-import { openGitPage } from '../handlers/git/testing/git-page.ts'
+import { openSettlingGitPage } from '../handlers/git/testing/git-page.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from '../handlers/tasks/testing/task-page.ts'
 
 const never = () => new Promise<never>(() => {})
@@ -175,7 +175,7 @@ test.each([
     conversations: [],
   })
   service.drafts.set('d', { owner: 'ada', access: 'public', patch, isPublished: true })
-  const page = await openGitPage(undefined, { settles: true })
+  const page = await openSettlingGitPage()
   const { root, repoId, repository } = page
   await repository.git('branch', 'cart')
   const request = {

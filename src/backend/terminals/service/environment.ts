@@ -3,8 +3,11 @@ import { delimiter } from 'node:path'
 /** `shell`: someone types into it. `agent-cli`: an agent program, which reads no start-up files of its own. */
 export type EnvironmentContext = 'shell' | 'agent-cli'
 
+/** What npm tells the programs that it starts. */
+export const isSetByNpm = (name: string): boolean => /^(npm_.*|INIT_CWD|NODE)$/.test(name)
+
 /** They tell how Orvane was started, which is nobody else's business. */
-const notForOthers = /^(ORVANE_.*|npm_.*|INIT_CWD|NODE|NODE_CHANNEL_.*|NODE_COMPILE_CACHE)$/
+const notForOthers = /^(ORVANE_.*|NODE_CHANNEL_.*|NODE_COMPILE_CACHE)$/
 /** A shell counts and names its own. */
 const notForShells = /^(SHLVL|_|PWD|OLDPWD)$/
 
@@ -13,7 +16,8 @@ export function environmentForContext(
   context: EnvironmentContext,
   env: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
-  const isKept = (name: string) => !notForOthers.test(name) && !(context === 'shell' && notForShells.test(name))
+  const isKept = (name: string) =>
+    !isSetByNpm(name) && !notForOthers.test(name) && !(context === 'shell' && notForShells.test(name))
   const entries = Object.entries(env).filter(([name]) => isKept(name))
   return Object.fromEntries(
     entries.map(([name, value]) => [name, name.toUpperCase() === 'PATH' ? withoutPackages(value) : value]),

@@ -40,7 +40,6 @@ export function createReadStarter(): ReadStarter {
       env: { LD_LIBRARY_PATH: process.env.LD_LIBRARY_PATH },
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
-      windowsHide: true,
     })
     const host: Host = { child, isReady: false, runs: new Map() }
     const lose = () => {

@@ -4,10 +4,10 @@ import { expect, test, vi } from 'vitest'
 import { argumentNames, handleRequest, requestMethods } from '#contract/requests/calls.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { openGitPage, outcomeOf } from './testing/git-page.ts'
+import { openSettlingGitPage, outcomeOf } from './testing/git-page.ts'
 
 test('an untrusted repository is inspected, added and listed, and no request runs git there', async () => {
-  const { app, git, root, folder, record } = await openGitPage(undefined, { settles: true })
+  const { app, git, root, folder, record } = await openSettlingGitPage()
   using foreign = await createRepository({
     'README.md': '# Foreign\n\n![badge](x)\n\nDoes [many](y) things.\n',
     'src/a': '',
@@ -89,7 +89,7 @@ test('an untrusted repository is inspected, added and listed, and no request run
 })
 
 test('a clone goes to the repositories root, is not trusted, and a scan never brings back what was removed', async () => {
-  const { app, git, folder, repository, path } = await openGitPage(undefined, { settles: true })
+  const { app, git, folder, repository, path } = await openSettlingGitPage()
   const url = `file://${await repository.addRemote()}`
   await app.setSetting('defaultRepositoriesRoot', '"~/code"')
   expect(await app.rescanDefaultRepositoriesRoot()).toMatchObject({
@@ -131,7 +131,7 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
 })
 
 test('a folder is trusted through the folder above it, and becomes a repository after git init', async () => {
-  const { app, git, root, folder } = await openGitPage(undefined, { settles: true })
+  const { app, git, root, folder } = await openSettlingGitPage()
   const notes = join(folder, 'work/notes')
   writeFiles(notes, { 'Cargo.toml': '[package]\ndescription = "My \\"notes\\""\n' })
   const added = await app.addLocationByPath(notes)
@@ -157,7 +157,7 @@ test('a folder is trusted through the folder above it, and becomes a repository 
 test.each(['added', 'found by a scan'])(
   'a repository without worktrees is still the same one when it was moved and is %s',
   async (way) => {
-    const { app, git, root, path, repoId, repository, folder } = await openGitPage(undefined, { settles: true })
+    const { app, git, root, path, repoId, repository, folder } = await openSettlingGitPage()
     const [main] = await git.discoverWorktrees(path, repoId)
     const task = root.db.createTask({ name: 'Task', prompt: '' })
     root.db.addTaskWorktree(task.id, repoId, main!.id, null, {})
@@ -181,7 +181,7 @@ test.each(['added', 'found by a scan'])(
 )
 
 test('a scan finds no repository anew whose former path has become a link', async () => {
-  const { app, git, folder } = await openGitPage(undefined, { settles: true })
+  const { app, git, folder } = await openSettlingGitPage()
   const [before, now] = [join(folder, 'before'), join(folder, 'now')]
   mkdirSync(before)
   await app.addRepo({ path: await git.initRepo({ parentPath: before, folderName: 'shop' }) })
@@ -192,7 +192,7 @@ test('a scan finds no repository anew whose former path has become a link', asyn
 })
 
 test('a scan takes no copy of a repository for the one that was moved', async () => {
-  const { app, root, path, repoId, repository, folder } = await openGitPage(undefined, { settles: true })
+  const { app, root, path, repoId, repository, folder } = await openSettlingGitPage()
   await repository.addWorktree('topic')
   await expect.poll(() => root.db.listWorktrees(repoId)).toContainEqual(expect.objectContaining({ isMain: true }))
   const [code, moved] = ['code', 'code/moved'].map((name) => join(folder, name)) as [string, string]
@@ -204,7 +204,7 @@ test('a scan takes no copy of a repository for the one that was moved', async ()
 })
 
 test('a worktree that is added after another one of its bare repository was deleted is a place of its own', async () => {
-  const { app, root, path, repository, folder } = await openGitPage(undefined, { settles: true })
+  const { app, root, path, repository, folder } = await openSettlingGitPage()
   const [bare, one, two] = ['bare', 'one', 'two'].map((name) => join(folder, name)) as [string, string, string]
   await repository.git('clone', '--quiet', '--bare', path, bare)
   for (const place of [one, two]) await repository.git('-C', bare, 'worktree', 'add', '--quiet', place)
@@ -216,7 +216,7 @@ test('a worktree that is added after another one of its bare repository was dele
 })
 
 test('a repository that was moved on the disk is added as the same one, with its tasks and worktrees', async () => {
-  const { app, git, root, path, repoId, repository } = await openGitPage(undefined, { settles: true })
+  const { app, git, root, path, repoId, repository } = await openSettlingGitPage()
   const linked = await repository.addWorktree('topic')
   writeFiles(linked, { unsaved: '' })
   const discover = async (repoPath: string) => (await git.discoverWorktrees(repoPath, repoId)).map(({ id }) => id)

@@ -10,10 +10,10 @@ import { cloneRepository } from '#test/kit/repositories.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import type { BackendRoot } from '../../backend-root.ts'
 import { createSessionCatchUp } from '../../git/worktree-catch-up.ts'
-import { installHook, openGitPage } from './testing/git-page.ts'
+import { installHook, openSettlingGitPage } from './testing/git-page.ts'
 
 test('what another shell does reaches the pages, also when it happened while nothing was watched', async () => {
-  const { app, git, root, path, repoId, repository, record } = await openGitPage(undefined, { settles: true })
+  const { app, git, root, path, repoId, repository, record } = await openSettlingGitPage()
   const [changes, signals, lists, gone] = [
     record('git-changed'),
     record('worktree-signals-changed'),
@@ -65,7 +65,7 @@ test('what another shell does reaches the pages, also when it happened while not
 })
 
 test('a worktree whose folder was away while git listed the worktrees is found when it is back', async () => {
-  const { root, repoId, repository } = await openGitPage(undefined, { settles: true })
+  const { root, repoId, repository } = await openSettlingGitPage()
   const path = await repository.addWorktree('topic')
   const isGone = () => root.db.listWorktrees(repoId).find((row) => row.path === path)?.goneAt != null
   await vi.waitFor(() => expect(root.db.listWorktrees(repoId)).toHaveLength(2))
@@ -82,7 +82,7 @@ test('a worktree whose folder was away while git listed the worktrees is found w
 })
 
 test('the worktrees of a repository are there again once its disk is back', async () => {
-  const { root, path, repoId, repository } = await openGitPage(undefined, { settles: true })
+  const { root, path, repoId, repository } = await openSettlingGitPage()
   const linked = await repository.addWorktree('topic')
   const goneAt = () => root.db.listWorktrees(repoId).find((row) => row.path === linked)?.goneAt
   await vi.waitFor(() => expect(goneAt()).toBeNull())
@@ -96,7 +96,7 @@ test('the worktrees of a repository are there again once its disk is back', asyn
 })
 
 test('a commit right after a switch of branches, and a commit that is taken back, reach the pages', async () => {
-  const { git, root, path, repository, record } = await openGitPage(undefined, { settles: true })
+  const { git, root, path, repository, record } = await openSettlingGitPage()
   const linked = await repository.addWorktree('topic')
   const run = (...args: string[]) => repository.git('-C', linked, ...args)
   const [changes, signals] = [record('git-changed'), record('worktree-signals-changed')]
@@ -124,7 +124,7 @@ test('a commit right after a switch of branches, and a commit that is taken back
 })
 
 async function openWithTask() {
-  const page = await openGitPage(undefined, { settles: true })
+  const page = await openSettlingGitPage()
   const { git, root, path, repoId, folder } = page
   const { worktrees } = await git.createWorktree(path, repoId, { path: join(folder, 'topic'), branch: 'topic' })
   const { id: worktreeId, path: worktreePath } = worktrees[1]!
@@ -280,7 +280,7 @@ test("a worktree's lock moves between its tasks, and another tool's stays", asyn
 })
 
 test('only a clean worktree catches up with its upstream', async () => {
-  const { root, repository, path, repoId } = await openGitPage(undefined, { settles: true })
+  const { root, repository, path, repoId } = await openSettlingGitPage()
   using colleague = await cloneRepository(await repository.addRemote())
   await repository.git('branch', '-u', 'origin/main')
   const theirs = await colleague.commit({ theirs: '' })
@@ -301,7 +301,7 @@ test('only a clean worktree catches up with its upstream', async () => {
 })
 
 test('what a worktree has without a task goes along too, when it is moved by hand and repaired much later', async () => {
-  const { git, root, repoId, repository, folder, path, record } = await openGitPage(undefined, { settles: true })
+  const { git, root, repoId, repository, folder, path, record } = await openSettlingGitPage()
   const moves = record('worktree-moved')
   await repository.git('worktree', 'add', '--quiet', '--detach', join(folder, 'here'))
   const { id: worktreeId, path: worktreePath } = (await git.discoverWorktrees(path, repoId))[1]!

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { writeFiles } from '#test/kit/folders.ts'
-import { openGitPage } from './testing/git-page.ts'
+import { openSettlingGitPage } from './testing/git-page.ts'
 
 test('the signals of a worktree count files, commits to push and commits beyond the base', async () => {
-  const { git, repository, path } = await openGitPage(undefined, { settles: true })
+  const { git, repository, path } = await openSettlingGitPage()
   await repository.addRemote()
   expect(await git.worktreeSignals(path)).toMatchObject({ uncommittedFiles: 0, liveUpstream: true, aheadOfBase: null })
   await repository.git('switch', '-qc', 'topic')

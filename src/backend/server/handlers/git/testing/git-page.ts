@@ -40,6 +40,9 @@ export async function openGitPage(files?: Files, { settles = false } = {}) {
   return { root, lines, folder, repository, path: repository.path, repoId, git, app, connect, record }
 }
 
+/** The same on a back end that also does what it does by itself a few seconds after its start. */
+export const openSettlingGitPage = () => openGitPage(undefined, { settles: true })
+
 export function installHook({ path }: TestRepository, name: string, script: string): void {
   writeFiles(path, { [`.git/hooks/${name}`]: `#!/bin/sh\n${script}\n` })
   chmodSync(join(path, '.git/hooks', name), 0o755)

@@ -2,7 +2,7 @@ import { onTestFinished } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { LaunchTaskInput } from '#common/tasks/launch.ts'
 import type { RepoConfigOf } from '#common/tasks/repo-config.ts'
-import { openGitPage } from '#backend/server/handlers/git/testing/git-page.ts'
+import { openSettlingGitPage } from '#backend/server/handlers/git/testing/git-page.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
@@ -15,7 +15,7 @@ export const until = (check: () => unknown) => waitUntil(check, { what: String(c
 export async function openTaskPage(script?: Parameters<typeof scriptedAgent>[0]) {
   const agent = scriptedAgent({ opened: [], ...script })
   onTestFinished(() => agent[Symbol.dispose]())
-  const page = await openGitPage(undefined, { settles: true })
+  const page = await openSettlingGitPage()
   const { root, app, repoId, path: repoPath } = page
   const { command, args } = agent
   await app.setSetting(
