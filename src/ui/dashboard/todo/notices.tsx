@@ -24,11 +24,12 @@ const failureTexts = {
 } as const satisfies Record<ReadFailureKind, MessageKey>
 
 interface ProviderFailureLineProps {
-  failure: Pick<ProviderReadFailure, 'name' | 'kind' | 'rowsKept' | 'pending'>
+  failure: Pick<ProviderReadFailure, 'providerId' | 'name' | 'kind' | 'rowsKept' | 'pending'>
 }
 
 /** What keeps a provider's items away, in one line. */
-export function ProviderFailureLine({ failure: { name, kind, rowsKept, pending } }: ProviderFailureLineProps) {
+export function ProviderFailureLine({ failure }: ProviderFailureLineProps) {
+  const { providerId, name, kind, rowsKept, pending } = failure
   const t = useTranslation()
   const names = { provider: <strong className={styles.provider}>{name}</strong> }
   const key = pending === 'renewing' ? 'dashboard.todo.providerFailure.renewing' : failureTexts[kind]
@@ -36,6 +37,7 @@ export function ProviderFailureLine({ failure: { name, kind, rowsKept, pending }
     <>
       <TextWithSlots text={({ provider = '' }) => t(key, { provider })} names={names} />
       {rowsKept && ` ${t('dashboard.todo.providerFailure.rowsKept')}`}
+      {providerId === 'github' && kind === 'incomplete' && ` ${t('providers.connect.singleSignOn')}`}
     </>
   )
 }

@@ -140,7 +140,19 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
         label={t('providers.connect.token')}
         htmlFor={`${id}-token`}
         message={messageFor('token')}
-        help={form.scopes.length > 0 && t('providers.connect.scopes', { scopes: form.scopes.join(', ') })}
+        help={
+          form.scopes.length > 0 && (
+            <>
+              {t('providers.connect.scopes', { scopes: form.scopes.join(', ') })}
+              {providerId === 'github' && (
+                <>
+                  <br />
+                  {t('providers.connect.singleSignOn')}
+                </>
+              )}
+            </>
+          )
+        }
         aside={
           tokenPage && (
             <Button type="button" size="xs" variant="quiet" onClick={() => openExternalAddress(tokenPage)}>

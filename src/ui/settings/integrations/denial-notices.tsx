@@ -55,7 +55,9 @@ function Denial({ notice }: { notice: DenialNotice }) {
             </Button>
           )
         }
-      />
+      >
+        {notice.providerId === 'github' && !remedyUrl && <p>{t('providers.connect.singleSignOn')}</p>}
+      </NoticeCard>
     </div>
   )
 }

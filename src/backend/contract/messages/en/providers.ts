@@ -42,6 +42,8 @@ export const providers = {
   'providers.connect.notConnected': 'Not connected',
   'providers.connect.replaceToken': 'Replace the token',
   'providers.connect.scopes': 'It needs: {scopes}',
+  'providers.connect.singleSignOn':
+    'If your organization uses single sign-on, authorize the token for it on GitHub, under “Configure SSO” beside the token.',
   'providers.connect.submit': 'Connect',
   'providers.connect.title': 'Connect {provider}',
   'providers.connect.token': 'Token',

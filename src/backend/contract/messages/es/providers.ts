@@ -43,6 +43,8 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.notConnected': 'Sin conectar',
   'providers.connect.replaceToken': 'Cambiar el token',
   'providers.connect.scopes': 'Necesita: {scopes}',
+  'providers.connect.singleSignOn':
+    'Si tu organización usa inicio de sesión único, autoriza el token para ella en GitHub, en «Configure SSO» junto al token.',
   'providers.connect.submit': 'Conectar',
   'providers.connect.title': 'Conectar {provider}',
   'providers.connect.token': 'Token',

@@ -7,10 +7,12 @@ import type { ProviderRow } from '#common/providers/rows.ts'
 
 function feedStateOf(providerId: ProviderId, answer: ListAnswer, rows: readonly ProviderRow[]): FeedState {
   if (!isUnattributedFailure(answer) && !namedProvidersOf(answer).includes(providerId)) return {}
-  const failure = failureKindOf(answer.warnings.filter((warning) => warning.providerId === providerId))
+  const warnings = answer.warnings.filter((warning) => warning.providerId === providerId)
+  // Warnings of no such kind tell what was left out, be it everything.
+  const isUnexplained = warnings.length === 0 && answer.failedProviderIds?.includes(providerId)
   const hasKeptRows = rows.some((row) => row.carried && row.providerId === providerId)
   return {
-    failure: failure ?? (answer.failedProviderIds?.includes(providerId) ? 'other' : 'incomplete'),
+    failure: failureKindOf(warnings) ?? (isUnexplained ? 'other' : 'incomplete'),
     ...(hasKeptRows && { keptRows: true }),
   }
 }

@@ -83,6 +83,15 @@ test('a host that fails keeps its rows and is named, and a retry asks it alone',
   expect((await provider.listObservedProviderWarnings()).warnings).toEqual([])
 })
 
+test('a list that single sign-on withholds as a whole is told as left out, and not as a failure', async () => {
+  const github = new GitHubStandIn()
+  const { provider, connect } = await openProviderPage([github])
+  await connect('github', github.origin, github.addToken('ghp_ada', 'ada'))
+  github.addIssue('acme/app', { assignees: ['ada'] }).repository.permissions.ada = 'forbidden'
+  await provider.listAllIssues({ forceSync: true })
+  expect((await provider.getTodoReadHealth()).issues).toEqual({ github: { failure: 'incomplete' } })
+})
+
 test('twenty callers cause one sweep, and a sweep that finds nothing new announces nothing', async () => {
   const { provider, hosts, github, sweep, record, reads } = await start()
   for (let count = 0; count < 63; count++) github.addPullRequest('ada/app', { author: 'ada' })
