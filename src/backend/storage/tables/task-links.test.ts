@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PrWatchBaseline } from '#common/tasks/link-facts.ts'
 import type { LinkSnapshot } from './links.ts'
 import { matchLinearSyncedIssues } from './linked-issues.ts'
@@ -50,6 +50,26 @@ test('a task holds an item once, under one spelling of its address', () => {
     link: { identifier: '2' },
   })
   expect(links.urlsOf('u')).toEqual([])
+})
+
+test('a task keeps the time of its last work when its pull request is found', () => {
+  using links = openLinks('t')
+  const { database } = links
+  const { updatedAt } = database.getTask('t')!
+  const add = (number: number, provenance: { addedBy: 'system' | 'user' }) =>
+    database.addTaskPrLink('t', {
+      url: pull(number),
+      providerId: 'github',
+      identifier: null,
+      scopeRepoId: 'r',
+      provenance,
+    })
+  vi.useFakeTimers({ now: Date.parse(updatedAt) + 1000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(add(1, system)).toBe(true)
+  expect(database.getTask('t')).toMatchObject({ updatedAt })
+  expect(add(2, { addedBy: 'user' })).toBe(true)
+  expect(database.getTask('t')!.updatedAt > updatedAt).toBe(true)
 })
 
 const known = {

@@ -309,7 +309,8 @@ export function createTaskLinkStore(
       stateAt: bindingState && now,
     }).changes
     if (inserted === 0) return false
-    touchTask.run(now, taskId)
+    // A pull request that was found for an old task is no work on it.
+    if (binding.addedBy !== 'system') touchTask.run(now, taskId)
     if (link.kind === 'issue') {
       for (const holder of selectHolders.all(link.id)) foldMovedIssues(holder.taskId)
     }
