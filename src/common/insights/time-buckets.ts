@@ -1,4 +1,4 @@
-import type { TimeDimension } from './metrics.ts'
+import type { TimeDimension, TimeRange } from './metrics.ts'
 
 export interface TimeBucket {
   /** `YYYY-MM-DD`, for weeks that of their Monday; `YYYY-MM`; or `YYYY-MM-DD HH:00`. */
@@ -43,6 +43,16 @@ export function wallClockKey(unit: TimeDimension, wallClock: Date): string {
     case 'month':
       return day.slice(0, 7)
   }
+}
+
+/** As much time as the range has, right before it. A range of whole days has whole days before it, too. */
+export function previousRange({ from, to }: TimeRange): TimeRange {
+  const isMidnight = (time: number) => new Date(time).setHours(0, 0, 0, 0) === time
+  if (!isMidnight(from) || !isMidnight(to)) return { from: from - (to - from), to: from }
+  const start = new Date(from)
+  // Days on which clocks change are an hour shorter or longer.
+  start.setDate(start.getDate() - Math.round((to - from) / dayMs))
+  return { from: start.getTime(), to: from }
 }
 
 const dayMs = 24 * 3_600_000

@@ -34,8 +34,9 @@ export function TotalsCard({ query, period }: CardProps) {
   )
 }
 
-function Total({ label, card: { result, values = [], bucket } }: { label: string; card: MetricCardResult }) {
+function Total({ label, card }: { label: string; card: MetricCardResult }) {
   const t = useTranslation()
+  const { result, values = [], previousValues = [], bucket } = card
   if (!result) return <StatTile label={label} value={formatFigure(t, null, { unit: 'count' })} />
   const { value, previous } = result
   const before = previous?.value ?? null
@@ -53,7 +54,7 @@ function Total({ label, card: { result, values = [], bucket } }: { label: string
   return (
     <StatTile label={label} value={formatFigure(t, value, result)} rows={rows}>
       <span className={styles.change}>{change === null ? '' : percent.format(change)}</span>
-      {bucket && <Sparkline values={values} previous={(previous?.series ?? []).map((point) => point.value ?? 0)} />}
+      {bucket && <Sparkline values={values} previous={previousValues} />}
     </StatTile>
   )
 }

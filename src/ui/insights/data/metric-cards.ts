@@ -1,11 +1,18 @@
 import { hashKey, useQueries, useQuery } from '@tanstack/react-query'
-import type { MetricAnswer, MetricDescriptor, MetricRequest, TimeDimension } from '#common/insights/metrics.ts'
+import type {
+  MetricAnswer,
+  MetricDescriptor,
+  MetricRequest,
+  TimeDimension,
+  TimeRange,
+} from '#common/insights/metrics.ts'
 import { isTimeDimension } from '#common/insights/metrics.ts'
 import {
   buildInsightsQueryRequest as insightsCardPlan,
   type InsightsCard,
   type InsightsQuery,
 } from '#common/insights/query-request.ts'
+import { previousRange } from '#common/insights/time-buckets.ts'
 import { listUsageBuckets } from '#ui/agents/usage/buckets.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -24,6 +31,8 @@ export interface MetricCardResult {
   bucket?: TimeDimension
   keys?: readonly string[]
   values?: readonly number[]
+  /** The same for the earlier period, if anything was measured in it. */
+  previousValues?: readonly number[]
 }
 
 const baseResult: MetricCardResult = { dropped: [], pending: false, error: false, skipped: false }
@@ -64,8 +73,16 @@ export function useMetricCards(cards: readonly InsightsCard[], options: Insights
     const answered = { ...baseResult, dropped, pending: isPending, error: isError, ...(result && { result }) }
     const series = result && insightsCardSeries(card, result)
     if (!series) return answered
-    const keys = listUsageBuckets(options.range, series.bucket, result.timeZone)
-    return { ...answered, bucket: series.bucket, keys, values: alignSeries(series.points, keys) }
+    const keysOf = (range: TimeRange) => listUsageBuckets(range, series.bucket, result.timeZone)
+    const keys = keysOf(options.range)
+    const earlier = result.previous?.series ?? []
+    return {
+      ...answered,
+      bucket: series.bucket,
+      keys,
+      values: alignSeries(series.points, keys),
+      ...(earlier.length > 0 && { previousValues: alignSeries(earlier, keysOf(previousRange(options.range))) }),
+    }
   })
 }
 

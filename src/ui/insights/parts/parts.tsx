@@ -79,10 +79,10 @@ export function ShowAllToggle({ hidden, expanded, onToggle }: ShowAllToggleProps
 interface SparklineProps {
   values: readonly number[]
   /** Of the time before. Only its end is drawn, as long as the current line. */
-  previous?: readonly number[]
+  previous: readonly number[]
 }
 
-export function Sparkline({ values, previous = [] }: SparklineProps) {
+export function Sparkline({ values, previous }: SparklineProps) {
   const before = previous.slice(-values.length)
   const highest = Math.max(...values, ...before, 0)
   if (highest === 0 || values.length < 2) return null

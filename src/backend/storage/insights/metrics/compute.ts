@@ -8,7 +8,7 @@ import {
   type TimeDimension,
   type TimeRange,
 } from '#common/insights/metrics.ts'
-import { timeBucketOf } from '#common/insights/time-buckets.ts'
+import { previousRange, timeBucketOf } from '#common/insights/time-buckets.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import { dayMs } from '../store/retention.ts'
 import { describeCoverage } from './coverage.ts'
@@ -108,16 +108,6 @@ export function findCurrencies(definition: MetricDefinition, database: InsightsD
       where.parameters,
     )
     .map(({ currency }) => currency)
-}
-
-/** As much time as the range has, right before it. A range of whole days has whole days before it, too. */
-export function previousRange({ from, to }: TimeRange): TimeRange {
-  const isMidnight = (time: number) => new Date(time).setHours(0, 0, 0, 0) === time
-  if (!isMidnight(from) || !isMidnight(to)) return { from: from - (to - from), to: from }
-  const start = new Date(from)
-  // Days on which clocks change are an hour shorter or longer.
-  start.setDate(start.getDate() - Math.round((to - from) / dayMs))
-  return { from: start.getTime(), to: from }
 }
 
 function computeGroups(

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { MetricRequest } from '#common/insights/metrics.ts'
+import { previousRange } from '#common/insights/time-buckets.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { openInsightsDatabase } from '../database/insights-database.ts'
 import { insertion } from '../store/rows.ts'
-import { previousRange } from './compute.ts'
 import { parseMetricRequest, validateMetricRequest } from './metric-request.ts'
 import { createMetricRegistry } from './registry.ts'
 

@@ -1,6 +1,6 @@
 import type { MetricAnswer, MetricRequest, TimeRange } from '#common/insights/metrics.ts'
+import { previousRange } from '#common/insights/time-buckets.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
-import { previousRange } from '../metrics/compute.ts'
 import type { MetricDefinition } from '../metrics/registry.ts'
 import type { InsightsChange } from '../store/changes.ts'
 import { dayMs, purgeHorizonDays } from '../store/retention.ts'
