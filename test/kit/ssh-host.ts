@@ -63,6 +63,8 @@ export interface SshHostOptions {
   hasSftp?: boolean
   /** Default: `tester`. */
   homeName?: string
+  /** Of the account. Default: `/bin/sh`. */
+  shell?: string
 }
 
 const user = 'tester'
@@ -75,6 +77,7 @@ export async function startSshHost({
   settings = [],
   hasSftp = true,
   homeName = user,
+  shell = '/bin/sh',
 }: SshHostOptions = {}): Promise<SshHost> {
   const folder = temporaryFolder()
   const at = (...names: string[]) => join(folder.path, ...names)
@@ -89,7 +92,7 @@ export async function startSshHost({
   const service = ['auth', 'account', 'session', 'password'].map((kind) => `${kind} required ${matrix}\n`).join('')
   const group = `own:x:${uid}:\nroot:x:0:\n`
   writeFiles(folder.path, {
-    passwd: `${user}:x:${uid}:${uid}:Tester:${home}:/bin/sh\n`,
+    passwd: `${user}:x:${uid}:${uid}:Tester:${home}:${shell}\n`,
     'client-passwd': `${ownUid === 0 ? 'root' : user}:x:${ownUid}:${ownUid}:Client:${clientHome}:/bin/sh\n`,
     group,
     passwords: `${user}:${password}:sshd\n`,

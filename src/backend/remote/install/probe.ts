@@ -48,6 +48,8 @@ set -e
 ${buildUpdateLockPrelude(layout.updateLockFile, options)}
 wait_update_lock
 set -- $(uname -s -m)
+# What the account's shell printed at its start may lack an end.
+echo
 echo "OS=$1"
 echo "ARCH=$2"
 ${readStamp('probe_version', layout.versionFile)}

@@ -19,6 +19,9 @@ import { runSsh, startSsh, type SshOutput } from './run-ssh.ts'
 const keptErrorLength = 500
 /** Of ssh itself, which says nothing when a master connection breaks. */
 const lostConnectionCode = 255
+/** Stands between what the start files of the account's shell print and what the command answers. */
+const outputMark = 'orvane-output'
+const untilOutput = new RegExp(`^[^]*?${outputMark}\\n`)
 
 /** Runs each command through an SSH client of its own; with a control path, the master connection carries it. */
 export class SshCommandExecutor implements RemoteExecutor {
@@ -45,8 +48,10 @@ export class SshCommandExecutor implements RemoteExecutor {
     return buildSshCommandArgs(this.#config, '', [], { ...this.#dial, rawCommand })
   }
 
-  execFile(command: string, args: readonly string[], timeoutMs?: number): Promise<SshOutput> {
-    return this.#run(this.buildArgs(command, args), timeoutMs)
+  async execFile(command: string, args: readonly string[], timeoutMs?: number): Promise<SshOutput> {
+    const marked = ['-c', `echo ${outputMark}; exec "$@"`, 'sh', command, ...args]
+    const run = await this.#run(this.buildArgs('sh', marked), timeoutMs)
+    return { ...run, stdout: run.stdout.replace(untilOutput, '') }
   }
 
   execRaw(rawCommand: string, timeoutMs?: number): Promise<SshOutput> {

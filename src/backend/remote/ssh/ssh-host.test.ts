@@ -5,7 +5,13 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, expect, test, vi } from 'vitest'
 import { once } from '#common/collections/once.ts'
+import { defaultServerDirName } from '#common/remote/server-files.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { missingSshHost, startSshHost, type SshHost } from '#test/kit/ssh-host.ts'
+import { runProbe } from '../install/probe.ts'
+import { readDaemonStamps } from '../install/server-control.ts'
+import { installOn } from '../install/testing/install-on.ts'
+import { packSmallBuild } from '../install/testing/small-build.ts'
 import type { AskpassHandle } from './askpass/askpass-handle.ts'
 import { createCredentialMemory, type SshPromptAnswer, type SshPromptRequest } from './askpass/credentials.ts'
 import { connectAnswersAskpass, passwordAskpass } from './askpass/handles.ts'
@@ -61,6 +67,17 @@ test.skipIf(skipReason).each(['password', 'keyboard-interactive'] as const)(
     expect((await executor.execFile('true', [])).exitCode).toBe(255)
   },
 )
+
+test.skipIf(skipReason)('a host whose shell greets each command gets a server', async () => {
+  await using host = await openHost({ shell: '/bin/bash' })
+  // The second greeting sets the title of a terminal, and ends no line.
+  host.write('.bashrc', `echo Welcome; printf '\\033]0;host\\007'`)
+  const executor = new SshCommandExecutor({ ...host.config, sshIdentityFile: addKey(host, '') })
+  using folder = temporaryFolder()
+  const { port } = await installOn(executor, packSmallBuild(folder.path))
+  expect(await runProbe(executor, defaultServerDirName)).toMatchObject({ os: 'Linux', daemon: { port } })
+  expect(await readDaemonStamps(executor)).toMatchObject({ port })
+})
 
 test.skipIf(skipReason)('a copy that loses its connection says so', async () => {
   await using host = await openHost()
