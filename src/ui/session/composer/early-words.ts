@@ -43,9 +43,14 @@ export function holdEarlyWords(taskId: string): void {
     // The key that has started the task may still be held down.
     held.set(listener.taskId, text.trimStart())
   }
+  function press(event: MouseEvent): void {
+    // The second one of a double-click on the button that has started the task lands on whatever stands there by now.
+    if (event.detail > 1) event.preventDefault()
+    else stopListening()
+  }
   const options = { capture: true, signal: end.signal }
   window.addEventListener('keydown', take, options)
-  window.addEventListener('pointerdown', stopListening, options)
+  window.addEventListener('mousedown', press, options)
 }
 
 /** The terminal has started. Another one, which may be shown before it, must not run what was typed for it. */

@@ -1,5 +1,5 @@
 import { FolderPlus } from 'lucide-react'
-import { useRef, type ComponentProps, type ReactNode } from 'react'
+import { useRef, type ComponentProps, type MouseEvent, type ReactNode } from 'react'
 import { FitStageScope, fitPart, useFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -65,13 +65,23 @@ interface ComposerCardFooterProps {
   fitStage?: number
 }
 
+/**
+ * A press beside the buttons leaves the person where they write. The second one of a double-click on a button may be such
+ * a press, when the first has changed the composer.
+ */
+function keepFocus(event: MouseEvent): void {
+  const target = event.target as Element
+  const isInMenu = !event.currentTarget.contains(target)
+  if (!isInMenu && !target.closest('button')) event.preventDefault()
+}
+
 /** `end` is read and reached first: the button that sends stands there. */
 export function ComposerCardFooter({ start, end, fitStage }: ComposerCardFooterProps) {
   const row = useRef<HTMLDivElement>(null)
   const measured = useFitStage(row, mostCompactFooter)
   const stage = fitStage ?? measured
   return (
-    <div ref={row} className={styles.row}>
+    <div ref={row} className={styles.row} onMouseDown={keepFocus}>
       <FitStageScope stage={stage}>
         <div {...fitPart} className={mergeClassNames(styles.end, stage === mostCompactFooter && styles.wrapping)}>
           {end}

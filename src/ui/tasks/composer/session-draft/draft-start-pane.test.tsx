@@ -87,6 +87,14 @@ test('a prompt that is sent before its agent is known goes as soon as it is, and
   await expect.element(first!).toBeVisible()
 })
 
+test('whoever starts a session with a double-click can write on at once', async () => {
+  await openPane('double', { startSession: () => Promise.withResolvers<never>().promise })
+  await page.getByRole('textbox', { name: 'First message' }).fill('Mend it')
+  await page.getByRole('button', { name: 'Start session' }).dblClick()
+  await userEvent.keyboard('And test it')
+  await expect.element(page.getByRole('textbox', { name: 'Prompt', exact: true })).toHaveTextContent('And test it')
+})
+
 test.each([
   { when: 'has had a session that is archived now', more: {}, text: '' },
   { when: 'has had no session yet', more: { notStarted: true }, text: 'Mend the cart' },

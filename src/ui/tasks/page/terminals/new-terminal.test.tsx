@@ -34,7 +34,7 @@ test('keys that are meant for a new terminal open no second one, and go into no 
   const button = page.getByRole('button', { name: 'New terminal' })
   // The place has to be read first.
   await vi.waitFor(async () => {
-    await button.click()
+    await button.dblClick()
     expect(start).toHaveBeenCalled()
   })
   await userEvent.keyboard('ls{Enter}')
