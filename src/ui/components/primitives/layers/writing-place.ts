@@ -1,6 +1,8 @@
 const textFields = 'input, textarea, [contenteditable="true"]'
 const fieldOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(textFields) : null)
 
+export const isInTextField = (): boolean => fieldOf(document.activeElement) !== null
+
 /** The text field in which the person wrote, or to which they went, since they last asked the page for something. */
 let field: Element | null = null
 let focusedBefore: Element | null = null

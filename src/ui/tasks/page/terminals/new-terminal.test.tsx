@@ -44,9 +44,20 @@ test('keys that are meant for a new terminal open no second one, and go into no 
   expect(start).toHaveBeenCalledTimes(1)
   expect(takeEarlyWords('one')).toBe('ls\n\n')
 
-  await page.getByRole('textbox', { name: 'Terminal' }).click()
+  // Whoever has gone back to another terminal by then isn't taken away from it.
+  const late = Promise.withResolvers<{ terminalId: string }>()
+  start.mockReturnValueOnce(late.promise)
+  const other = page.getByRole('textbox', { name: 'Terminal' })
+  await other.click()
   await button.click()
   await vi.waitFor(() => expect(start).toHaveBeenCalledTimes(2))
+  await other.click()
+  late.resolve({ terminalId: 'late' })
+  await vi.waitFor(async () => {
+    await button.click()
+    expect(start).toHaveBeenCalledTimes(3)
+  })
+  await vi.waitFor(() => expect(onStarted.mock.calls).toEqual([['one'], ['one']]))
 })
 
 test.each(['command', 'terminal'])(

@@ -1,8 +1,9 @@
 import { useRef, useState, type ReactNode } from 'react'
 import type { CommandRunRequest } from '#common/repositories/commands.ts'
+import { isInTextField } from '#ui/components/primitives/layers/writing-place.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { holdEarlyWords, newTerminalOf } from '#ui/session/composer/early-words.ts'
+import { holdEarlyWords, isWritingOn, newTerminalOf } from '#ui/session/composer/early-words.ts'
 import { useStartRepoCommand, useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 import { useSessionPlaces } from '#ui/session/workspace/sources/session-places.ts'
 import { TerminalPlaceMenu } from './terminal-place-menu.tsx'
@@ -33,6 +34,8 @@ export function useNewTerminal(
     isOpening.current = false
   }
   const { mutate: start } = useStartTerminal((terminalId) => {
+    // Whoever writes elsewhere by now goes on there, and finds the terminal in the list.
+    if (!isWritingOn() && isInTextField()) return endOpening()
     onStarted(terminalId)
     for (const event of ['focusin', 'pointerdown']) {
       document.addEventListener(event, endOpening, { once: true, capture: true })
