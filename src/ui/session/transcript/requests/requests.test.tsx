@@ -109,19 +109,17 @@ test('a plan that the agent holds for review is answered below it', async () => 
   await expect.element(button('Keep planning')).not.toHaveAttribute('aria-disabled')
 })
 
-test('a plan that was turned down says why', async () => {
-  const content = [{ type: 'content', content: { type: 'text', text: 'You are not in plan mode.' } }] as const
-  await show([
-    callOf({
-      toolCallId: 'plan',
-      kind: 'switch_mode',
-      rawInput: { plan: 'Count items' },
-      status: 'failed',
-      content: [...content],
-    }),
-  ])
+test('a plan that was turned down says why, unless the person did it', async () => {
+  const call = { toolCallId: 'plan', kind: 'switch_mode', rawInput: { plan: 'Count items' } } as const
+  const content = [{ type: 'content', content: { type: 'text', text: 'STOP what you are doing.' } }] as const
+  const plan = callOf({ ...call, status: 'failed', content: [...content] })
+  const { rerender } = await show([plan])
   await expect.element(page.getByText('Count items')).toBeVisible()
-  await expect.element(page.getByText('You are not in plan mode.')).toBeVisible()
+  await expect.element(page.getByText('STOP what you are doing.')).toBeVisible()
+  const denied = requestOf(call, { resolved: true, selectedOptionId: 'no' })
+  await rerender(<TestTranscript entries={[plan, denied]} />)
+  await expect.element(page.getByText('Denied')).toBeVisible()
+  expect(page.getByText('STOP what you are doing.').elements()).toEqual([])
 })
 
 test('a section that the search opens stays open, and can be closed', async () => {

@@ -37,7 +37,8 @@ export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]):
     const call = calls.get(request.toolCall.toolCallId)
     if (!call) continue
     const { toolCallId } = call
-    switch (toolCallPresentationKind(call)) {
+    const kind = toolCallPresentationKind(call)
+    switch (kind) {
       case 'subagent-child': {
         const parent = calls.get(call.parentToolCallId ?? '')
         if (!parent || !hasOwnThread(parent)) continue
@@ -53,13 +54,16 @@ export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]):
         // Of several at once, an earlier one shows again when the last is answered.
         if (!request.resolved) pending.set(toolCallId, request)
         break
+      case 'plan':
+        break
       default:
         continue
     }
     // An agent may ask again for a call: what it asked last counts.
     if (isDenied(request)) denied.set(toolCallId, request)
     else denied.delete(toolCallId)
-    superseded.add(request.id)
+    // The answer to a plan has a row of its own.
+    if (kind !== 'plan') superseded.add(request.id)
     firstUsed ??= request
   }
   if (!firstUsed) return noPermissions

@@ -7,6 +7,7 @@ import { PlanOfferContext } from '#ui/session/plan/open-plan.ts'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import { Task, TaskContent, TaskTrigger } from '#ui/session/transcript/rows/elements/task.tsx'
 import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
+import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
@@ -20,7 +21,9 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const offer = use(PlanOfferContext)
   const plan = planTextOfToolCall(call)
-  const refusal = call.status === 'failed' && outputOf(call)
+  // What the person has answered stands in the row of that permission, in place of what the agent was told of it.
+  const isDenied = useTranscriptScope().permissions.deniedByToolCallId.has(call.toolCallId)
+  const refusal = call.status === 'failed' && !isDenied && outputOf(call)
   const [isOpen, setOpen, segment] = useSectionOpenState(call.id, { defaultOpen: true })
   return (
     <Task open={isOpen} onOpenChange={setOpen}>
