@@ -174,7 +174,7 @@ function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, childre
           {children}
           <SessionHookHealth session={session} />
           <TerminalPermission session={session} focusNext={focusTerminal} />
-          <ProgramStatus terminalId={session.terminalId} />
+          <ProgramStatus session={session} />
           {account.name && (
             <HideFromStage at={1}>
               <span data-limited={account.limited || undefined} className={styles.account}>
@@ -199,7 +199,7 @@ function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, childre
 }
 
 /** What the program itself says of its work, for those that do. */
-function ProgramStatus({ terminalId = '' }: { terminalId: string | undefined }) {
+function ProgramStatus({ session: { pendingRequests = [], terminalId = '' } }: { session: SessionRecord }) {
   const client = useBackendClient()
   const now = useNow()
   const { data: headline } = useQuery({
@@ -211,7 +211,9 @@ function ProgramStatus({ terminalId = '' }: { terminalId: string | undefined }) 
     enabled: headline !== undefined,
   })
   const summary = summarizeProgramStatus(records, headline)
-  if (!summary) return null
+  // Programs call a plan a permission, too. The session's own state says what it waits for.
+  const isAsked = summary?.headline.state === 'blocked' && pendingRequests.length > 0
+  if (!summary || isAsked) return null
   return (
     <Tooltip>
       <TooltipTrigger className={styles.program}>
