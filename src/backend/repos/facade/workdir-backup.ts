@@ -42,8 +42,8 @@ export async function createWorkdirBackup(
   const [announced, deleted] = [await listUnstaged('A'), await listUnstaged('D')]
   // Git writes no tree with conflicts: the files are kept as they stand.
   const conflicted = withConflicts ? await listUnstaged('U') : []
-  const untracked = [...(await listUntrackedFiles(port, reading)), ...announced, ...conflicted]
-  if (untracked.length + deleted.length === 0)
+  const untracked = [...(await listUntrackedFiles(port, reading)), ...announced]
+  if (untracked.length + deleted.length + conflicted.length === 0)
     return (await port.exec(['stash', 'create'], { signal })).trim() || undefined
 
   const edited = await listUnstaged('MT')
@@ -55,14 +55,17 @@ export async function createWorkdirBackup(
       (await port.exec(args, { signal, env: { ...backupAuthor, GIT_INDEX_FILE: index }, stdin })).trim()
     const update = (paths: readonly string[], ...how: string[]) =>
       run(['update-index', ...how, '-z', '--stdin'], latinNames(paths))
-    await update(deleted, '--force-remove')
-    // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup; with `--replace`, nor does one that
-    // stands where a tracked folder was.
-    await update(untracked, '--add', '--remove', '--replace')
     // What follows is `stash create`, which fails where a link stands in a tracked folder's place.
     const commit = async (message: string, ...parents: string[]) =>
       run(['commit-tree', await run(['write-tree']), ...parents.flatMap((parent) => ['-p', parent]), '-m', message])
+    // With `--remove`, a file that vanished meanwhile doesn't fail the whole backup; with `--replace`, nor does one that
+    // stands where a tracked folder was.
+    const add = (paths: readonly string[]) => update(paths, '--add', '--remove', '--replace')
+    await add(conflicted)
+    // Before the deleted files leave the index: what was staged of them is nowhere else.
     const staged = await commit('Index of a backup', 'HEAD')
+    await update(deleted, '--force-remove')
+    await add(untracked)
     await update(edited, '--remove')
     return await commit('Backup of uncommitted changes', 'HEAD', staged)
   } finally {

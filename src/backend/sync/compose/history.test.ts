@@ -128,6 +128,17 @@ test('a composed file comes back also where git shows no untracked files', async
   expect(readFileSync(join(repository.path, 'draft'), 'utf8')).toBe('mine\n')
 })
 
+test('what was staged before its file was deleted comes back staged', async () => {
+  const { repository, apply, undo, state } = await openComposition({ a: '1\n', b: '1\n', c: '1\n' })
+  writeFiles(repository.path, { a: '2\n', c: '2\n', draft: 'mine\n' })
+  await repository.git('add', 'a', 'draft')
+  for (const name of ['a', 'b', 'draft']) rmSync(join(repository.path, name))
+  const { undoId } = await apply({ type: 'head' })
+  expect((await undo(undoId)).warnings).toEqual([])
+  expect(await state()).toBe('## main\nMD a\n D b\n M c\nAD draft')
+  expect(await repository.git('show', ':a', ':draft')).toBe('2\nmine')
+})
+
 test('uncommitted changes become commits without a file being touched, and come back', async () => {
   const { repository, apply, undo, log, state } = await openComposition({ a: '1\n', b: '1\n' })
   writeFiles(repository.path, { a: '2\n', b: '2\n', c: 'new\n' })

@@ -1,5 +1,5 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import { pathspecBatches, pathspecInput } from '#backend/git/process/safe-arguments.ts'
 import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
@@ -177,6 +177,7 @@ export async function applyUndoManifest({
         }
         await git.exec(['stash', 'apply', backup])
         await git.exec(['reset', '--quiet'])
+        await restageDeleted(git, backup)
       },
       `Could not restore working directory from backup (stash ${shortSha(backup)}). The stash object is preserved — you can apply it manually with: git stash apply ${backup}`,
     )
@@ -192,6 +193,21 @@ export async function applyUndoManifest({
 async function findIgnoredInTheWay(git: SyncGitPort, backup: string): Promise<string | undefined> {
   const list = ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', backup, '--']
   return findUntrackedInTheWay((args) => git.exec(args), splitNul(await git.exec(list)))
+}
+
+/** What was staged of a file before it was deleted is only in the index. */
+async function restageDeleted(git: SyncGitPort, backup: string): Promise<void> {
+  const list = async (filter: string, from: string, to: string) =>
+    splitNul(
+      await git.exec(['diff', '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', from, to, '--'], {
+        encoding: 'latin1',
+      }),
+    )
+  const staged = new Set(await list('d', `${backup}^`, `${backup}^2`))
+  const paths = (await list('D', `${backup}^2`, backup)).filter((path) => staged.has(path))
+  if (paths.length === 0) return
+  const { args, stdin } = pathspecInput(paths)
+  await git.exec(['restore', '--staged', `--source=${backup}^2`, ...args], { stdin: Buffer.from(stdin, 'latin1') })
 }
 
 type Tips = ReadonlyMap<string, string | null>
