@@ -20,6 +20,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSessionRosterSelect } from '#ui/session/data/roster.ts'
 import type { SessionPane } from '#ui/session/view/session-pane.ts'
 import { useElementWidth } from '#ui/shell/hooks/use-element-width.ts'
+import { useDeletedWhileWriting } from '#ui/tasks/dialogs/cleanup/use-deleted-while-writing.ts'
 import { StartingStagePanel } from '#ui/tasks/launch/stage/starting-stage-panel.tsx'
 import { contextMenuParts, dropdownMenuParts, type MenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { SessionWorkspace } from '#ui/tasks/page/content/session-workspace.tsx'
@@ -86,6 +87,7 @@ export function DashboardPreviewColumn({ task, panels, compact }: PreviewColumnP
     [taskId],
   )
   const { data: all } = useSessionRosterSelect(taskId, true, ofTask)
+  useDeletedWhileWriting(task, all)
   const { sessions, shown } = usePreviewSessionChoice(taskId, all ?? none)
   const place = useMemo(() => ({ viewKey, itemId: taskId }), [taskId])
   const pane = useItemPreview(place)

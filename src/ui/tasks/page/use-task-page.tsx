@@ -8,6 +8,7 @@ import type { SessionPane } from '#ui/session/view/session-pane.ts'
 import { useLauncherStartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
 import { newSessionFromSourceRequest } from '#ui/session/workspace/sources/new-session-from-source.ts'
 import { useQueuedNewSessionFromSource } from '#ui/session/workspace/sources/use-new-session-from-source.ts'
+import { useDeletedWhileWriting } from '#ui/tasks/dialogs/cleanup/use-deleted-while-writing.ts'
 import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
 import type { TaskContents } from './data/task-contents.ts'
 import { continuationDraftPreview, nextDraftPreview } from './entry/new-session-draft.ts'
@@ -82,6 +83,7 @@ export function useTaskPage(options: TaskPageOptions): UsedTaskPage {
     const isShown = shownAs.some((selection) => tabs.isOpen(selectionKey(selection)))
     return () => isShown && steady.sessionPane.onRestored(sessionId)
   })
+  useDeletedWhileWriting(task, contents.sessions)
   useArchivedWhileWriting(
     contents,
     (sessionId) => void sessionActions.restore(sessionId, () => steady.sessionPane.onRestored(sessionId)),

@@ -3,6 +3,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { taskAction } from '#ui/tasks/data/task-action.ts'
 import { putCachedTask } from '#ui/tasks/data/tasks.ts'
+import { noteDeletedHere } from './use-deleted-while-writing.ts'
 
 interface Retirement {
   taskIds: string[]
@@ -15,9 +16,10 @@ const useArchiveTasks = taskAction(
   { succeeded: ({ tasks }, _variables, { queryClient }) => tasks.forEach((task) => putCachedTask(queryClient, task)) },
 )
 
-const useDeleteTasks = taskAction('taskAction.failed.delete', ({ app }, { taskIds, options }: Retirement) =>
-  app.deleteTasks(taskIds, options),
-)
+const useDeleteTasks = taskAction('taskAction.failed.delete', ({ app }, { taskIds, options }: Retirement) => {
+  noteDeletedHere(taskIds)
+  return app.deleteTasks(taskIds, options)
+})
 
 /** Archives or deletes tasks together. `run` answers whether all of them went; each that did not is told of. */
 export function useRetireTasks(operation: 'archive' | 'delete') {
