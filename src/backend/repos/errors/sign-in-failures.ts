@@ -14,6 +14,13 @@ export function recognizeCredentialPromptFailure(text: string): GitCommandError 
   )
 }
 
+/** For a host that the person has connected: git only knows that it has no sign-in of its own. */
+export const refusedTokenFailure = (): GitCommandError =>
+  new GitCommandError(
+    'AUTH_FAILURE',
+    'The token that this host is connected with was refused, or may not use this repository, and git has no sign-in of its own. Look at the connection in the settings under Integrations, then try again.',
+  )
+
 export function recognizeUnansweredSignIn(error: unknown): GitCommandError | undefined {
   const stderr = failureOutput(error).stderr || errorMessage(error)
   if (!stderr.includes(unansweredSignInMark)) return undefined

@@ -92,12 +92,12 @@ test.each([
     /denied to ada/,
   ],
   ['! [remote rejected] (refusing to allow a token to update a workflow without `workflow` scope)', /`workflow` scope/],
-  ["fatal: Authentication failed for 'https://github.com/'", /could not read Username/],
-])('who has no other sign-in is told by the host what the token lacks: %s', async (refusal, told) => {
+  ["fatal: Authentication failed for 'https://github.com/'", /token .* was refused/],
+])('who has no other sign-in is told what is wrong with the token: %s', async (refusal, told) => {
   using folder = temporaryFolder()
   const answers = [refusal, "fatal: could not read Username for 'https://github.com': terminal prompts disabled"]
   const pushing = accessWithToken({}).withAddress('https://github.com/ada/app.git', folder.path, 'user', async () => {
     throw Object.assign(new Error('git failed'), { stderr: answers.shift() })
   })
-  await expect(pushing).rejects.toMatchObject({ stderr: expect.stringMatching(told) })
+  await expect(pushing).rejects.toSatisfy(({ message, stderr }) => told.test(`${message} ${stderr}`))
 })

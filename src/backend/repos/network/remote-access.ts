@@ -8,6 +8,7 @@ import {
   readAccessOutput,
   recognizeCredentialPromptFailure,
   recognizeUnansweredSignIn,
+  refusedTokenFailure,
 } from '../errors/sign-in-failures.ts'
 import type { Environment } from '../facade/config-environment.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
@@ -106,8 +107,9 @@ export function createRemoteAccess({
       // The token has run out, or may do less than the person: git signs in as it would in a terminal.
       logger.info('a git host refused the provider credential; git signs in by itself', { path })
       return run(undefined, intent).catch((err: unknown) => {
-        const hadNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
-        throw hadNone && lackedRight.test(outputOf(failure)) ? failure : err
+        const hasNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
+        if (!hasNone) throw err
+        throw lackedRight.test(outputOf(failure)) ? failure : refusedTokenFailure()
       })
     }
   }
