@@ -26,7 +26,8 @@ export const gitDialogs = {
   'githubIssues.deleted': 'Issue deleted',
   'githubIssues.maybeApplied': 'GitHub did not confirm the change. Look at the issue before you try again.',
   'githubIssues.unsupported': 'GitHub does not allow that for this issue.',
-  'githubIssues.noConnection': 'Choose a connected GitHub account.',
+  'githubIssues.noConnection':
+    'GitHub refused this account, or it is no longer connected. Look at it in the settings under Integrations.',
   'githubIssues.forbidden': 'This account may not do that in the repository.',
   'githubIssues.notFound': 'The issue was not found with this account. It may have been moved or deleted.',
   'githubIssues.invalidInput': 'GitHub did not accept the change.',
@@ -76,7 +77,8 @@ export const gitDialogs = {
   'githubPullRequests.failure.outcomeUnknown':
     'GitHub did not confirm the change. Look at the pull request before you try again.',
   'githubPullRequests.failure.forbidden': 'This account may not do that in the repository.',
-  'githubPullRequests.failure.noConnection': 'Choose a connected GitHub account.',
+  'githubPullRequests.failure.noConnection':
+    'GitHub refused this account, or it is no longer connected. Look at it in the settings under Integrations.',
   'githubPullRequests.failure.rateLimit': 'GitHub takes no more requests of this account for now. Try again later.',
   'githubPullRequests.failure.unknown': 'GitHub could not be reached. Try again.',
   'githubPullRequests.failure.headChanged': 'New commits were pushed since you looked. Look at them before you merge.',

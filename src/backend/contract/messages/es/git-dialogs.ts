@@ -26,7 +26,8 @@ export const gitDialogs: TranslationOf<typeof english> = {
   'githubIssues.deleted': 'Incidencia eliminada',
   'githubIssues.maybeApplied': 'GitHub no confirmó el cambio. Mira la incidencia antes de intentarlo de nuevo.',
   'githubIssues.unsupported': 'GitHub no permite eso con esta incidencia.',
-  'githubIssues.noConnection': 'Elige una cuenta de GitHub conectada.',
+  'githubIssues.noConnection':
+    'GitHub ha rechazado esta cuenta, o ya no está conectada. Revísala en los ajustes, en Integraciones.',
   'githubIssues.forbidden': 'Esta cuenta no puede hacer eso en el repositorio.',
   'githubIssues.notFound': 'No se encontró la incidencia con esta cuenta. Quizá se movió o se eliminó.',
   'githubIssues.invalidInput': 'GitHub no aceptó el cambio.',
@@ -76,7 +77,8 @@ export const gitDialogs: TranslationOf<typeof english> = {
   'githubPullRequests.failure.outcomeUnknown':
     'GitHub no confirmó el cambio. Mira la pull request antes de intentarlo de nuevo.',
   'githubPullRequests.failure.forbidden': 'Esta cuenta no puede hacer eso en el repositorio.',
-  'githubPullRequests.failure.noConnection': 'Elige una cuenta de GitHub conectada.',
+  'githubPullRequests.failure.noConnection':
+    'GitHub ha rechazado esta cuenta, o ya no está conectada. Revísala en los ajustes, en Integraciones.',
   'githubPullRequests.failure.rateLimit':
     'GitHub no acepta por ahora más peticiones de esta cuenta. Inténtalo más tarde.',
   'githubPullRequests.failure.unknown': 'No se pudo contactar con GitHub. Inténtalo de nuevo.',
