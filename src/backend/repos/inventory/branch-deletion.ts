@@ -16,26 +16,47 @@ import { operationById, type InventoryParts } from './parts.ts'
 
 /** Whoever deletes a branch waits no longer for what its remote says of it. */
 const askBudgetMs = 10_000
-/** For this long after that, the next branches don't wait for it at all: new worktrees wait for them. */
-const silenceMs = 60_000
+const listingLifetimeMs = 60_000
+
+/** What a remote said of its branches. Those that are deleted together ask it once, since new worktrees wait for them. */
+interface RemoteListing {
+  askedAt: number
+  /** Commits by full ref. Fails once the remote has taken too long, until it answers after all. */
+  tips: Promise<ReadonlyMap<string, string>>
+  /** The fetch of what else the remote has by now. */
+  merged?: Promise<unknown>
+}
 
 /** Deleting branches behind guards that refuse to lose work. */
 export function createBranchDeletion(
   parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>,
   checkLanded: ReturnType<typeof createLandedCheck>,
 ) {
-  /** By repository and remote: when somebody last waited for an answer in vain. */
-  const silentAt = new Map<string, number>()
+  /** By repository and remote. */
+  const listings = new Map<string, RemoteListing>()
 
   const fetch = (repo: RepositoryHandle, remote: string, refspecs: string[]) =>
     parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
 
-  async function askFor(refspec: string, repo: RepositoryHandle, remote: string): Promise<void> {
+  async function listTips(repo: RepositoryHandle, remote: string): Promise<ReadonlyMap<string, string>> {
+    const { stdout } = await parts.remoteAccess.withRemote(repo, remote, 'unattended', ({ env, timeout }) =>
+      runGit(parts.lib, repo.path, ['ls-remote', '--heads', '--refs', '--', remote], { env, timeout }),
+    )
+    return new Map([...stdout.matchAll(/^(\S+)\t(.+)$/gm)].map(([, sha, ref]) => [ref!, sha!]))
+  }
+
+  function listRemote(repo: RepositoryHandle, remote: string): RemoteListing {
     const key = JSON.stringify([repo.path, remote])
-    if (Date.now() - (silentAt.get(key) ?? 0) < silenceMs) throw new Error(`${remote} has not answered lately`)
-    const expiry = new AbortController()
-    expiry.signal.addEventListener('abort', () => silentAt.set(key, Date.now()))
-    await withTimeout(fetch(repo, remote, [refspec]), askBudgetMs, expiry)
+    const known = listings.get(key)
+    if (known && Date.now() - known.askedAt < listingLifetimeMs) return known
+    const answer = listTips(repo, remote)
+    const listing: RemoteListing = { askedAt: Date.now(), tips: withTimeout(answer, askBudgetMs) }
+    listings.set(key, listing)
+    answer.then(
+      () => (listing.tips = answer),
+      () => listings.delete(key),
+    )
+    return listing
   }
 
   async function refuseBase(repo: RepositoryHandle, branch: string) {
@@ -56,18 +77,24 @@ export function createBranchDeletion(
     if (await isElsewhere()) return
 
     const isHeldBy = async (ref: string) => (await checkLanded(repo, branch.refName, ref))?.landed === true
-    const trackingRef = remotesPrefix + tracked
+    const [ref, trackingRef] = [headsPrefix + remoteBranch, remotesPrefix + tracked]
+    const listing = listRemote(repo, remote)
     try {
-      await askFor(`+${headsPrefix}${remoteBranch}:${trackingRef}`, repo, remote)
-      if (await isHeldBy(trackingRef)) return
-    } catch (err) {
+      const tip = (await listing.tips).get(ref)
+      if (tip !== undefined) {
+        const isFetched = tip === (await repo.refs.validateReference(trackingRef, { force: true }))
+        if (!isFetched) await withTimeout(fetch(repo, remote, [`+${ref}:${trackingRef}`]), askBudgetMs)
+        if (await isHeldBy(trackingRef)) return
+      }
+    } catch {
       // A remote that can't be asked keeps nobody from deleting.
-      if (!(err instanceof GitCommandError && /couldn't find remote ref/.test(err.stderr ?? ''))) return
-      // Hosts delete a branch once they have merged it. That all of it takes long doesn't make the remote a silent one.
-      await waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(
-        degradeTo(undefined, 'fetching what was merged'),
-      )
+      return
     }
+    // Hosts delete a branch once they have merged it.
+    listing.merged ??= waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(
+      degradeTo(undefined, 'fetching what was merged'),
+    )
+    await listing.merged
     if ((await isElsewhere()) || (await isHeldBy(base.ref))) return
     throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${remote} lacks commits of it`)
   }

@@ -277,24 +277,35 @@ test.each([{}, { force: true, unlessLost: true }])(
   },
 )
 
-test('of several branches that are deleted, only one waits for a remote that does not answer', async () => {
-  const { git, repoId, repository, folder } = await openWithRemote()
-  for (const branch of ['one', 'two']) {
+test('branches that are deleted together ask their remote once, and its answer counts however late it comes', async () => {
+  const { git, repoId, repository, remote, folder } = await openWithRemote()
+  for (const branch of ['one', 'two', 'gone', 'three']) {
     await repository.addBranch(branch, { [branch]: 'work' })
     await repository.git('push', '--set-upstream', 'origin', branch)
   }
+  using colleague = await cloneRepository(remote)
+  await colleague.git('push', 'origin', ':gone')
   const [asked, mayEnd] = [join(folder, 'asked'), join(folder, 'end')]
   const silence = `echo >> '${asked}'; while [ ! -e '${mayEnd}' ]; do sleep 0.05; done; git-upload-pack`
   await repository.git('config', 'remote.origin.uploadpack', silence)
+  const remove = (branch: string) => outcomeOf(git.deleteLocalBranch(repoId, branch))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const first = outcomeOf(git.deleteLocalBranch(repoId, 'one'))
+  const first = remove('one')
   await vi.waitFor(() => expect(existsSync(asked)).toBe(true), { timeout: 10_000 })
   vi.advanceTimersByTime(10_000)
   vi.useRealTimers()
-  expect([await first, await outcomeOf(git.deleteLocalBranch(repoId, 'two'))]).toEqual(['ok', 'ok'])
+  expect([await first, await remove('two')]).toEqual(['ok', 'ok'])
   expect(readFileSync(asked, 'utf8')).toBe('\n')
+
   writeFileSync(mayEnd, '')
+  const removeGone = async () => {
+    if (!(await repository.git('branch', '--list', 'gone'))) await repository.git('branch', 'gone', 'origin/gone')
+    return remove('gone')
+  }
+  await expect.poll(removeGone, { timeout: 20_000 }).toBe('BRANCH_NOT_MERGED')
+  const before = readFileSync(asked, 'utf8')
+  expect([await remove('three'), readFileSync(asked, 'utf8')]).toEqual(['ok', before])
 })
 
 test('a remote that takes long to send all that was merged is still asked about the next branch', async () => {
