@@ -32,7 +32,7 @@ async function hold(): Promise<void> {
   if (process.platform === 'win32') switchCtrlCOn()
   const { Orbiter } = await import('./orbiter.ts')
   const orbiter = await Orbiter.open(JSON.parse(await text(process.stdin)) as OrbiterSettings)
-  process.on('SIGTERM', () => orbiter.stop()).on('SIGINT', () => orbiter.stop())
+  process.on('SIGTERM', () => orbiter.stopUnheard()).on('SIGINT', () => orbiter.stopUnheard())
   // A fault of this program must not cost the life of the agent that it holds.
   process.on('uncaughtException', (err) => log('went on after a fault', err))
   process.stdout.on('error', () => {}).write(`${orbiterReadyLine}\n`)

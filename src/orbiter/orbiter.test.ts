@@ -60,6 +60,16 @@ test('a stop ends all that the program started, also what left its process group
   expect(alive).toEqual([false, false, false, false])
 })
 
+test('a back end hears of no end of the program when the computer shuts down and ends everything', async () => {
+  await using orbiter = await startOrbiter()
+  const connection = await orbiter.connect()
+  const { agentPid } = await connection.spawn(launchOf('sleep', '300'))
+  await replay(connection)
+  const report = connection.read()
+  for (const pid of [orbiter.pid, agentPid!]) process.kill(pid, 'SIGTERM')
+  await expect(report).rejects.toThrow()
+})
+
 test('of a program that has ended, a stop ends what it has left, and nobody who got its number', async () => {
   await using stranger = await startProgram({ command: 'sleep', args: ['305'] })
   const reused = { pid: stranger.pid, hasExited: true }

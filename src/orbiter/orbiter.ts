@@ -72,6 +72,15 @@ export class Orbiter {
       .finally(() => process.exit())
   }
 
+  /**
+   * For a signal, which everything gets at once when the computer shuts down. The program's end is no failure of its own
+   * then, and the back end, which is about to end as well, must not note it as one.
+   */
+  stopUnheard(): void {
+    this.#link?.follow(() => undefined)
+    this.stop()
+  }
+
   async #endProgram(): Promise<void> {
     // A program that is being started would be left behind.
     await this.#spawning
