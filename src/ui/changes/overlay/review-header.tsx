@@ -108,7 +108,7 @@ export function ReviewHeader(props: ReviewHeaderProps) {
   const saving = props.isSaving ? { disabled: true, title: t('changesOverlay.fileView.waitForSave') } : {}
   const isAllShown = shown.length === rows.length
   const sum = (pick: (row: DiffSummaryFile) => number | undefined) =>
-    shown.reduce((total, row) => total + (pick(row) ?? 0), 0)
+    rows.reduce((total, row) => total + (pick(row) ?? 0), 0)
   const isAllCollapsed = shown.length > 0 && shown.every(({ path }) => collapsed.has(path))
   const picked = scope.kind === 'commits' ? (scope.pick ? undefined : 'commits') : scope.kind
   return (
