@@ -1,5 +1,6 @@
-import { waitWithTimeout } from '#common/async/cancellation.ts'
+import { withTimeout } from '#common/async/cancellation.ts'
 import type { SyncResolution } from '#common/git/branch-sync.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
@@ -79,9 +80,18 @@ export const createSyncServiceForTools =
       },
       async run(request) {
         // Else a branch would pass for up to date with what its target was at the last fetch.
-        await waitWithTimeout(git.fetch(path, 'unattended'), maxFetchWaitMs).catch(() => {})
+        const fetchFailure = await withTimeout(git.fetch(path, 'unattended'), maxFetchWaitMs).then(
+          () => undefined,
+          errorMessage,
+        )
         const result = await service.run({ ...request, ai: true, caller: unattendedCaller })
-        return { ...result, resolutions: withoutLines(result.resolutions) }
+        return {
+          ...result,
+          ...(fetchFailure !== undefined && {
+            fetchError: `Nothing could be fetched before the update, so its target may have newer commits: ${fetchFailure}`,
+          }),
+          resolutions: withoutLines(result.resolutions),
+        }
       },
     }
   }

@@ -354,7 +354,7 @@ test('an update that applies itself does so also where its target got more commi
   expect(await repository.git('log', '--format=%s', 'topic..main')).toBe('Next')
 })
 
-test('an agent’s update goes on without a remote that does not answer', async () => {
+test('an agent’s update goes on without a remote that does not answer, and says so', async () => {
   const { root, repository, path } = await openTopic()
   const started = join(path, '.git/started')
   await repository.git(
@@ -376,7 +376,7 @@ test('an agent’s update goes on without a remote that does not answer', async 
   await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 10_000 })
   vi.advanceTimersByTime(15_000)
   vi.useRealTimers()
-  expect(await update).toMatchObject({ status: 'synced' })
+  expect(await update).toMatchObject({ status: 'synced', fetchError: expect.stringContaining('newer commits') })
 })
 
 test('a run can be stopped, and a worktree that an apply left behind catches up', async () => {
