@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { writeFiles } from './kit/folders.ts'
@@ -99,6 +99,23 @@ test('an update is pushed and taken back, and never over what somebody else push
   await area.getByRole('button', { name: 'Push ↑' }).click()
   await expect.poll(onRemote, { timeout: 120_000 }).toBe(more)
 }, 900_000)
+
+test('a branch is not called up to date while its remote can’t be reached', async () => {
+  using repository = await createRepository({ base: '1\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ 'topic.txt': 'topic\n' }, 'Topic')
+  const remote = await repository.addRemote()
+  renameSync(remote, `${remote}-away`)
+  await using shown = await openArea(repository, 'unreachable')
+  const { area, picture } = shown
+  await area.getByText('Unable to fetch').first().waitFor()
+  await picture('offline')
+  expect(await area.getByText('Up to date').count()).toBe(0)
+  renameSync(`${remote}-away`, remote)
+  await area.getByRole('button', { name: /^Asks / }).click()
+  await area.getByText('Up to date').first().waitFor()
+  expect(await area.getByText('Unable to fetch').count()).toBe(0)
+}, 300_000)
 
 test('the notice of a refused push leaves the way to the next try free', async () => {
   using repository = await createRepository({ base: '1\n' })

@@ -25,6 +25,9 @@ const fetchRecords = createPageValue<FetchRecords>(new Map())
 const remember = (changed: readonly (readonly [repoId: string, record: FetchRecord])[]) =>
   fetchRecords.set(new Map([...fetchRecords.read(), ...changed]))
 
+/** The person has fetched it by another way. */
+export const noteFetched = (repoId: string): void => remember([[repoId, { at: Date.now() }]])
+
 /** Fetches what is due, and answers everything there is to wait for. */
 export function fetchDueRemotes(
   git: Pick<BackendClient['git'], 'fetchRepoRemotes'>,

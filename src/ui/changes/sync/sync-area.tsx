@@ -76,7 +76,7 @@ function LoadedSyncArea(props: LoadedProps) {
   const ownPullRequests = useOwnPullRequests(worktree, props.taskId)
   // Also where nothing is left to do: that holds only for what is known of the remote.
   const remoteFetch = useRepositoryRemoteFetch([repoId], () => {})
-  const actions = useSyncActions(path, status, detection)
+  const actions = useSyncActions(worktree, status, detection)
   const operations = useOperationActions(path)
   const update = useUpdateRequests(worktree.worktreeId)
   const [isRenaming, setRenaming] = useState(false)
@@ -147,6 +147,7 @@ function LoadedSyncArea(props: LoadedProps) {
             <TargetRow
               path={path}
               target={summary.mergeTarget}
+              isFetched={remoteFetch.failures.length === 0}
               onSeeIncoming={onSeeIncoming}
               onUpdate={() => (update.operation === null ? openUpdate(false) : update.close())}
               isOpen={update.operation !== null}

@@ -78,7 +78,7 @@ interface RemoteRowProps {
 export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowProps) {
   const t = useTranslation()
   const now = useNow()
-  const { checkedAt, fetching, fetch } = remoteFetch
+  const { checkedAt, failures, fetching, fetch } = remoteFetch
   const { hasNoRemote, remotes, remote, tips } = actions
   const { upstream, goneUpstream, next } = remote
   const isPushedBelow = isUpdating && !actions.hasLeftUpdate && (next === 'push' || next === 'force-push')
@@ -99,7 +99,7 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
           ? t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
           : t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished'))
       }
-      detail={remoteDetail(t, actions)}
+      detail={remoteDetail(t, actions, failures.length === 0)}
       actions={
         <>
           {remotes.length > 0 && (
@@ -120,6 +120,10 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
   )
 }
 
+/** After a failed fetch nobody knows whether there is something new. */
+const levelText = (t: Translator, isFetched: boolean): string =>
+  t(isFetched ? 'worktreeTab.sync.upToDateShort' : 'sync.failed.fetch')
+
 const workingTexts = {
   fetch: 'worktreeTab.sync.fetching',
   pull: 'worktreeTab.sync.pulling',
@@ -129,7 +133,7 @@ const workingTexts = {
 } as const satisfies Record<SyncAction, PlainMessageKey>
 
 /** What goes on between the branch and its remote, or else what parts them. */
-function remoteDetail(t: Translator, { remote, stateOf }: SyncActions): string | undefined {
+function remoteDetail(t: Translator, { remote, stateOf }: SyncActions, isFetched: boolean): string | undefined {
   const { upstream, ahead, behind } = remote
   const running = (Object.keys(workingTexts) as SyncAction[]).find((action) => stateOf(action) === 'loading')
   if (running) return t(workingTexts[running])
@@ -138,7 +142,7 @@ function remoteDetail(t: Translator, { remote, stateOf }: SyncActions): string |
     ahead > 0 && t('worktreeTab.sync.ahead', { count: ahead }),
     behind > 0 && t('worktreeTab.sync.behind', { count: behind }),
   ].filter(Boolean)
-  return parted.length > 0 ? parted.join(' · ') : t('worktreeTab.sync.upToDateShort')
+  return parted.length > 0 ? parted.join(' · ') : levelText(t, isFetched)
 }
 
 /** The one thing that brings branch and remote together, if they aren't. */
@@ -179,6 +183,7 @@ export function NextRemoteStep({ actions, onlyPull = false }: { actions: SyncAct
 interface TargetRowProps {
   path: string
   target: MergeTargetSummary
+  isFetched: boolean
   onSeeIncoming: (() => void) | null
   onUpdate: () => void
   isOpen: boolean
@@ -186,7 +191,7 @@ interface TargetRowProps {
 }
 
 /** The branch that this one is to land on. */
-export function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOpen, menu }: TargetRowProps) {
+export function TargetRow({ path, target: summary, isFetched, onSeeIncoming, onUpdate, isOpen, menu }: TargetRowProps) {
   const t = useTranslation()
   const { target, behind, conflicts, conflictFiles } = summary
   const { compareUrl, providerId } = useTargetRemote(path) ?? {}
@@ -199,7 +204,7 @@ export function TargetRow({ path, target: summary, onSeeIncoming, onUpdate, isOp
         name={target}
         detail={
           <>
-            {behind === 0 ? t('worktreeTab.sync.upToDateShort') : t('sync.behindTarget', { count: behind })}
+            {behind === 0 ? levelText(t, isFetched) : t('sync.behindTarget', { count: behind })}
             {conflicts && <span className={styles.danger}> · {t('sync.conflictFiles', { count: conflictFiles })}</span>}
           </>
         }

@@ -3,7 +3,9 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useGitPublishTarget } from '../data/git-reads.ts'
+import { noteFetched } from '../data/remote-fetches.ts'
 import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
@@ -43,7 +45,7 @@ const titleKeys = {
 
 /** The traffic between a worktree's branch and its remotes. */
 export function useSyncActions(
-  path: string,
+  { path, repoId }: Pick<ChangesWorktree, 'path' | 'repoId'>,
   status: StatusAnswer,
   detection: BranchComparison | undefined,
 ): SyncActions {
@@ -73,10 +75,10 @@ export function useSyncActions(
   function run(action: SyncAction): void {
     if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })
     void quick.run(action, async () => {
-      if (action === 'pull') return pull()
-      if (action !== 'fetch') return push.pushClick()
-      await git.fetch(path)
-      announceText(t('sync.announce.fetch'))
+      if (action !== 'pull' && action !== 'fetch') return push.pushClick()
+      await (action === 'pull' ? pull() : git.fetch(path))
+      noteFetched(repoId)
+      if (action === 'fetch') announceText(t('sync.announce.fetch'))
     })
   }
   return {

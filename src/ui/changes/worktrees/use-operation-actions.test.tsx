@@ -57,7 +57,7 @@ test.each(['Continue rebase', 'Pull'])('what %s has going on is not said to be p
   const status = statusOf({ operation: 'rebase', upstream: null })
   function Notice() {
     const { onContinue } = useOperationActions('/shop')
-    const { run } = useSyncActions('/shop', status, undefined)
+    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
     return (
       <>
         <PausedOperationNotice path="/shop" status={status} onContinue={onContinue} onAbort={() => {}} />
@@ -157,7 +157,7 @@ test.each([
   const conflicted = [{ path: 'price', kind: 'both-modified' } as const]
   const status = statusOf({ upstream: null, conflicted, ...(operation && { operation }) })
   function Menu() {
-    const { run } = useSyncActions('/shop', status, undefined)
+    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
     return (
       <button type="button" onClick={() => run('pull')}>
         Pull
