@@ -133,7 +133,7 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
     await press(/^#1 The footer jumps/)
     await press('Implement')
     await page.getByText('The footer stands still.').waitFor()
-    const worktree = join(home, 'Orvane/worktrees/shop/1-the-footer-jumps')
+    const worktree = join(home, 'OrvaneWork/worktrees/shop/1-the-footer-jumps')
     expect(existsSync(worktree)).toBe(true)
     await look('issue')
     await press('Actions for 1-the-footer-jumps')

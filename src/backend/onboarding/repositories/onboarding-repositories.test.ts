@@ -31,8 +31,8 @@ function openHome(files: Files = {}) {
   const at = (...path: string[]) => join(home.path, ...path)
   const roots = {
     repositoriesGetDefaultRoot: () => at('Projects'),
-    tasksGetDefaultRoot: () => at('Orvane', 'tasks'),
-    worktreeGetDefaultRoot: () => at('Orvane', 'worktrees', '<REPOSITORY_NAME>'),
+    tasksGetDefaultRoot: () => at('OrvaneWork', 'tasks'),
+    worktreeGetDefaultRoot: () => at('OrvaneWork', 'worktrees', '<REPOSITORY_NAME>'),
   }
   // The home folder of a test lies in the temporary folder, of which nothing is offered.
   const context = { ...createOnboardingContext({ db, git: roots, logger }), tempDirs: [at('temporary')] }

@@ -10,6 +10,13 @@ import { discoverRepositories } from './discover-repositories.ts'
 
 export const expandHome = (path: string): string => path.replace(/^~(?=$|[\\/])/, () => homedir())
 
+/**
+ * In the home folder. It isn't called `Orvane`, as whoever clones or unpacks Orvane there has that folder already: macOS and
+ * Windows make no difference between upper and lower case. Tools in a worktree would then find our packages and settings
+ * above it, and whoever deletes Orvane would delete all work.
+ */
+const workFolder = 'OrvaneWork'
+
 /** Where clones, worktrees and the folders of tasks go. */
 export function createDefaultRoots({ db }: Pick<GitServiceParts, 'db'>) {
   const chosen = (name: 'repositories' | 'worktrees' | 'tasks') =>
@@ -19,11 +26,11 @@ export function createDefaultRoots({ db }: Pick<GitServiceParts, 'db'>) {
 
   return {
     repositoriesGetDefaultRoot,
-    tasksGetDefaultRoot: (): string => resolve(homedir(), chosen('tasks') || join('Orvane', 'tasks')),
+    tasksGetDefaultRoot: (): string => resolve(homedir(), chosen('tasks') || join(workFolder, 'tasks')),
     /** A template for `fillWorktreeRoot`. One that is not valid counts as not set. */
     worktreeGetDefaultRoot(): string {
       const template = chosen('worktrees')
-      return isWorktreeRootTemplate(template) ? template : join(homedir(), 'Orvane', 'worktrees', '<REPOSITORY_NAME>')
+      return isWorktreeRootTemplate(template) ? template : join(homedir(), workFolder, 'worktrees', '<REPOSITORY_NAME>')
     },
 
     async discoverReposUnderDefaultRoot() {

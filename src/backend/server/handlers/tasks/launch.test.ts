@@ -137,7 +137,7 @@ test('a launch that is refused leaves no task, no branch, and its uploads and fi
 
   expect(await app.listTasks()).toEqual([])
   expect(await repository.git('branch', '--format=%(refname:short)')).toBe('main')
-  expect([existsSync(upload.path), readdirSync(join(folder, 'Orvane/tasks'))]).toEqual([true, []])
+  expect([existsSync(upload.path), readdirSync(join(folder, 'OrvaneWork/tasks'))]).toEqual([true, []])
 })
 
 test('the branch of a folder is not switched under an agent that is about to work there', async () => {
