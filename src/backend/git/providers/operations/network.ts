@@ -17,6 +17,7 @@ import {
   getMovedRefsSince,
   readMirrorRefspecs,
   refspecDestination,
+  restoreEmptiedRemote,
   takeFetchSnapshot,
   type FetchSnapshot,
   type MovedRefs,
@@ -85,7 +86,10 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
 
     const snapshot = await takeFetchSnapshot(context, repoPath, { remote, refspecs })
     try {
-      await sparingSubmodules((configs) => git.run({ configs, ...run, cwd: repoPath }, ...args))
+      const { stderr } = await sparingSubmodules((configs) => git.run({ configs, ...run, cwd: repoPath }, ...args))
+      const unreached = /^ - \[deleted\]/m.test(stderr) && (await restoreEmptiedRemote(context, repoPath, snapshot))
+      if (unreached)
+        throw new FetchError({ reason: 'remoteConnectionFailed', remote: unreached, gitCommand: { repoPath, args } })
     } catch (err) {
       if (!(err instanceof GitError)) throw err
       const reason = findFailureReason('fetch', err) ?? 'other'

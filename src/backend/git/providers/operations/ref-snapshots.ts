@@ -114,3 +114,30 @@ export async function getMovedRefsSince(
   const kinds = [...new Set(refs.flatMap((ref) => refChangeKind(ref) ?? []))]
   return refs.length > maxNamedRefs ? { kinds } : { refs, kinds }
 }
+
+/**
+ * A page in place of git's answer, such as the one on which a hotel's network wants a sign-in, can pass for a remote without
+ * branches, and a prune takes all that is known of them. Brings them back, and answers the remote's name.
+ */
+export async function restoreEmptiedRemote(
+  context: SubProviderContext,
+  repoPath: string,
+  { patterns, before }: FetchSnapshot,
+): Promise<string | undefined> {
+  const after = before && (await snapshotRefs(context, repoPath, patterns, 'fetch-emptied'))
+  if (!before || !after) return undefined
+  let emptied: string | undefined
+  for (const { name, urls } of await context.provider.remotes.getRemotes(repoPath)) {
+    const listBranches = (refs: ReadonlyMap<string, string>) =>
+      [...refs].flatMap(([ref, value]) => {
+        const [sha, symref] = value.split('\0')
+        return ref.startsWith(`${remotesPrefix}${name}/`) && !symref ? [`create ${ref} ${sha}\n`] : []
+      })
+    const known = listBranches(before)
+    const isWeb = urls.some(({ url }) => /^https?:/i.test(url))
+    if (!isWeb || known.length === 0 || listBranches(after).length > 0) continue
+    await context.git.run({ cwd: repoPath, stdin: known.join('') }, 'update-ref', '--stdin')
+    emptied = name
+  }
+  return emptied
+}

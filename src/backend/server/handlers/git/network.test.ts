@@ -237,6 +237,25 @@ test('a remote that wants a password fails at once, and its token is shown nowhe
   }
 })
 
+test('a page of the network in place of the remote’s answer takes away nothing that is known of its branches', async () => {
+  const { repository, git, repoId } = await openGitPage()
+  const server = createServer((_request, response) => response.end('<html>Welcome aboard</html>')).listen(
+    0,
+    '127.0.0.1',
+  )
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  await repository.git('remote', 'add', 'origin', `http://127.0.0.1:${port}/repo`)
+  for (const branch of ['main', 'topic']) await repository.git('update-ref', `refs/remotes/origin/${branch}`, 'HEAD')
+  await repository.git('remote', 'set-head', 'origin', 'main')
+  const before = await repository.git('for-each-ref', 'refs/remotes')
+  expect(await git.fetchRepoRemotes([repoId], 'unattended')).toEqual([
+    { repoId, ok: false, reason: expect.stringContaining('Unable to reach the remote') },
+  ])
+  expect(await repository.git('for-each-ref', 'refs/remotes')).toBe(before)
+})
+
 test('after ssh asked for a password, automatic fetches leave that remote alone', async () => {
   const { git, repository, path, repoId } = await openGitPage()
   await repository.git('remote', 'add', 'origin', 'ssh://host/repo')
