@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
 import { isolatedTasksRoot } from '#backend/tasks/service/task-folders.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
@@ -58,7 +58,7 @@ export async function deleteProfile(
   // First, so that a refusal leaves the profile as it was.
   const { moved, failure } = folders.length > 0 ? await trash(folders) : { moved: 0 }
   if (moved < folders.length) throw new Error(`Unable to move ${folders[moved]} to the trash: ${failure}`)
-  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  await removeWhenFree(dataFolder)
   let removals: ServerCleanupRecord[] = []
   await profiles.update((state) => {
     removals = deleteFolders ? planRemovals(state, entry) : []

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { resolvePath } from '../paths.ts'
 import type { GitRunOptions } from '../process/run-options.ts'
@@ -38,16 +39,15 @@ async function fillWhole(target: string, clone: (folder: string) => Promise<unkn
   if (existsSync(target)) return clone(target)
   const parent = dirname(target)
   const prefix = `.${basename(target)}.clone-`
-  const remove = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 3 })
   const cutOff = (await readdir(parent)).filter((name) => name.startsWith(prefix))
   // What can't be removed takes space, and nothing else.
-  await Promise.allSettled(cutOff.map((name) => remove(join(parent, name))))
+  await Promise.allSettled(cutOff.map((name) => removeWhenFree(join(parent, name))))
   const folder = join(parent, prefix + randomUUID())
   try {
     await clone(folder)
     return await renameWhenFree(folder, target)
   } catch (err) {
-    await remove(folder).catch(() => {})
+    await removeWhenFree(folder).catch(() => {})
     throw err
   }
 }

@@ -1,15 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, lstat, readdir, readlink, rename, rmdir, unlink, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { chmod, lstat, readdir, readlink, rename, unlink, writeFile } from 'node:fs/promises'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
-import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { parseGitPointer, readSmallFile } from '#backend/git/process/git-dir-files.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { canonicalKey } from './worktree-entry.ts'
-
-const maxRetries = 4
-const retryStepMs = 300
 
 export const exists = async (path: string): Promise<boolean> => (await unlessMissing(lstat(path))) !== undefined
 
@@ -74,34 +71,6 @@ export async function removeWorktreeFolder(
     await writeFile(join(folder, '.git'), pointer, { flag: 'wx' }).catch(() => {})
     throw describeRemovalFailure(folder, err)
   }
-}
-
-/**
- * Gives other programs a few seconds to let go. The retries of `rm` itself multiply with every folder around what is held:
- * for a program that runs from `node_modules`, they take an hour.
- */
-async function removeWhenFree(folder: string): Promise<void> {
-  for (let retry = 1; ; retry++) {
-    try {
-      await unlessMissing(removeTree(Buffer.from(folder)))
-      return
-    } catch (err) {
-      if (retry > maxRetries || !['EBUSY', 'ENOTEMPTY', 'EPERM'].includes(codeOf(err) ?? '')) throw err
-      await sleep(retryStepMs * retry)
-    }
-  }
-}
-
-/**
- * Fails once nothing else can be removed. A recursive `rm` fails at once and goes on deleting, also what is made at the same
- * place meanwhile. Not every name is valid text.
- */
-async function removeTree(path: Buffer): Promise<void> {
-  if (!(await lstat(path)).isDirectory()) return unlink(path)
-  const names = await readdir(path, { encoding: 'buffer' })
-  const removals = names.map((name) => unlessMissing(removeTree(Buffer.concat([path, Buffer.from(sep), name]))))
-  for (const removal of await Promise.allSettled(removals)) if (removal.status === 'rejected') throw removal.reason
-  await rmdir(path)
 }
 
 const isRefused = (err: unknown): boolean => ['EACCES', 'EPERM'].includes(codeOf(err) ?? '')

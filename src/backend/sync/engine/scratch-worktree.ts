@@ -1,6 +1,7 @@
-import { lstat, realpath, rm } from 'node:fs/promises'
+import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -103,7 +104,7 @@ export async function removeSyncWorktree(port: SyncGitPort, path: string, option
     await remove()
   } catch {
     // What a killed run left may be no worktree to git any more; without its folder, git forgets the rest.
-    await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+    await removeWhenFree(path)
     await remove().catch(() => {})
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { findRepositoriesWithin } from '#backend/repos/files/repositories-within.ts'
 import type { Trash } from '#backend/repos/files/trash.ts'
@@ -33,7 +34,7 @@ export function createRecordedRemovals({ db, logger, trash }: RecordedRemovalsPa
 
   async function remove({ path, ownerKind }: PendingFsRemoval): Promise<void> {
     const isWorthKeeping = ownerKind === 'task' && (await readdir(path).catch(() => [])).length > 0
-    if (!trash || !isWorthKeeping) return rm(path, { recursive: true, force: true, maxRetries: 3 })
+    if (!trash || !isWorthKeeping) return removeWhenFree(path)
     const { moved, failure } = await trash([path])
     if (moved === 0) throw new Error(`The trash refused it: ${failure}`)
   }

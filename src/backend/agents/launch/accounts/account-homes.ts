@@ -1,10 +1,11 @@
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ConfigDrift, HistoryMode } from '#common/agents/accounts.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { HomeLayout } from '#backend/agents/adapters/members/account-homes.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Trash } from '#backend/repos/files/trash.ts'
 import { applyHistoryMode } from './history-links.ts'
@@ -113,7 +114,7 @@ export function createAccountHomes({ layout, root, chosenHome, envOf, logger }: 
       const refusal = kept.length > 0 && (await trash?.(kept.map(({ name }) => join(own, name))))?.failure
       if (refusal) throw new Error(`The trash refused what an account had of its own: ${refusal}`)
       // Links are removed, never followed: the shared history and configuration stay.
-      await rm(accountConfigDirFor(accountId), { recursive: true, force: true, maxRetries: 3 })
+      await removeWhenFree(accountConfigDirFor(accountId))
     },
   }
 }
