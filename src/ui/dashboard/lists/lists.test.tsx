@@ -125,6 +125,22 @@ test('a person walks through 2,000 rows by keyboard', async () => {
   expect(page.getByRole('list').element().contains(document.activeElement)).toBe(false)
 })
 
+test('the heading that stays on top never covers that of the next group', async () => {
+  await render(
+    <List
+      sections={[
+        { key: 'Later', items: range(0, 5) },
+        { key: 'Done', items: range(5, 50) },
+      ]}
+    />,
+  )
+  await expect.element(row('Done')).toBeVisible()
+  const area = scroller().getBoundingClientRect()
+  scroller().scrollTop += topOf('Done') - area.top - 3
+  const shownOnTop = () => document.elementFromPoint(area.left + 10, topOf('Done') + 3)?.textContent
+  await expect.poll(() => [topOf('Later') < area.top, shownOnTop()]).toEqual([true, 'Done'])
+})
+
 function Board({ sections }: { sections: Sections }) {
   const [lease] = useState(createKeyboardLease)
   const folds = useStoredFlags('lists.test', 'board')

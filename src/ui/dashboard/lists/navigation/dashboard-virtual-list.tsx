@@ -327,6 +327,7 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
             index={index}
             count={rows.length}
             top={isPinned ? undefined : starts[index]}
+            below={isPinned ? starts.at(-1)! - starts[nextHeaderIndex(rows, index)]! : 0}
             height={heightOf(row)}
             isTabStop={heldIndex < 0 || index === heldIndex}
             rests={!virtualizer.isScrolling || index === heldIndex}
@@ -344,6 +345,8 @@ interface DrawnRowProps<Item extends { id: string }> {
   count: number
   /** Without one, the row is the heading that stays on top. */
   top: number | undefined
+  /** How much of the list follows its group. The next heading pushes it away there, and is never covered. */
+  below: number
   height: number
   isTabStop: boolean
   /** The list stands still, or the person is at this row. */
@@ -353,7 +356,7 @@ interface DrawnRowProps<Item extends { id: string }> {
 
 /** Once it is whole a row stays so, however the list moves. */
 const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: DrawnRowProps<Item>) {
-  const { row, index, count, top, height, isTabStop, rests, renderRow } = props
+  const { row, index, count, top, below, height, isTabStop, rests, renderRow } = props
   const [isWhole, setWhole] = useState(rests)
   if (rests && !isWhole) setWhole(true)
   const isPinned = top === undefined
@@ -366,7 +369,7 @@ const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: Draw
       aria-setsize={count}
       aria-posinset={index + 1}
       className={isPinned ? styles.pinned : styles.row}
-      style={isPinned ? { height } : { height, top }}
+      style={isPinned ? { height, marginBlockEnd: below } : { height, top }}
     >
       {renderRow(row, { isTabStop, isWhole })}
     </li>
@@ -399,4 +402,10 @@ function pinnedHeaderIndex(rows: readonly ListRow[], firstShown: number): number
   let index = Math.min(firstShown, rows.length - 1)
   while (index >= 0 && rows[index]!.kind !== 'header') index--
   return index
+}
+
+/** The heading of the next group, or the number of rows. */
+function nextHeaderIndex(rows: readonly ListRow[], header: number): number {
+  const index = rows.findIndex(({ kind }, at) => at > header && kind === 'header')
+  return index < 0 ? rows.length : index
 }
