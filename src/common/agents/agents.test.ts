@@ -296,6 +296,13 @@ describe('permission buttons', () => {
       undefined,
       'Allow|Always allow|For b',
     ],
+    [
+      'beside one of the agent’s own, which keeps its words',
+      [option('allow_once'), option('allow_always', 'Yes, allow all edits during this session')],
+      labels,
+      undefined,
+      'Allow|Yes, allow all edits during this session',
+    ],
   ])('none for the session %s', (_name, options, texts, toolCall, expected) => {
     const choices = permissionOptionChoice(options, () => {}, texts, toolCall)
     expect(choices.map(({ label }) => label).join('|')).toBe(expected)

@@ -40,14 +40,17 @@ export function permissionOptionChoice(
 ): PermissionChoice[] {
   const count = (kind: PermissionOption['kind']) => options.filter((option) => option.kind === kind).length
   const firstAllowOnce = options.find((option) => option.kind === 'allow_once')
-  const offersSession = labels && allowsSessionCaching(toolCall) && count('allow_always') < 2
+  const offersSession =
+    labels && allowsSessionCaching(toolCall) && count('allow_always') < 2 && !options.some(endsWithSession)
 
   return options.flatMap((option) => {
     const name = option.kind === 'allow_always' ? splitRule(option.name) : { label: option.name }
     const choice: PermissionChoice = {
       id: option.optionId,
       ...name,
-      ...(labels && count(option.kind) === 1 && { label: labels[labelOfKind[option.kind]] }),
+      ...(labels &&
+        count(option.kind) === 1 &&
+        !endsWithSession(option) && { label: labels[labelOfKind[option.kind]] }),
       decision: option.kind.startsWith('allow') ? 'allow' : 'reject',
       persistence: option.kind.endsWith('always') ? 'always' : 'once',
       onClick: () => pick(option.optionId),
@@ -68,6 +71,10 @@ export function permissionOptionChoice(
 function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined): boolean {
   return toolCall?.kind !== 'switch_mode'
 }
+
+/** Not "always", whatever its kind says. What it covers, such as all edits, only the agent's own words tell. */
+const endsWithSession = ({ kind, name }: PermissionOption): boolean =>
+  kind === 'allow_always' && /\bthis (session|conversation)\b/i.test(name)
 
 /** Agents write the rule behind the words: "Always allow npm test:*", or in backquotes. */
 function splitRule(name: string): { label: string; rulePreview?: string } {
