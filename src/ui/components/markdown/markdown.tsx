@@ -18,20 +18,29 @@ export interface MarkdownProps {
   components?: MarkdownComponents
   /** `components` get the images and links that name files beside the text, as `data-local`. */
   keepsLocal?: boolean
+  /** Lines end where they do in the text, as whoever types a message means it. */
+  keepsLines?: boolean
   className?: string
 }
 
 /** `<Markdown source={message.text} />` */
-export const Markdown = memo(function Markdown({ source, components, keepsLocal = false, className }: MarkdownProps) {
+export const Markdown = memo(function Markdown({
+  source,
+  components,
+  keepsLocal = false,
+  keepsLines = false,
+  className,
+}: MarkdownProps) {
   const t = useTranslation()
   const content = useMemo(
     () =>
       renderMarkdown(source, components, {
         keepsLocal,
+        keepsLines,
         footnoteLabel: t('markdown.footnotes'),
         footnoteBackLabel: (number) => t('markdown.footnoteBack', { number }),
       }),
-    [source, components, keepsLocal, t],
+    [source, components, keepsLocal, keepsLines, t],
   )
   return (
     <div data-slot="markdown" className={mergeClassNames(styles.markdown, className)}>

@@ -36,7 +36,7 @@ export function ProviderMarkup({ providerId, itemUrl, commentId, source }: ItemO
     <ItemContext value={item}>
       {/* Its numbers are those of its own repository, also where the card opens over a task's conversation. */}
       <TaskLinksScope taskId={undefined} repoId={undefined}>
-        <Markdown source={source} components={components} />
+        <Markdown source={source} components={components} keepsLines />
       </TaskLinksScope>
     </ItemContext>
   )

@@ -151,7 +151,7 @@ export function CommentCard({ threads, item, placement, isGone }: CommentCardPro
           {isEditing ? (
             <BodyEditor threads={threads} item={item} />
           ) : (
-            <MessageMarkdown source={body} className={styles.text} />
+            <MessageMarkdown source={body} keepsLines className={styles.text} />
           )}
           {(isOutdated || isGone) && quoted.length > 0 && (
             <details className={styles.quoted}>

@@ -45,7 +45,7 @@ export function ReplyRow({ reply, unread, candidates, ref }: ReplyRowProps) {
         <time dateTime={new Date(createdAt).toISOString()}>{formatAge(t, createdAt, now)}</time>
         {unread && <InlineTag className={styles.new}>{t('changesOverlay.replyNew')}</InlineTag>}
       </header>
-      <MessageMarkdown source={body} className={styles.text} />
+      <MessageMarkdown source={body} keepsLines className={styles.text} />
     </li>
   )
 }

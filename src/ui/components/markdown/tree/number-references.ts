@@ -13,7 +13,7 @@ export function linkNumberReferences(tree: Root, budget?: WorkBudget): void {
     [...text.matchAll(/(?<![\w#&/.-])#([1-9]\d{0,8})(?![\w-])/g)].map(({ 0: { length }, 1: number = '', index }) => ({
       start: index,
       end: index + length,
-      createLink: (value: string) => ({
+      createNode: (value: string) => ({
         type: 'link' as const,
         url: `#${number}`,
         children: [{ type: 'text' as const, value }],

@@ -13,6 +13,7 @@ import { pairHtmlAnchors } from './html-anchors.ts'
 import { convertInlineHtml } from './inline-html.ts'
 import { meterParser } from './metered-parser.ts'
 import { markHeadingSlugs } from './heading-slugs.ts'
+import { keepLineEnds } from './line-ends.ts'
 import { linkNumberReferences } from './number-references.ts'
 import { markSourceLines } from './source-lines.ts'
 import { chargeTree } from './tree-charge.ts'
@@ -41,6 +42,8 @@ export interface MarkdownTreeOptions {
   linesBefore?: number
   /** See `finalizeHtmlTree`. */
   keepsLocal?: boolean
+  /** Lines end where they do in the text, as whoever types a message means it. */
+  keepsLines?: boolean
 }
 
 /**
@@ -50,7 +53,14 @@ export interface MarkdownTreeOptions {
 export function parseBudgetedMarkdown(
   source: string,
   budget?: WorkBudget,
-  { idPrefix = 'md-', footnoteLabel, footnoteBackLabel, linesBefore = 0, keepsLocal = false }: MarkdownTreeOptions = {},
+  {
+    idPrefix = 'md-',
+    footnoteLabel,
+    footnoteBackLabel,
+    linesBefore = 0,
+    keepsLocal = false,
+    keepsLines = false,
+  }: MarkdownTreeOptions = {},
 ): HtmlRoot {
   budget?.spend(source.length)
   const tree = parseMarkdown(source, budget && { orvaneWorkBudget: budget })
@@ -59,6 +69,7 @@ export function parseBudgetedMarkdown(
   pairHtmlAnchors(tree, budget)
   autolinkText(tree, budget)
   linkNumberReferences(tree, budget)
+  if (keepsLines) keepLineEnds(tree, budget)
   // After the others: what stays text of it is shown as it was written.
   convertHtml(tree, budget)
   markHeadingSlugs(tree)

@@ -1,14 +1,14 @@
-import type { Link, Nodes, PhrasingContent } from 'mdast'
+import type { Nodes, PhrasingContent } from 'mdast'
 import type { WorkBudget } from './work-budget.ts'
 
-/** A piece of a text, and the link that takes its place. `end` is the first character after it. */
+/** A piece of a text, and the node that takes its place. `end` is the first character after it. */
 export interface TextPiece {
   start: number
   end: number
-  createLink: (text: string) => Link
+  createNode: (text: string) => PhrasingContent
 }
 
-/** Turns pieces of the texts in a tree into links. What lies in a node of a type in `skipped` stays as it is. */
+/** Turns pieces of the texts in a tree into nodes. What lies in a node of a type in `skipped` stays as it is. */
 export function splitTexts(
   tree: Nodes,
   { skipped, find }: { skipped: ReadonlySet<string>; find: (text: string) => readonly TextPiece[] },
@@ -36,11 +36,11 @@ function splitText(text: string, pieces: readonly TextPiece[], budget: WorkBudge
     nodes.push(node)
   }
   let textStart = 0
-  for (const { start, end, createLink } of pieces) {
+  for (const { start, end, createNode } of pieces) {
     // Finders may overlap; the first one has it.
     if (start < textStart) continue
     if (start > textStart) append({ type: 'text', value: text.slice(textStart, start) })
-    append(createLink(text.slice(start, end)))
+    append(createNode(text.slice(start, end)))
     textStart = end
   }
   if (textStart < text.length) append({ type: 'text', value: text.slice(textStart) })

@@ -59,7 +59,7 @@ export function autolinkText(tree: Root, budget?: WorkBudget): void {
     findTextLinks(text).map(({ start, end, address: url }) => ({
       start,
       end,
-      createLink: (value: string) => ({
+      createNode: (value: string) => ({
         type: 'link' as const,
         url,
         children: [{ type: 'text' as const, value }],

@@ -87,6 +87,14 @@ describe('what a text becomes', () => {
     expect(draw(source)).toBe(expected)
   })
 
+  test('lines that are kept end where they do in the text, and no list grows empty ones', () => {
+    const source = 'Steps:\r\nopen *the page*\nlook  \nagain\n- one\n- two'
+    expect(show(parseBudgetedMarkdown(source, createWorkBudget(), { keepsLines: true }))).toBe(
+      '<p>Steps:<br></br>\nopen <em>the page</em><br></br>\nlook<br></br>\nagain</p>\n' +
+        '<ul><li>one</li>\n<li>two</li></ul>',
+    )
+  })
+
   test.each([
     '[a](javascript:alert(1))',
     '[a](JaVa&#x0A;script:alert(1))',

@@ -11,6 +11,7 @@ const components = { code: InlineCode, a: MessageLink } as MarkdownComponents
 
 interface MessageMarkdownProps {
   source: string
+  keepsLines?: boolean
   className?: string | undefined
 }
 
@@ -18,12 +19,23 @@ interface MessageMarkdownProps {
  * Markdown of a message. What is complete is read once, however much the agent still writes below it. The browser looks
  * through all fonts for each escape of a quoted log, and a page with thousands would stand still.
  */
-export const MessageMarkdown = memo(function MessageMarkdown({ source, className }: MessageMarkdownProps) {
+export const MessageMarkdown = memo(function MessageMarkdown({
+  source,
+  keepsLines = false,
+  className,
+}: MessageMarkdownProps) {
   const blocks = useMemo(() => splitMarkdownBlocks(withoutTerminalEscapes(source)), [source])
   return (
     <div className={mergeClassNames(styles.text, className)}>
       {blocks.map((block, index) => (
-        <Markdown key={index} className={styles.block} source={block} components={components} keepsLocal />
+        <Markdown
+          key={index}
+          className={styles.block}
+          source={block}
+          components={components}
+          keepsLocal
+          keepsLines={keepsLines}
+        />
       ))}
     </div>
   )

@@ -29,7 +29,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
           {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
           {content && (
             <MessageContent data-chat-search-segment={entry.id} className={styles.bubble}>
-              <MessageMarkdown source={withoutItemIds(content)} className={styles.words} />
+              <MessageMarkdown source={withoutItemIds(content)} keepsLines />
             </MessageContent>
           )}
           {isInterrupted && <small className={styles.interrupted}>{t('chat.promptInterrupted')}</small>}
