@@ -119,6 +119,15 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
   const stageOf = async () => (await app.listTaskStages()).find(({ taskId }) => taskId === task!.id)?.stage
   await repository.git('push', remote, `${branch}:${branch}`)
   const headSha = await repository.git('rev-parse', branch!)
+  await repository.git('update-ref', `refs/remotes/origin/${branch}`, headSha)
+  await repository.git('branch', '--set-upstream-to', `origin/${branch}`, branch!)
+  // A published branch leads to its pull request.
+  await page.getByRole('button', { name: 'Push and pull options' }).click()
+  await page.getByRole('menuitem', { name: 'Create pull request' }).click()
+  await creation.getByRole('combobox', { name: 'Repository' }).getByText('ada/shop').waitFor()
+  expect(await creation.getByLabel('From branch').inputValue()).toBe(branch)
+  await page.keyboard.press('Escape')
+  await creation.waitFor({ state: 'detached' })
   const pull = github.addPullRequest('ada/shop', {
     title: 'Hold the wheels',
     author: 'ada',
@@ -126,8 +135,6 @@ test('a task starts from an issue in the to-do tab, and goes to Review and to Do
     headSha,
     reviewRequests: ['bob'],
   })
-  await repository.git('update-ref', `refs/remotes/origin/${branch}`, headSha)
-  await repository.git('branch', '--set-upstream-to', `origin/${branch}`, branch!)
   await page.goto(`${server.origin}/#/dashboard?seg=todo`)
   await row('The wheels fall off').waitFor()
   await todo.getByRole('button', { name: 'Create pull request' }).click()

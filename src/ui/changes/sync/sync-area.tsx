@@ -102,6 +102,7 @@ function LoadedSyncArea(props: LoadedProps) {
     <SyncMenu
       path={path}
       actions={actions}
+      hasPullRequest={ownPullRequests.some(({ open }) => open)}
       onUpdate={() => openUpdate(actions.canUndoUpdate)}
       onRename={() => setRenaming(true)}
     />

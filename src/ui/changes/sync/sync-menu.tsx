@@ -2,6 +2,7 @@ import {
   CloudUpload,
   Ellipsis,
   GitMerge,
+  GitPullRequestCreate,
   Pencil,
   RefreshCw,
   Upload,
@@ -9,11 +10,14 @@ import {
   TriangleAlert,
   Undo2,
 } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState, type RefObject } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { findPullRequestConnection, useGitHubProvider } from '#ui/providers/data/connections/connection-choice.ts'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
+import { useTargetRemote } from '../data/hosted-repository.ts'
+import { openPullRequestDialog } from '../dialogs/github/open-dialogs.ts'
 import { MergeTargetMenuEntry, UpstreamMenuEntry } from './pickers/menu-entries.tsx'
 import { AheadBehindLabel } from './status/ahead-behind-label.tsx'
 import { SyncMenuItem } from './status/sync-menu-item.tsx'
@@ -22,36 +26,39 @@ import type { SyncActions } from './use-sync-actions.tsx'
 interface SyncMenuProps {
   path: string
   actions: SyncActions
+  /** An open one, from this branch. */
+  hasPullRequest: boolean
   onUpdate: () => void
   onRename: () => void
 }
 
 /** Everything that can be done between a branch and its remotes. */
-export function SyncMenu({ path, actions, onUpdate, onRename }: SyncMenuProps) {
+export function SyncMenu(props: SyncMenuProps) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
+  const trigger = useRef<HTMLButtonElement>(null)
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
-        <IconButton size="xs" label={t('worktreeTab.sync.options')}>
+        <IconButton ref={trigger} size="xs" label={t('worktreeTab.sync.options')}>
           <Ellipsis aria-hidden />
         </IconButton>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        <SyncMenuBody
-          path={path}
-          actions={actions}
-          onUpdate={onUpdate}
-          onRename={onRename}
-          closeMenu={() => setOpen(false)}
-        />
+        <SyncMenuBody {...props} trigger={trigger} closeMenu={() => setOpen(false)} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
-function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenuProps & { closeMenu: () => void }) {
+interface SyncMenuBodyProps extends SyncMenuProps {
+  trigger: RefObject<HTMLElement | null>
+  closeMenu: () => void
+}
+
+function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigger, closeMenu }: SyncMenuBodyProps) {
   const t = useTranslation()
+  const pullRequest = usePullRequestStart(path, actions.remote.upstream)
   const parts = dropdownMenuParts
   const { Item, Separator } = parts
   const { status, remote, tips, target, remotes, run, busy } = actions
@@ -118,6 +125,15 @@ function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenu
           onSelect={publish}
         />
       )}
+      {pullRequest && !hasPullRequest && (
+        <SyncMenuItem
+          Item={Item}
+          icon={GitPullRequestCreate}
+          label={t('githubPullRequests.create')}
+          handsOffFocus
+          onSelect={() => openPullRequestDialog({ kind: 'create', ...pullRequest, opener: trigger.current })}
+        />
+      )}
       <Separator />
       {target && (
         <SyncMenuItem
@@ -136,4 +152,14 @@ function SyncMenuBody({ path, actions, onUpdate, onRename, closeMenu }: SyncMenu
       )}
     </>
   )
+}
+
+/** What a pull request of a published branch begins with. Null where GitHub has no place for one. */
+function usePullRequestStart(path: string, upstream: string | null) {
+  const connectionId = findPullRequestConnection(useGitHubProvider())
+  const { hosted, remote, branch } = useTargetRemote(path) ?? {}
+  if (!connectionId || hosted?.providerId !== 'github' || !branch || !upstream?.startsWith(`${remote}/`)) return null
+  const headRef = upstream.slice(`${remote}/`.length)
+  const repository = new URL(hosted.webUrl).pathname.slice(1)
+  return headRef === branch ? null : { connectionId, branch: { repository, headRef, baseRef: branch } }
 }

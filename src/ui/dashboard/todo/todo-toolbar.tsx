@@ -3,6 +3,7 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import { buildTaskQueryContext } from '#common/task-query/context.ts'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { findPullRequestConnection } from '#ui/providers/data/connections/connection-choice.ts'
 import { useQueryText } from '../filters/query/use-query-text.ts'
 import { DashboardSearchField } from '../filters/search-field.tsx'
 import type { FilterSource } from '../filters/use-filter-source.ts'
@@ -14,7 +15,7 @@ import { isProviderItem, type TodoItem } from '../items/todo-item.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { itemSortModes, type ItemSortMode } from '../page/dashboard-search.ts'
-import { CreatePullRequestButton, findPullRequestConnection } from './create-pull-request-button.tsx'
+import { CreatePullRequestButton } from './create-pull-request-button.tsx'
 import { ProviderFailureLine } from './notices.tsx'
 import type { ProviderReadFailure } from './read-failures.ts'
 import { RefreshTodoButton } from './refresh-gate.tsx'
@@ -50,7 +51,7 @@ export function TodoToolbar(props: TodoToolbarProps) {
   const query = useQueryText(search, source.context, (next) => onViewChange({ search: next }))
   const Options = useCompactLayout() ? ViewOptionsSheet : ViewOptionsMenu
   const { filters = [], anyOf = [], ...words } = search
-  const connectionId = findPullRequestConnection(props.connected)
+  const connectionId = findPullRequestConnection(props.connected.find(({ id }) => id === 'github'))
   return (
     <div className={styles.toolbar}>
       <DashboardSearchField

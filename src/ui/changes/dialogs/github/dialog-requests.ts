@@ -19,6 +19,8 @@ export interface IssueDialogRequest extends Opened {
 export interface PullRequestCreateRequest extends Opened {
   kind: 'create'
   connectionId: string
+  /** What to begin with. `repository` is `owner/name`. */
+  branch?: { repository: string; headRef: string; baseRef: string }
 }
 
 export interface PullRequestManageRequest extends Opened {

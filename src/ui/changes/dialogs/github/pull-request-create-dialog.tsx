@@ -27,11 +27,11 @@ export function GitHubPullRequestCreateDialog({ request, onClose }: PullRequestC
   const id = useId()
   const { provider } = useBackendClient()
   const [connectionId, setConnectionId] = useState(request.connectionId)
-  const [chosenRepo, setChosenRepo] = useState('')
+  const [chosenRepo, setChosenRepo] = useState(request.branch?.repository ?? '')
   const [title, setTitle] = useState('')
   const [body, setBody] = useState('')
-  const [enteredHead, setHeadRef] = useState<string>()
-  const [enteredBase, setBaseRef] = useState<string>()
+  const [enteredHead, setHeadRef] = useState(request.branch?.headRef)
+  const [enteredBase, setBaseRef] = useState(request.branch?.baseRef)
 
   const listed = useQuery({
     queryKey: ['issueWriteRepositories', connectionId],

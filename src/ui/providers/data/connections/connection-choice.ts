@@ -12,6 +12,14 @@ export function useGitHubProvider(): ProviderSummary | undefined {
   return providers?.find(({ id, connected }) => id === 'github' && connected)
 }
 
+/** The account that opens pull requests unless the person chooses another; nothing where none can. */
+export function findPullRequestConnection(github: ProviderSummary | undefined): string | undefined {
+  const { connections = [], readTokenId } = github ?? {}
+  const usable = connections.filter(({ status = 'ok' }) => status === 'ok')
+  const chosen = usable.find(({ tokenId }) => tokenId === readTokenId) ?? usable.find(({ primary }) => primary)
+  return (chosen ?? usable[0])?.tokenId
+}
+
 /** The one to begin with: the wanted one, or the only one. Empty when the person has to choose. */
 export function pickConnectionTokenId(connections: readonly ProviderConnection[], wanted: string | undefined): string {
   if (wanted) return connections.some(({ tokenId }) => tokenId === wanted) ? wanted : ''
