@@ -67,7 +67,7 @@ test('a back end hears of no end of the program when the computer shuts down and
   await replay(connection)
   const report = connection.read()
   for (const pid of [orbiter.pid, agentPid!]) process.kill(pid, 'SIGTERM')
-  await expect(report).rejects.toThrow()
+  await expect(report).rejects.toThrow('Orbiter socket ended')
 })
 
 test('of a program that has ended, a stop ends what it has left, and nobody who got its number', async () => {
