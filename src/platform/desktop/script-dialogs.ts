@@ -41,7 +41,10 @@ const mac: DialogScripts = {
 }
 
 const windowsStart = `Add-Type -AssemblyName System.Windows.Forms
-$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
+# Started without a console, a program has its first window hidden by Windows, whatever it asks for.
+$owner.Show()
+$owner.Hide()
 function Start-FileDialog($dialog) {
   if ($given.title) { $dialog.Title = $given.title }
   if ($given.defaultPath) {
