@@ -5,12 +5,14 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { settings } from '#contract/settings/values.ts'
 import programOutput from '#ui/agents/install/program-output.events.ts'
 import { closeLauncher, openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import { launcherComposition } from '../new-task/composition.ts'
+import { NewTaskComposer } from '../new-task/new-task-composer.tsx'
 import { takeOver } from '../staged/stage-repo.ts'
 import launcherOverlay from './launcher-overlay.host.tsx'
 import { toLauncherSeed } from './launcher-seeds.ts'
@@ -90,6 +92,34 @@ test('the page is kept while what was chosen for a task could not be stored', as
   clear()
   await save()
   expect(isPageNeeded()).toBe(false)
+})
+
+test.each(['dialog', 'page'])('notices leave the button of the next task free in a %s', async (place) => {
+  await page.viewport(1200, 800)
+  const Composer = () => (
+    <div style={{ width: 736, margin: '72px auto' }}>
+      <NewTaskComposer
+        composition={launcherComposition()}
+        startedFrom={{ surface: 'dashboard' }}
+        showTask={() => {}}
+        onLaunch={() => {}}
+        onLaunched={() => {}}
+      />
+    </div>
+  )
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { dashboard: place === 'page' ? Composer : () => null },
+    client: {
+      app: { listTasks: async () => [] },
+      agent: { listAdapters: async () => [], listSessions: async () => [] },
+    },
+  })
+  if (place === 'dialog') openLauncher()
+  for (const title of ['Cart', 'Login', 'Invoice'])
+    toast.warning({ title, message: 'Needs your permission. '.repeat(9) })
+  await expect.element(page.getByText('Invoice')).toBeVisible()
+  await page.getByRole('button', { name: 'Start task' }).click({ trial: true })
 })
 
 test('a task that is started before its agent is known starts with it', async () => {
