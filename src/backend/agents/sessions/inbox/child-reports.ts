@@ -61,6 +61,8 @@ const reportedStates = new Set<ChildState>(['idle', 'failed', 'stopped'])
 
 export function createChildReports({ db, logger, limits, append }: ChildReportsOptions): ChildReports {
   const personTurns = new Map<string, { running: boolean; at: number }>()
+  /** By child that still waits for helpers of its own, the starter that was woken for it: once is enough until its end. */
+  const wokenForWait = new Map<string, string>()
 
   const relayOf = (id: string): InboxRelay => db.getSessionMetadata(id)?.inboxRelay ?? {}
   const updateRelay = (id: string, changes: Partial<InboxRelay>) =>
@@ -104,7 +106,8 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
     const hasReported = ownReport?.newest === true && ownReport.status !== 'progress'
     const isCovered = isIdle && (hasReported || (before === 'idle' && ownReport?.idleHeld === true))
     const isBareIdle = isIdle && !isCovered
-    const isRepeat = isBareIdle && bareIdleTo === starterId
+    const waits = isBareIdle && goesOn(childId)
+    const isRepeat = isBareIdle && (bareIdleTo === starterId || (waits && wokenForWait.get(childId) === starterId))
     append({
       recipientSessionId: starterId,
       fromSessionId: childId,
@@ -113,7 +116,9 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
       wake: wakes && !isCovered && !isRepeat,
     })
     // The starter waits for the end of its work.
-    if (isBareIdle && !goesOn(childId)) updateRelay(childId, { bareIdleTo: starterId })
+    if (waits) wokenForWait.set(childId, starterId)
+    else wokenForWait.delete(childId)
+    if (isBareIdle && !waits) updateRelay(childId, { bareIdleTo: starterId })
     const { report: current } = relayOf(childId)
     if (isIdle && current && (current.idleHeld ?? false) !== isCovered) {
       updateRelay(childId, { report: { ...current, idleHeld: isCovered } })

@@ -228,9 +228,12 @@ test.each<{ name: string; course: Step[]; items: string[] }>([
     items: ['idle!', 'idle!', 'idle'],
   },
   {
-    name: 'rests until its own helper is done wakes its starter again once its work is done',
-    course: ['running', 'delegate', 'unread', 'helper done', 'running', 'unread', 'running', 'unread'],
-    items: ['idle!', 'idle!', 'idle'],
+    name: 'rests until its own helpers are done wakes its starter once for that, and again once its work is done',
+    course: [
+      ...(['running', 'delegate', 'unread', 'running', 'unread'] as const),
+      ...(['helper done', 'running', 'unread', 'running', 'unread'] as const),
+    ],
+    items: ['idle!', 'idle', 'idle!', 'idle'],
   },
   {
     name: 'ends or fails wakes its starter',
