@@ -40,7 +40,7 @@ const toolKinds: Record<string, ToolKind> = {
 }
 
 export function translateLine(record: unknown, state: LineState): SessionUpdate[] {
-  const { type, data: given, agentId } = recordOf(record) ?? {}
+  const { type, id: messageId, data: given, agentId } = recordOf(record) ?? {}
   const data = recordOf(given)
   if (!data) return []
   const isChilds = (data.parentToolCallId ?? agentId ?? null) !== null
@@ -59,7 +59,7 @@ export function translateLine(record: unknown, state: LineState): SessionUpdate[
   switch (type) {
     case 'user.message':
       // With a `source`, the program itself speaks, as when it loads a skill.
-      return isChilds || textOf(data.source)?.startsWith('skill-') ? [] : userChunk(data.content)
+      return isChilds || textOf(data.source)?.startsWith('skill-') ? [] : userChunk(data.content, textOf(messageId))
     case 'assistant.message': {
       const said = isChilds ? [] : [...thoughtChunks(data.reasoningText), ...messageChunk(data.content)]
       return [...said, ...recordsOf(data.toolRequests).flatMap(begin)]

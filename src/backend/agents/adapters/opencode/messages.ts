@@ -87,7 +87,7 @@ function readConversation(store: Store, sessionId: string, capBytes: number | un
       const isFirst = row.id !== lastId
       lastId = row.id
       return {
-        updates: translate(row.type, dataOf(row)),
+        updates: translate(row.type, dataOf(row), String(row.id)),
         at: new Date(finiteNumberOf(completed) ?? finiteNumberOf(created) ?? NaN).toJSON() ?? undefined,
         facts: isFirst && row.type === 'assistant' ? turnFactsOf(String(row.id), told) : undefined,
       }

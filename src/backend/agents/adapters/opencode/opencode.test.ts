@@ -95,7 +95,7 @@ test('a replay follows what is written, sees a changed schema, and leaves the lo
   )
   const { updates } = await opencode.replay(database)
   expect(updates).toMatchObject([
-    { sessionUpdate: 'user_message_chunk', content: { text: 'Go' } },
+    { sessionUpdate: 'user_message_chunk', content: { text: 'Go' }, messageId: expect.any(String) },
     { toolCallId: 'c', title: 'Edit f', content: [{ type: 'diff', oldText: '', newText: 'n' }] },
     { status: 'completed' },
     { status: 'pending' },

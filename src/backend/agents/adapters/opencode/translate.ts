@@ -28,15 +28,15 @@ const toolKinds: Record<string, ToolKind> = {
 }
 
 /** A row of `session_message`, which holds a whole message. */
-export function translateMessage(type: unknown, data: JsonRecord): SessionUpdate[] {
-  if (type === 'user') return userChunk(data.text)
-  return type === 'assistant' ? recordsOf(data.content).flatMap((part) => translatePart(type, part)) : []
+export function translateMessage(type: unknown, data: JsonRecord, messageId: string): SessionUpdate[] {
+  if (type === 'user') return userChunk(data.text, messageId)
+  return type === 'assistant' ? recordsOf(data.content).flatMap((part) => translatePart(type, part, messageId)) : []
 }
 
 /** A part of a message of this role. */
-export function translatePart(role: unknown, part: JsonRecord): SessionUpdate[] {
+export function translatePart(role: unknown, part: JsonRecord, messageId: string): SessionUpdate[] {
   // OpenCode adds text of its own to prompts, such as the content of a file that was named.
-  if (role === 'user') return part.type === 'text' && !part.synthetic ? userChunk(part.text) : []
+  if (role === 'user') return part.type === 'text' && !part.synthetic ? userChunk(part.text, messageId) : []
   if (part.type === 'text') return messageChunk(part.text)
   if (part.type === 'reasoning') return thoughtChunks(part.text)
   return part.type === 'tool' ? translateTool(part) : []

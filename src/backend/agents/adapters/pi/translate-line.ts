@@ -1,4 +1,4 @@
-import { isRecord, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createLineReplay } from '../shared/replay-lines.ts'
@@ -26,10 +26,11 @@ const toolKinds: Record<string, ToolKind> = {
 }
 
 export function translateLine(entry: unknown): SessionUpdate[] {
-  const message = isRecord(entry) && entry.type === 'message' ? recordOf(entry.message) : undefined
+  const { type, id, message: given } = recordOf(entry) ?? {}
+  const message = type === 'message' ? recordOf(given) : undefined
   switch (message?.role) {
     case 'user':
-      return userChunk(textsOf(message.content).join('\n'))
+      return userChunk(textsOf(message.content).join('\n'), textOf(id))
     case 'assistant':
       return [...messageChunk(message.content), ...recordsOf(message.content).flatMap(translatePart)]
     case 'toolResult':

@@ -9,12 +9,14 @@ export const fromAgent = (update: AcpSessionUpdate): SessionUpdate => ({ type: '
 function chunk(
   sessionUpdate: 'user_message_chunk' | 'agent_message_chunk' | 'agent_thought_chunk',
   value: unknown,
+  messageId?: string,
 ): SessionUpdate[] {
   const text = textOf(value)
-  return text ? [fromAgent({ sessionUpdate, content: { type: 'text', text } })] : []
+  return text ? [fromAgent({ sessionUpdate, content: { type: 'text', text }, ...(messageId && { messageId }) })] : []
 }
 
-export const userChunk = (text: unknown) => chunk('user_message_chunk', text)
+/** Without the message's id, it is one with the message before it when the agent has answered neither. */
+export const userChunk = (text: unknown, messageId?: string) => chunk('user_message_chunk', text, messageId)
 
 export const messageChunk = (text: unknown) => chunk('agent_message_chunk', text)
 

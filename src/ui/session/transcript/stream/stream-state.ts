@@ -79,6 +79,7 @@ export interface QueuedPrompt extends Omit<PromptQueuedUpdate, 'type'> {
 
 /** A message of a conversation that the agent tells anew. Its row shows as soon as there is something to see in it. */
 export interface ReplayedUserMessage {
+  messageId: string | undefined
   /** With what Orvane had put in front of the person's words. */
   text: string
   attachments: readonly MessageAttachment[]

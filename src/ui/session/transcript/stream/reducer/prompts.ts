@@ -74,11 +74,12 @@ function markDelivered(edit: StreamEdit, promptId: string): void {
 }
 
 /** The agent repeats the prompt that it was given, or tells an older conversation anew. */
-export function applyUserContent(edit: StreamEdit, part: ContentBlock): void {
+export function applyUserContent(edit: StreamEdit, part: ContentBlock, messageId: string | undefined): void {
   const { lastUserFromPrompt, replayedUserMessage } = edit.state
   if (lastUserFromPrompt) return
   commitAssistantDraft(edit)
-  const before = replayedUserMessage ?? { text: '', attachments: [], place: null }
+  const isSame = replayedUserMessage?.messageId === messageId
+  const before = (isSame && replayedUserMessage) || { text: '', attachments: [], place: null }
   const attachment = attachmentOf(part)
   const text = part.type === 'text' ? before.text + part.text : before.text
   const attachments = attachment ? [...before.attachments, attachment] : before.attachments
@@ -96,7 +97,7 @@ export function applyUserContent(edit: StreamEdit, part: ContentBlock): void {
     place = edit.rows.length
     edit.addRow({ type: 'user', ...edit.startRow('user'), ...told })
   }
-  edit.set({ replayedUserMessage: { text, attachments, place } })
+  edit.set({ replayedUserMessage: { messageId, text, attachments, place } })
 }
 
 function attachmentOf(part: ContentBlock): MessageAttachment | undefined {

@@ -127,7 +127,7 @@ function applyAgentUpdate(edit: StreamEdit, update: AcpSessionUpdate): void {
   const parent = parentToolCallOf(update._meta)
   switch (update.sessionUpdate) {
     case 'user_message_chunk':
-      return applyUserContent(edit, update.content)
+      return applyUserContent(edit, update.content, update.messageId ?? undefined)
     case 'agent_message_chunk': {
       endUserMessage(edit)
       const source = update.messageId ?? undefined

@@ -87,6 +87,11 @@ test.each<{ name: string; updates: SessionUpdate[]; rows: string[] }>([
     rows: ['user: Mend it', 'agent: Done', 'user: Thanks'],
   },
   {
+    name: 'a prompt that got no answer stands apart from the next one',
+    updates: [echo('Mend ', 'a'), echo('it', 'a'), echo('Try again', 'b'), say('Done')],
+    rows: ['user: Mend it', 'user: Try again', 'agent: Done'],
+  },
+  {
     name: 'a prompt that is handed over in mid-turn stands where it came',
     updates: [prompt('Go'), say('Working'), prompt('Faster', { steered: true }), say('Yes')],
     rows: ['user: Go', 'agent: Working', 'user: Faster', 'agent: Yes'],

@@ -16,7 +16,8 @@ export const say = (words: string, messageId?: string, _meta?: Meta) =>
   agent({ sessionUpdate: 'agent_message_chunk', content: text(words), messageId, _meta })
 export const think = (words: string, _meta?: Meta) =>
   agent({ sessionUpdate: 'agent_thought_chunk', content: text(words), _meta })
-export const echo = (words: string) => agent({ sessionUpdate: 'user_message_chunk', content: text(words) })
+export const echo = (words: string, messageId?: string) =>
+  agent({ sessionUpdate: 'user_message_chunk', content: text(words), messageId })
 export const call = (toolCallId: string, members: object = {}) =>
   agent({ sessionUpdate: 'tool_call', toolCallId, title: toolCallId, ...members })
 export const news = (toolCallId: string, members: object) =>
