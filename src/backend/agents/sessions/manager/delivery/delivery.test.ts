@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
+import { methods } from '#backend/agents/adapters/cursor/layout.ts'
+import { acpExtensions } from '#backend/agents/adapters/cursor/requests.ts'
 import { holdBatch } from '#backend/agents/sessions/chat/queue/prompt-queue.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -236,6 +238,24 @@ describe('an answer to a permission request', () => {
     await manager.answerPermission(id, record().pendingRequests![0]!.requestId, 'yes')
     expect(agent.received('session/set_mode').map(({ params }) => params.modeId)).toEqual(sets)
     expect(db.getSessionMetadata(id)!.overrides).toEqual({ modeId: stored })
+  })
+
+  test('a plan that the agent holds leads to the mode in which it works only when it is approved', async () => {
+    const planReview = { implementMode: { fromModeIds: ['plan'], modeId: 'edit' } }
+    const { manager, id, settled, record, agent, db } = await openSession({
+      adapter: { planReview, acpExtensions },
+      script: { session: { modes } },
+    })
+    const params = { toolCallId: 'plan', plan: 'Do it.' }
+    for (const kind of ['reject', 'accept'] as const) {
+      expect(agent.received('session/set_mode')).toEqual([])
+      await manager.sendPrompt(id, { text: promptOf({ do: 'request', method: methods.plan, params }) })
+      await settled(id, 'waiting')
+      await manager.answerPlanReview(id, record().pendingRequests![0]!.requestId, { kind })
+      await settled(id, 'unread')
+    }
+    expect(agent.received('session/set_mode').map((sent) => sent.params.modeId)).toEqual(['edit'])
+    expect(db.getSessionMetadata(id)!.overrides).toEqual({ modeId: 'edit' })
   })
 })
 

@@ -3,6 +3,7 @@ import type { TerminalRequestAnswer } from '../ports/terminal-agents.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import type { PermissionAnswer } from './permission-answers.ts'
+import { raiseToImplementMode } from './plan-modes.ts'
 
 type Decision<Method extends 'resolveElicitation' | 'resolvePlanReview'> = Parameters<AcpAgentSession[Method]>[1]
 
@@ -15,14 +16,18 @@ export const answerQuestion = (
   answerInTerminal(room, id, requestId, { kind: 'question', decision }) ??
   outcomeOf(liveChat(room, id).resolveElicitation(requestId, decision))
 
-export const answerPlanReview = (
+export async function answerPlanReview(
   room: DeliveryRoom,
   id: string,
   requestId: string,
   decision: Decision<'resolvePlanReview'>,
-): PermissionAnswer =>
-  answerInTerminal(room, id, requestId, { kind: 'plan', decision }) ??
-  outcomeOf(liveChat(room, id).resolvePlanReview(requestId, decision))
+): Promise<PermissionAnswer> {
+  const inTerminal = answerInTerminal(room, id, requestId, { kind: 'plan', decision })
+  if (inTerminal) return inTerminal
+  const session = liveChat(room, id)
+  if (decision.kind === 'accept' && session.heldPlanReviews.has(requestId)) await raiseToImplementMode(room, session)
+  return outcomeOf(session.resolvePlanReview(requestId, decision))
+}
 
 const outcomeOf = (isAnswered: boolean): PermissionAnswer => (isAnswered ? 'answered' : 'already-decided')
 
