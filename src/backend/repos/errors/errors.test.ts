@@ -145,6 +145,14 @@ test.each([
     'AUTH_FAILURE',
     'Authorize your token or SSH key',
   ],
+  [
+    new PushError(
+      { reason: 'remoteConnectionFailed' },
+      failed('Host key verification failed.\r\nfatal: Could not read from remote repository.'),
+    ),
+    'AUTH_FAILURE',
+    "does not know the remote's host key",
+  ],
   [new PausedOperationContinueError({ operation }), 'COMMAND_FAILED', 'No paused operation to continue'],
   [new UntrustedPathError('/elsewhere'), 'REPO_UNTRUSTED', '/elsewhere is not trusted'],
   [new UnableToFindGitError(), 'GIT_NOT_FOUND', 'Install it'],

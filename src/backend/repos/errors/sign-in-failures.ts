@@ -1,4 +1,4 @@
-import { unansweredSignInMark } from '#common/git/askpass.ts'
+import { lockedKeyMark, unansweredSignInMark } from '#common/git/askpass.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { GitCommandError } from './git-command-error.ts'
@@ -21,9 +21,14 @@ export const refusedTokenFailure = (): GitCommandError =>
     'The token that this host is connected with was refused, or may not use this repository, and git has no sign-in of its own. Look at the connection in the settings under Integrations, then try again.',
   )
 
+const lockedKeyText =
+  'Your SSH key has a passphrase, and Orvane cannot ask for it. Run the git command in a terminal, or add the key with `ssh-add` to an SSH agent that your login shell starts, then try again.'
+
 export function recognizeUnansweredSignIn(error: unknown): GitCommandError | undefined {
   const stderr = failureOutput(error).stderr || errorMessage(error)
   if (!stderr.includes(unansweredSignInMark)) return undefined
+  // The server asked for a password only because it saw no key.
+  if (stderr.includes(lockedKeyMark)) return new GitCommandError('AUTH_FAILURE', lockedKeyText, { stderr })
   return new GitCommandError(
     'AUTH_FAILURE',
     'Unable to answer this sign-in: the server, or a jump server on the way to it, asked for a password or a one-time code Orvane has no answer for, so Orvane stopped the sign-in before an empty answer could count against the account. Automatic fetches that would ask it again pause for 30 minutes, longer each time it happens again, or until a fetch, pull or push with that remote, or a fetch of all remotes, succeeds. Set up key sign-in for that server, then try again.',
@@ -54,14 +59,19 @@ export function readAccessOutput(stderr: string): string {
 
 const refusedCredentials =
   /Authentication failed for|Permission denied \((?:publickey|password|keyboard-interactive)|returned error: 401/
+const hostKeyText =
+  "This machine does not know the remote's host key yet, or the key has changed. Run `git fetch` in a terminal, or `git clone` for a new repository: it shows the key and asks you to confirm it. Then try again."
+const refusedText = 'The remote refused the credentials. Check the saved password, token or SSH key, then try again.'
 
-/** Credentials that were missing, unanswerable or refused. */
+/** Credentials that were missing, unanswerable or refused, or a host that ssh does not trust with them. */
 export function recognizeAuthFailure(stderr: string): GitCommandError | undefined {
   const output = readAccessOutput(stderr)
   const recognized = recognizeUnansweredSignIn({ stderr }) ?? recognizeCredentialPromptFailure(output)
-  if (recognized || !refusedCredentials.test(output)) return recognized
-  const message = 'The remote refused the credentials. Check the saved password, token or SSH key, then try again.'
-  return new GitCommandError('AUTH_FAILURE', message, { stderr })
+  if (recognized) return recognized
+  const failure = (message: string) => new GitCommandError('AUTH_FAILURE', message, { stderr })
+  if (output.includes('Host key verification failed')) return failure(hostKeyText)
+  if (!refusedCredentials.test(output)) return undefined
+  return failure(output.includes(lockedKeyMark) ? lockedKeyText : refusedText)
 }
 
 const markedFailures = new WeakSet<object>()

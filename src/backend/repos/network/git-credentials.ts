@@ -2,7 +2,7 @@ import { constants, readdirSync } from 'node:fs'
 import { access, chmod, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
-import { declinablePromptStarts, unansweredSignInMark } from '#common/git/askpass.ts'
+import { declinablePromptStarts, lockedKeyMark, unansweredSignInMark } from '#common/git/askpass.ts'
 import type { FetchIntent } from '#common/git/network.ts'
 import { shellQuote } from '#common/text/shell-quote.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -45,6 +45,7 @@ NODE_OPTIONS=$ORVANE_ASKPASS_RUNTIME_OPTIONS exec "$ORVANE_ASKPASS_RUNTIME" "$OR
 const noAnswerScript = `#!/bin/sh
 # Declines every question. Where ssh would then send an empty password, it is stopped.
 [ -z "$SSH_ASKPASS_PROMPT" ] || exit 1
+case $1 in 'Enter passphrase'*) echo ${shellQuote(lockedKeyMark)} >&2 ;; esac
 case $1 in ${declinablePromptStarts.map((start) => `${shellQuote(start)}*`).join(' | ')}) exit 1 ;; esac
 echo ${shellQuote(unansweredSignInMark)} >&2
 kill "$PPID"

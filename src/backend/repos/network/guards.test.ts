@@ -7,7 +7,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { runChild } from '#backend/foundation/processes/child-run.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
-import { markAsSignInFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
+import { markAsSignInFailure, recognizeAuthFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
 import { createFetchCooldown } from './fetch-cooldown.ts'
 import { createGitCredentials } from './git-credentials.ts'
 import { providerCredentialEnv } from './provider-credentials.ts'
@@ -109,6 +109,15 @@ test('an automatic fetch asks nobody, and never sends an empty password', async 
     'stopped',
     'sent\n',
   ])
+})
+
+test('a key that nobody could unlock is named as what kept the remote closed', async () => {
+  using data = temporaryFolder()
+  const { env } = await credentialsWith(data.path, '').credentialsFor('unattended')
+  const script =
+    '"$SSH_ASKPASS" "Enter passphrase for key \'k\': "; echo "git@host: Permission denied (publickey)." >&2'
+  const { stderr } = await runChild('sh', ['-c', script], { env: { PATH: process.env.PATH, ...env }, timeoutMs: 0 })
+  expect(recognizeAuthFailure(stderr.toString())?.message).toMatch(/^Your SSH key has a passphrase/)
 })
 
 test("the person's own askpass answers their fetch, but only so often and so long", async () => {
