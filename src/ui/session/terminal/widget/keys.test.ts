@@ -51,6 +51,8 @@ test.each([
   { on: linux, keys: 'shift+Insert', program: false },
   { on: linux, keys: 'ctrl+shift+c', selected: true, program: false },
   { on: mac, keys: 'meta+c', program: false },
+  // The widget selects all, and the program hears nothing of it.
+  { on: mac, keys: 'meta+a', program: true },
   { on: mac, keys: 'meta+w', program: false },
   { on: mac, keys: 'ctrl+w', program: true },
   { on: linux, keys: 'ctrl+w', program: true },

@@ -102,7 +102,8 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
       return false
     }
     if (options.tabLeavesTerminal && key === 'Tab' && !ctrlKey && !altKey && !metaKey) return false
-    if (isMac && metaKey && !ctrlKey && !altKey && /^[cvxa]$/i.test(key)) return false
+    // Cmd+A stays with the widget: the page's own would select nothing but its hidden field.
+    if (isMac && metaKey && !ctrlKey && !altKey && /^[cvx]$/i.test(key)) return false
 
     if (onlyCtrl && code === 'KeyV' && (isWindows || options.windowsShell)) return false
     if (onlyCtrl && code === 'KeyC' && isWindows) {
