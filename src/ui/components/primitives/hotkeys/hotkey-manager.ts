@@ -125,9 +125,9 @@ function isKeptByField(event: KeyboardEvent, binding: HotkeyBinding, isMac: bool
   return binding.yieldsToTextField || (!hasModifier && /^(?:.|Backspace|Delete)$/u.test(event.key))
 }
 
-/** On many a Mac's keyboard, `@`, `[` and `|` are typed with Option and a digit. */
+/** On many a Mac's keyboard, `@`, `[`, `|` and `€` are typed with Option and a digit. */
 const typesWithOption = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
-  altKey && !ctrlKey && !metaKey && /^[!-/:-@[-`{-~]$/.test(key)
+  altKey && !ctrlKey && !metaKey && /^[!-/:-@[-`{-~€]$/.test(key)
 
 const inputsWithoutText = /^(?:button|checkbox|color|file|image|radio|range|reset|submit)$/
 

@@ -113,6 +113,7 @@ test('letters stay in a text field, and a declined key goes on', async () => {
 
 test.each([
   { keyboard: 'a Spanish', key: '@', runs: false },
+  { keyboard: 'a British', key: '€', runs: false },
   { keyboard: 'an American', key: '™', runs: true },
 ])('on a Mac with $keyboard keyboard, Option and 2 in a text field: a tab is shown: $runs', async ({ key, runs }) => {
   await render(<input aria-label="Prompt" />)
