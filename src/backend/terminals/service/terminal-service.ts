@@ -127,7 +127,8 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
   const channel = createViewChannel({ live, sinks, logger })
 
   const readForeground = createForegroundReader()
-  const findJob = createForegroundJobLookup(readForeground)
+  // Somebody who closes a terminal waits for this, so it comes without the pause between two regular looks.
+  const findJob = createForegroundJobLookup(createForegroundReader({ spacingMs: 0 }))
   const attachments = createTerminalAttachments({ db, logger, profileId })
   const exitScreens = createExitScreens({
     db,

@@ -89,11 +89,9 @@ const labelOf = (job: Exclude<ForegroundReading, string>) =>
   programLabel('argv' in job ? job.argv : ['sh', '-c', job.commandLine])
 
 /** Undefined where nobody can tell: on Windows, and in a sandbox that hides the host's processes. */
-export function createForegroundReader(
-  platform = process.platform,
-  isSandboxed = isFlatpakSandbox(),
-): ForegroundReader | undefined {
-  if (isSandboxed) return undefined
-  if (platform === 'linux') return foregroundJobOf()
-  return platform === 'darwin' ? batchedForegroundReader({ readTable: readForegroundTable }) : undefined
+export function createForegroundReader(options: { spacingMs?: number } = {}): ForegroundReader | undefined {
+  if (isFlatpakSandbox()) return undefined
+  if (process.platform === 'linux') return foregroundJobOf()
+  if (process.platform !== 'darwin') return undefined
+  return batchedForegroundReader({ readTable: readForegroundTable, ...options })
 }

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createTestTerminals } from '../testing/test-service.ts'
 import { foregroundJobOf, type ForegroundReading } from './foreground-job.ts'
 import { batchedForegroundReader, parseForegroundTable, type ForegroundLookup } from './process-table-reader.ts'
@@ -105,6 +105,26 @@ test.runIf(process.platform === 'linux')(
       5000,
     )
   },
+)
+
+test.runIf(process.platform === 'linux')(
+  'on a Mac, whoever closes a terminal is told at once what runs in it, also just after another look',
+  async () => {
+    const terminals = createTestTerminals()
+    onTestFinished(() => terminals[Symbol.asyncDispose]())
+    onTestFinished(() => void Object.defineProperty(process, 'platform', { value: 'linux' }))
+    Object.defineProperty(process, 'platform', { value: 'darwin' })
+    const service = await terminals.restart()
+    Object.defineProperty(process, 'platform', { value: 'linux' })
+    const { terminalId } = await service.startTerminal({ command: 'bash', args: ['--norc'] })
+    service.sendInput(terminalId, 'sleep 600\n')
+    const running = { busy: true, reason: 'foreground-job', command: 'sleep 600' }
+    await vi.waitFor(async () => expect(await service.probeBusy(terminalId)).toEqual(running), 5000)
+    // A pause before the next look would never end.
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    expect(await service.probeBusy(terminalId)).toEqual(running)
+  },
+  30_000,
 )
 
 test.runIf(process.platform === 'linux')(
