@@ -1,4 +1,4 @@
-import { chmodSync } from 'node:fs'
+import { chmodSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -18,3 +18,12 @@ test.skipIf(process.platform === 'win32').each(['--do-not-de-elevate', '--edge-s
     await browser.close()
   },
 )
+
+test('the browser asks nobody to save a token, and keeps its other preferences', async () => {
+  const before = { intl: { selected_languages: 'es' } }
+  using folder = temporaryFolder({ 'Default/Preferences': JSON.stringify(before) })
+  const browser = await startBrowser({ path: findBrowser()!, profileFolder: folder.path, switches: ['--headless'] })
+  await browser.close()
+  const after: unknown = JSON.parse(readFileSync(join(folder.path, 'Default/Preferences'), 'utf8'))
+  expect(after).toMatchObject({ ...before, credentials_enable_service: false, profile: expect.anything() })
+})

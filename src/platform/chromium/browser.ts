@@ -1,10 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
 import { hasExited, killProcessTree } from '#backend/foundation/processes/kill.ts'
+import { parseJson, recordOf } from '#common/json/read.ts'
 import { programId } from '../program-id.ts'
 import { connectDevtools, type Devtools, type DevtoolsSession } from './devtools.ts'
 
@@ -51,12 +53,22 @@ export const orderlyEnd = 'ended with code 0'
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
+  keepNoPasswords(options.profileFolder)
   for (let tries = 1; ; tries++) {
     const attempt = await tryStart(options)
     if ('browser' in attempt) return attempt.browser
     if (!attempt.mayRetry || tries === startTries) throw new BrowserStartError(attempt.reason)
     await wait(retryDelayMs)
   }
+}
+
+/** The browser would cover our window to ask whether it may save each token that is entered there. No switch ends that. */
+function keepNoPasswords(profileFolder: string): void {
+  const file = join(profileFolder, 'Default/Preferences')
+  const preferences = existsSync(file) ? recordOf(parseJson(readFileSync(file, 'utf8'))) : {}
+  // One that is damaged is the browser's to mend.
+  if (!preferences || preferences.credentials_enable_service === false) return
+  writePrivateFile(file, JSON.stringify({ ...preferences, credentials_enable_service: false }))
 }
 
 type Attempt = { browser: Browser } | { reason: string; mayRetry: boolean }
