@@ -12,7 +12,7 @@ import {
 } from '#ui/tasks/launch/links/pasted-repo.ts'
 import type { Paste, PasteOwnership, PasteRecord, PasteTarget } from '../paste-record.ts'
 import type { RepoStrategyValue, StagedResources } from '../staged-resources.ts'
-import { yieldToItem } from './stage-repo.ts'
+import { yieldToChoice } from './stage-repo.ts'
 
 const toStage = ({ repos, pendingClones, pasteRecords }: StagedResources): PasteStage => ({
   repos,
@@ -39,7 +39,7 @@ export function stagePaste(before: StagedResources, paste: Paste, context: Paste
   const found = classifyPastedRepo(paste, state)
   const staged =
     found.kind === 'repo' || found.kind === 'clone'
-      ? yieldToItem(before, found.kind === 'repo' ? found.repoId : undefined)
+      ? yieldToChoice(before, found.kind === 'repo' ? found.repoId : undefined)
       : before
   const kept = staged.pasteRecords.filter((record) => !recorded.supersedes.includes(record))
   const asStaged = stagePastedRecord({ ...toStage(staged), records: kept }, recorded.record, state)

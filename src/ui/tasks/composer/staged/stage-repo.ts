@@ -9,8 +9,8 @@ import type { RepoStrategyValue, StagedResources } from '../staged-resources.ts'
 export const takeOver = (staged: StagedResources): StagedResources =>
   staged.autoSeedLocked ? staged : { ...staged, autoSeedLocked: true }
 
-/** A repository that the composer had chosen by itself yields to the one that an item belongs to. */
-export function yieldToItem(staged: StagedResources, repoId: string | undefined): StagedResources {
+/** A repository that the composer had chosen by itself yields to the one that the person picks, or an item belongs to. */
+export function yieldToChoice(staged: StagedResources, repoId: string | undefined): StagedResources {
   const { appliedAutoSeed: seeded, repos, repoPicked } = staged
   const isOwn = !repoPicked && seeded !== null && !staged.autoSeedLocked
   if (!isOwn || seeded.repoIds.includes(repoId ?? '')) return staged
@@ -33,7 +33,8 @@ export function stageRepo(staged: StagedResources, config: RepoConfig, source?: 
   const asked = placeMergeAction(configsOf(staged), config)
   const replaced = asked.kind === 'replace' ? staged.repos[asked.index] : undefined
   const room = replaced ? dropChip(staged, replaced.id) : staged
-  const adjusted = source === 'provider' ? yieldToItem(room, config.repoId) : { ...takeOver(room), repoPicked: true }
+  const chosen = yieldToChoice(room, config.repoId)
+  const adjusted = source === 'provider' ? chosen : { ...takeOver(chosen), repoPicked: true }
 
   const action = placeMergeAction(configsOf(adjusted), config)
   if (action.kind === 'skip') return adjusted

@@ -73,6 +73,19 @@ test('a pasted pull request gets its branch, takes the place of a guess, and goe
   expect(strategies(removeStaged(chosen, [removalKey('link', link.url)], new Set()))).toEqual([['shop', 'branch']])
 })
 
+test('a repository that the composer guessed gives way to the one that the person picks, and further ones join that', () => {
+  const guessed: StagedResources = {
+    ...startStagedResources({ repos: [place('docs')] }),
+    appliedAutoSeed: { repoIds: ['docs'] },
+  }
+  const picked = stageRepo(guessed, place('shop'))
+  expect(strategies(picked)).toEqual([['shop', 'new-branch']])
+  expect(strategies(stageRepo(picked, place('docs')))).toEqual([
+    ['shop', 'new-branch'],
+    ['docs', 'new-branch'],
+  ])
+})
+
 test.each(['issue', 'pr'] as const)(
   'a repository stays when one of its two links goes, the first of kind %s',
   (kind) => {
