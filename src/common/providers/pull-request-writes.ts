@@ -84,6 +84,8 @@ export type PullRequestWriteTargetResult =
       ok: true
       pullRequest: PullRequestWriteRecord
       capabilities: { edit: boolean; close: boolean; reopen: boolean; merge: PullRequestMergeCapability }
+      /** Checks or reviews are missing that the base branch requires. Whoever may bypass its rules can merge all the same. */
+      lacksRequirements: boolean
     }
   | PullRequestWriteRefusal
 

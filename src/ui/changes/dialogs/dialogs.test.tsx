@@ -71,6 +71,7 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'updated' })
   let visibleHeadSha = 'old'
   let isReachable = true
+  let lacksRequirements = false
   const open = (opener: HTMLElement) =>
     openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef: 'main', opener })
   const { queryClient } = await openTestWindow({
@@ -82,7 +83,12 @@ test('a pull request is edited, and merged only as it was looked at', async () =
         writePullRequest,
         resolvePullRequestWriteTarget: async () =>
           isReachable
-            ? { ok: true, pullRequest, capabilities: { edit: true, close: true, reopen: false, merge } }
+            ? {
+                ok: true,
+                pullRequest,
+                lacksRequirements,
+                capabilities: { edit: true, close: true, reopen: false, merge },
+              }
             : { ok: false, reason: 'unknown' },
       },
     },
@@ -105,7 +111,9 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   // The only method that the branch's rules allow, whatever the person's default is.
   merge = { kind: 'direct', methods: ['rebase'] }
+  lacksRequirements = true
   await button('Open').click()
+  await expect.element(page.getByText('Checks or reviews that main requires are missing')).toBeVisible()
   await button('Merge').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   const merged = { action: 'merge', mergeMethod: 'squash', expectedHeadSha: 'new', expectedBaseRef: 'main' }

@@ -332,6 +332,7 @@ export function createGraph(state: GitHubState, viewer: GitHubViewer) {
     const submitted = found.reviews.filter((entry) => entry.state !== 'PENDING')
     const latest = [...new Map(submitted.map((entry) => [entry.author, entry])).values()]
     const decision = ['CHANGES_REQUESTED', 'APPROVED'].find((word) => latest.some((entry) => entry.state === word))
+    const isBlocked = found.checks.some((entry) => entry.required && statusStateOf(entry) !== 'SUCCESS')
     return {
       permalink: urlOf(found),
       headRefName: found.headRef,
@@ -345,6 +346,7 @@ export function createGraph(state: GitHubState, viewer: GitHubViewer) {
       deletions: 2,
       changedFiles: 1,
       totalCommentsCount: found.comments.length,
+      mergeStateStatus: isBlocked ? 'BLOCKED' : 'CLEAN',
       reviewDecision: decision ?? (found.reviewRequests.length > 0 ? 'REVIEW_REQUIRED' : null),
       reviewRequests: (paging: Paging) =>
         connection(found.reviewRequests, paging, (login) => ({ asCodeOwner: false, requestedReviewer: user(login) })),

@@ -59,6 +59,8 @@ export const gitDialogs = {
   'githubPullRequests.invalidBranch': 'This is no valid name of a branch.',
   'githubPullRequests.loading': 'Reading the pull request',
   'githubPullRequests.movedOn': 'It has changed since you looked at it. Look at it again before you merge it.',
+  'githubPullRequests.lacksRequirements':
+    'Checks or reviews that {base} requires are missing. If you may bypass its rules, GitHub merges it all the same.',
   'githubPullRequests.discardBody': 'It was not sent to GitHub.',
   'githubPullRequests.saveFirst': 'Save your changes before you close or merge it.',
   'githubPullRequests.created': 'Pull request created',

@@ -59,6 +59,8 @@ export const gitDialogs: TranslationOf<typeof english> = {
   'githubPullRequests.invalidBranch': 'No es un nombre de rama válido.',
   'githubPullRequests.loading': 'Leyendo la pull request',
   'githubPullRequests.movedOn': 'Ha cambiado desde que la miraste. Mírala de nuevo antes de fusionarla.',
+  'githubPullRequests.lacksRequirements':
+    'Faltan comprobaciones o revisiones que {base} exige. Si puedes saltarte sus reglas, GitHub la fusiona de todos modos.',
   'githubPullRequests.discardBody': 'No se ha enviado a GitHub.',
   'githubPullRequests.saveFirst': 'Guarda los cambios antes de cerrarla o fusionarla.',
   'githubPullRequests.created': 'Pull request creada',

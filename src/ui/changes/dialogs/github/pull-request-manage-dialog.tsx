@@ -82,7 +82,7 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   const id = useId()
   const { provider } = useBackendClient()
   const { target, visibleHeadSha, visibleBaseRef, opener } = request
-  const { pullRequest, capabilities } = current
+  const { pullRequest, capabilities, lacksRequirements } = current
   const { merge } = capabilities
   // A merge is about what the person looked at, not about what came since.
   const shown: ShownPullRequest = {
@@ -159,6 +159,9 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
             </SelectContent>
           </Select>
         </Field>
+      )}
+      {merge.kind === 'direct' && lacksRequirements && (
+        <DialogWarning>{t('githubPullRequests.lacksRequirements', { base: pullRequest.baseRef })}</DialogWarning>
       )}
       {merge.kind !== 'unavailable' && hasMovedOn && <DialogWarning>{t('githubPullRequests.movedOn')}</DialogWarning>}
       {isEdited && (toggle || merge.kind !== 'unavailable') && <p role="status">{t('githubPullRequests.saveFirst')}</p>}

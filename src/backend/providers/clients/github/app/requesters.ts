@@ -159,7 +159,11 @@ export function createRequesters(context: ApiClientContext): (call: GitHubCall) 
           )
           .then(requireData),
       async writeGraphql<Data>(document: string, variables: Variables, onUnauthorized: () => void) {
-        const options = isCloud ? { headers: nextGlobalIdHeader } : { request: { redirect: 'error' } }
+        const options = {
+          ...(isCloud ? { headers: nextGlobalIdHeader } : { request: { redirect: 'error' } }),
+          // Some installations tell the state of a merge only to those who ask for this.
+          mediaType: { previews: ['merge-info'] },
+        }
         try {
           return await sendGraphql<Data>(document, variables, options)
         } catch (error) {

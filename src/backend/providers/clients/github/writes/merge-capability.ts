@@ -55,6 +55,19 @@ export async function readPullRequestMergeCapability(
   return { kind: 'direct', methods, ...(defaultMethod && { defaultMethod }) }
 }
 
+/**
+ * Whether checks or reviews are missing that the base branch requires. GitHub merges it all the same for whoever may bypass that.
+ * An older Enterprise Server can't tell, which keeps nobody from a merge.
+ */
+export const lacksMergeRequirements = (id: string, { graphql }: WriteGraphql): Promise<boolean> =>
+  graphql<{ node: { mergeStateStatus?: string } | null }>(
+    'query PullRequestMergeState($id: ID!) { node(id: $id) { ... on PullRequest { mergeStateStatus } } }',
+    { id },
+  ).then(
+    ({ node }) => node?.mergeStateStatus === 'BLOCKED',
+    () => false,
+  )
+
 interface RulesAnswer {
   node: {
     id?: string

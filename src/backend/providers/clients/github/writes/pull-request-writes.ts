@@ -18,7 +18,7 @@ import {
   isValidWriteRepository,
 } from '#common/providers/write-checks.ts'
 import { GitHubGraphQLError, isErrorBeneath } from '../model/graphql-errors.ts'
-import { readPullRequestMergeCapability } from './merge-capability.ts'
+import { lacksMergeRequirements, readPullRequestMergeCapability } from './merge-capability.ts'
 import type { EnqueueAnswer } from './merge-queue.ts'
 import { pullRequestWriteFailureOf, refuse } from './write-failures.ts'
 import {
@@ -218,13 +218,17 @@ export async function resolvePullRequestWriteTarget(
     if (!target) return refuse('not-found')
     const { node } = target
     const isWritable = acceptsWrites(target.repository)
+    const [merge, lacksRequirements] = await Promise.all([
+      readPullRequestMergeCapability(target, host),
+      lacksMergeRequirements(node.id, host),
+    ])
     const capabilities = {
       edit: isWritable && node.viewerCanUpdate,
       close: isWritable && node.state === 'OPEN' && node.viewerCanClose,
       reopen: isWritable && node.state === 'CLOSED' && node.viewerCanReopen,
-      merge: await readPullRequestMergeCapability(target, host),
+      merge,
     }
-    return { ok: true, pullRequest: toPullRequestWriteRecord(node), capabilities }
+    return { ok: true, pullRequest: toPullRequestWriteRecord(node), capabilities, lacksRequirements }
   } catch (error) {
     return pullRequestWriteFailureOf(error)
   }

@@ -185,6 +185,17 @@ test.each<{ name: string; fault: Fault; expected: object }>([
   expect(world.mutations()).toBe(1)
 })
 
+test('a required check that is missing is told before the merge, which GitHub may make all the same', async () => {
+  await using world = await startWriting()
+  const { found, github, hosts, resolve } = world
+  const check = github.addCheck(found, { required: true, conclusion: null })
+  expect(await resolve()).toMatchObject({ lacksRequirements: true, capabilities: { merge: { kind: 'direct' } } })
+  check.conclusion = 'SUCCESS'
+  expect(await resolve()).toMatchObject({ lacksRequirements: false })
+  hosts.intercept('mergeStateStatus', { json: { errors: [{ message: "Field 'mergeStateStatus' doesn't exist" }] } })
+  expect(await resolve()).toMatchObject({ lacksRequirements: false, capabilities: { merge: { kind: 'direct' } } })
+})
+
 test('the branch rules of every page decide how a pull request can be merged', async () => {
   await using world = await startWriting()
   const { found, github, resolve, write } = world
