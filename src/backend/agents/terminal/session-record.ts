@@ -22,6 +22,7 @@ export function toTerminalRecord(session: TerminalSession): SessionRecord {
     repoId: session.repoId,
     worktreeId: session.worktreeId,
     worktreePath: session.worktreePath,
+    scope: session.scope,
     label: session.label,
     state: session.state,
     lastStateChangeAt: session.lastStateChangeAt,

@@ -210,3 +210,11 @@ test("a person's own program is typed to once it is silent, and runs from its En
   const running = await session.until(({ state }) => state === 'running' && session.noted('prompt').length > 0)
   expect([running.terminalPromptDelivery, session.noted('prompt')]).toEqual([undefined, ['typed']])
 })
+
+test('an agent that only works in a terminal answers in the assistant, too', async () => {
+  const own = { id: 'own', name: 'Own', command: server.program, args: [], env: {}, kind: 'terminal' }
+  await server.app.setSetting(customAgentsKey, JSON.stringify([own]))
+  const { sessionId } = await server.agent.startPanelSession({ adapterId: 'custom:own', initialPrompt: 'Where am I?' })
+  const chats = (await server.agent.listSessions()).filter(({ scope }) => scope === 'panel')
+  expect(chats).toMatchObject([{ id: sessionId, strategy: 'terminal' }])
+})

@@ -66,6 +66,7 @@ export class TerminalSession implements TerminalAgentSession {
   readonly repoId: string
   readonly worktreeId: string
   readonly worktreePath: string
+  readonly scope: SessionMetadata['scope']
   readonly createdAt: string
   readonly idleTeammates = new IdleTeammates()
   readonly tracker: BackgroundWorkTracker
@@ -134,6 +135,7 @@ export class TerminalSession implements TerminalAgentSession {
     this.repoId = row.repoId
     this.worktreeId = row.worktreeId
     this.worktreePath = row.worktreePath
+    this.scope = row.scope
     this.createdAt = row.createdAt
     this.label = row.label || adapter.name
     this.lastActiveAt = row.lastActiveAt
