@@ -40,7 +40,7 @@ const mac: DialogScripts = {
   return unlessCancelled(() => input.buttons.indexOf(app.displayAlert(input.message, shown).buttonReturned), input.cancelId)`,
 }
 
-const windowsStart = `Add-Type -AssemblyName System.Windows.Forms
+const windowsStart = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
 # Started without a console, a program has its first window hidden by Windows, whatever it asks for.
 $owner.Show()
@@ -79,7 +79,11 @@ $form = New-Object Windows.Forms.Form -Property @{
 }
 $rows = New-Object Windows.Forms.FlowLayoutPanel -Property @{ FlowDirection = 'TopDown'; AutoSize = $true; WrapContents = $false }
 foreach ($text in @($given.message, $given.detail) | Where-Object { $_ }) {
-  $rows.Controls.Add((New-Object Windows.Forms.Label -Property @{ Text = $text; AutoSize = $true; MaximumSize = '480,0'; UseMnemonic = $false; Margin = '3,3,3,12' }))
+  # Written as texts, sizes would need the list separator of the person's language.
+  $rows.Controls.Add((New-Object Windows.Forms.Label -Property @{
+    Text = $text; AutoSize = $true; UseMnemonic = $false
+    MaximumSize = New-Object Drawing.Size 480, 0; Margin = New-Object Windows.Forms.Padding 3, 3, 3, 12
+  }))
 }
 $bar = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
 $rows.Controls.Add($bar)
