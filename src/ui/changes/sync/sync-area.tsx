@@ -96,6 +96,7 @@ function LoadedSyncArea(props: LoadedProps) {
     ownPullRequests,
     mainOnDefaultBranch: isMain && defaultBranch === status.branch,
   })
+  const isOnRemote = (target: string) => actions.remotes.some((remote) => target.startsWith(`${remote}/`))
   // Without a remote there is only the target to tell of.
   const isLocal = actions.hasNoRemote && summary.mergeTarget !== undefined
   const menu = (
@@ -148,7 +149,7 @@ function LoadedSyncArea(props: LoadedProps) {
             <TargetRow
               path={path}
               target={summary.mergeTarget}
-              isFetched={remoteFetch.failures.length === 0}
+              isFetched={remoteFetch.failures.length === 0 || !isOnRemote(summary.mergeTarget.target)}
               onSeeIncoming={onSeeIncoming}
               onUpdate={() => (update.operation === null ? openUpdate(false) : update.close())}
               isOpen={update.operation !== null}
