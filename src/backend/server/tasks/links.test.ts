@@ -373,6 +373,15 @@ test('right after a push, a task can wait for checks that began when its pull re
   await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'ci-passed' }])
 })
 
+test('checks that the token may not read are unknown, and not absent', async () => {
+  const { github, taskOf, addLinkedTask } = await start()
+  github.tokens.get('ghp_ada')!.scopes = null
+  github.addCheck(github.addPullRequest('acme/app'), { conclusion: 'FAILURE' })
+  const taskId = await addLinkedTask('https://github.com/acme/app/pull/1')
+  const mergeQueue = { status: 'none' }
+  await expect.poll(async () => (await taskOf(taskId)).prLinks, soon).toMatchObject([{ mergeQueue, checks: null }])
+})
+
 test('many links travel in one request, and a failing or limiting host is named', async () => {
   const { github, app, provider, hosts, root } = await start()
   const { id: taskId } = await app.createTask('Many', '')

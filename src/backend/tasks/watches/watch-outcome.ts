@@ -54,7 +54,9 @@ function followChecks(link: LinkRecord, next: PrWatchBaseline, now: number) {
   const dueAt = Date.parse(next.headSeen.seenAt) + noChecksAfterMs
   if (now < dueAt) return { rereadAt: dueAt }
   next.headSeen = { ...next.headSeen, noChecksReported: true }
-  return { news: `no checks have started on ${sha} after ${noChecksAfterMs / 60_000} minutes` }
+  // A token may read the pull request and not its checks.
+  const what = checks === null ? 'could be read' : 'have started'
+  return { news: `no checks ${what} on ${sha} after ${noChecksAfterMs / 60_000} minutes` }
 }
 
 function followMergeQueue({ mergeQueue }: LinkRecord, next: PrWatchBaseline): string | undefined {

@@ -217,6 +217,8 @@ export function createGraph(state: GitHubState, viewer: GitHubViewer) {
       associatedPullRequests: (paging: Paging) =>
         pullRequestsWhere(paging, ({ headSha, commits }) => headSha === oid || commits.includes(oid)),
       statusCheckRollup: () => {
+        // A fine-grained token has to be given this right apart from others.
+        if (viewer.scopes === null) throw refusal('FORBIDDEN', 'Resource not accessible by personal access token')
         const checks = repo.pullRequests.find(({ headSha }) => headSha === oid)?.checks ?? []
         if (checks.length === 0) return null
         const states = checks.map(statusStateOf)

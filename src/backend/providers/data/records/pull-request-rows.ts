@@ -82,6 +82,8 @@ function toPullRequestRow(
       withoutUndefined({ id: run.id, name: run.name, url: run.url, required: run.required, hasLog: run.hasLog }),
     )
   const rollup = model.statusCheckRollupState
+  // Checks that could not be read are unknown.
+  const hasNoChecks = model.checkRuns?.length === 0 && !model.checkRunsTruncated
 
   const pullRequest = withoutUndefined({
     ...captureOf(model),
@@ -118,7 +120,7 @@ function toPullRequestRow(
     headSha: head?.sha || undefined,
     closedAt: isoOf(model.closedDate ?? model.mergedDate),
     updatedAt: isoOf(model.updatedDate),
-    checks: rollup ? checkWords[rollup] : model.checkRuns?.length === 0 ? ('none' as const) : undefined,
+    checks: rollup ? checkWords[rollup] : hasNoChecks ? ('none' as const) : undefined,
     failedChecks,
     mergeability: model.mergeableState && mergeabilities[model.mergeableState],
   })

@@ -3,7 +3,7 @@ import { chunk } from '#common/collections/iterators.ts'
 import type { GraphQLErrorEntry } from '#backend/providers/clients/core/errors.ts'
 import { declareVariables, type TypedVariables } from '../app/aliases.ts'
 import { warn, type GitHubRequests } from '../app/requesters.ts'
-import { isErrorAt, isErrorInCheckContexts, isToleratedError } from '../model/graphql-errors.ts'
+import { isErrorAt, isErrorInChecks, isToleratedError } from '../model/graphql-errors.ts'
 import {
   nodesOf,
   type CheckContexts,
@@ -68,7 +68,7 @@ export async function readCheckContexts(
   ) {
     const { read } = position
     read.contexts.push(...nodesOf(page))
-    if (errors.some(isErrorInCheckContexts)) read.truncated = true
+    if (errors.some(isErrorInChecks)) read.truncated = true
     if (!page?.pageInfo.hasNextPage) return
     const after = page.pageInfo.endCursor
     if (after && after !== previous && position.commitId) waiting.push({ ...position, after })

@@ -31,7 +31,8 @@ export const isErrorAt = ({ path }: GraphQLErrorEntry, ...names: string[]): bool
 export const isErrorBeneath = (error: GraphQLErrorEntry, field: string): boolean =>
   isErrorAt(error, field) && (error.path?.length ?? 0) > 1
 
-export const isErrorInCheckContexts = ({ path }: GraphQLErrorEntry): boolean => path?.includes('contexts') ?? false
+/** Some tokens may read a private repository's pull requests, but none or not all of their checks. */
+export const isErrorInChecks = ({ path }: GraphQLErrorEntry): boolean => path?.includes('statusCheckRollup') ?? false
 
 /** A detail that the token may not read, such as a team among the reviewers, or one that is gone. */
 export const isToleratedError = ({ type }: GraphQLErrorEntry): boolean => type === 'FORBIDDEN' || type === 'NOT_FOUND'
@@ -51,7 +52,7 @@ export function judgeAliasedGitHubError(
   // A missing detail can null its whole item, which then must not pass for gone.
   const saysAbsent = ({ type, path = [] }: GraphQLErrorEntry) => type === 'NOT_FOUND' && path.length <= 2
   const fatal = own.filter((error) =>
-    value ? !isToleratedError(error) && !isErrorInCheckContexts(error) : !saysAbsent(error),
+    value ? !isToleratedError(error) && !isErrorInChecks(error) : !saysAbsent(error),
   )
   if (fatal.length === 0) return value ? undefined : 'absent'
   const error = new GitHubGraphQLError(fatal)
