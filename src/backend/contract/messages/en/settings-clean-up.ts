@@ -49,7 +49,7 @@ export const settingsCleanUp = {
   'settings.worktrees.filterEmpty.conflicts': 'None would conflict with its base.',
   'settings.worktrees.filterEmpty.idle': 'None is idle.',
   'settings.worktrees.filterEmpty.needsUpdate': 'All are up to date.',
-  'settings.worktrees.filterEmpty.safe': 'No worktree can be deleted without a loss.',
+  'settings.worktrees.filterEmpty.safe': 'Every worktree belongs to an open task, or holds work that is nowhere else.',
   'settings.worktrees.forceDelete': { one: 'Delete {count} anyway', other: 'Delete {count} anyway' },
   'settings.worktrees.forceWarning.loss': 'Deleting them anyway loses this work.',
   'settings.worktrees.forceWarning.sessions': 'It also ends their agents.',
@@ -76,7 +76,7 @@ export const settingsCleanUp = {
   'settings.worktrees.skip.unlockFailed': 'It could not be unlocked',
   'settings.worktrees.summaryBranches': { one: '{count} finished branch', other: '{count} finished branches' },
   'settings.worktrees.summaryCounts': '{worktrees} and {branches} in {repos}.',
-  'settings.worktrees.summaryNoneSafe': 'No worktree can be deleted without a loss.',
+  'settings.worktrees.summaryNoneSafe': 'No worktree is safe to delete.',
   'settings.worktrees.summaryRepos': { one: '{count} repository', other: '{count} repositories' },
   'settings.worktrees.summarySafe': {
     one: '{count} worktree can be deleted without a loss.',

@@ -52,7 +52,8 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.filterEmpty.conflicts': 'Ninguno entraría en conflicto con su base.',
   'settings.worktrees.filterEmpty.idle': 'Ninguno está inactivo.',
   'settings.worktrees.filterEmpty.needsUpdate': 'Todos están al día.',
-  'settings.worktrees.filterEmpty.safe': 'Ningún worktree puede eliminarse sin pérdida.',
+  'settings.worktrees.filterEmpty.safe':
+    'Cada worktree pertenece a una tarea abierta o guarda trabajo que no está en ningún otro sitio.',
   'settings.worktrees.forceDelete': {
     one: 'Eliminar {count} de todos modos',
     other: 'Eliminar {count} de todos modos',
@@ -85,7 +86,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.skip.unlockFailed': 'No se pudo desbloquear',
   'settings.worktrees.summaryBranches': { one: '{count} rama terminada', other: '{count} ramas terminadas' },
   'settings.worktrees.summaryCounts': '{worktrees} y {branches} en {repos}.',
-  'settings.worktrees.summaryNoneSafe': 'Ningún worktree puede eliminarse sin pérdida.',
+  'settings.worktrees.summaryNoneSafe': 'Ningún worktree puede eliminarse sin riesgo.',
   'settings.worktrees.summaryRepos': { one: '{count} repositorio', other: '{count} repositorios' },
   'settings.worktrees.summarySafe': {
     one: '{count} worktree puede eliminarse sin pérdida.',

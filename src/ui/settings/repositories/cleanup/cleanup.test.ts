@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { BatchUpdateItem } from '#common/git/batch-update.ts'
 import type { BranchInventoryEntry } from '#common/git/branch-inventory.ts'
+import type { WorktreeLock } from '#common/git/deletion-guard.ts'
 import type {
   ReclaimAnswer,
   ReclaimOptions,
@@ -110,11 +111,14 @@ test('what is likeliest to go stands first', () => {
   expect(group!.entries.map(({ worktreeId }) => worktreeId)).toEqual(['over', 'old', 'a', 'b', 'busy'])
 })
 
-test('a main checkout never counts as what can go', () => {
+test('what an archived task has left can go, but no main checkout and nothing of an open task', () => {
   const unpushed = { kind: 'counts', aheadBy: 0 }
   const guard = { lock: null, isMainWorktree: false, uncommittedFiles: 0, unpushed } as WorktreeInventoryEntry['guard']
   const clean = entry('a', { inspectedAt: '2026-01-01T00:00:00Z', liveSessions: 0, guard })
-  expect([isSafe(clean), isSafe({ ...clean, guard: { ...guard, isMainWorktree: true } })]).toEqual([true, false])
+  const locked = (kind: WorktreeLock['kind']) => ({ lock: { kind, reason: null, task: null } })
+  const canGo = (fields: Partial<typeof guard>) => isSafe({ ...clean, guard: { ...guard, ...fields } })
+  expect([{}, locked('staleTask')].map(canGo)).toEqual([true, true])
+  expect([{ isMainWorktree: true }, locked('task')].map(canGo)).toEqual([false, false])
 })
 
 test('a branch that stays although its worktree went is told with its reason', async () => {

@@ -23,9 +23,12 @@ const ranks: Record<WorktreeActivity, number> = { finished: 0, unclaimed: 1, 'in
 
 const nameOf = ({ branch, path }: WorktreeInventoryEntry) => branch ?? path
 
+/** The lock of a task that is archived or gone keeps nobody from deleting the worktree. */
+const isHeld = ({ lock }: WorktreeDeletionGuard) => lock !== null && lock.kind !== 'staleTask'
+
 /** Nobody works in it, and nothing is lost with it and its branch. */
 export function isSafe({ activity, liveSessions, guard, inspectedAt }: WorktreeInventoryEntry): boolean {
-  if (inspectedAt === null || guard.isMainWorktree || guard.lock !== null || liveSessions > 0) return false
+  if (inspectedAt === null || guard.isMainWorktree || isHeld(guard) || liveSessions > 0) return false
   return (activity === 'finished' || activity === 'unclaimed') && listLosses(guard, { deleteBranch: true }).length === 0
 }
 
@@ -38,7 +41,6 @@ export function removalPlan(
   deleteBranches: boolean,
 ): WorktreeDeletionPlan | undefined {
   if (entries.some(({ inspectedAt }) => inspectedAt === null)) return undefined
-  const isHeld = ({ lock }: WorktreeDeletionGuard) => lock !== null && lock.kind !== 'staleTask'
   const busy = new Set(entries.flatMap(({ worktreeId, liveSessions }) => (liveSessions > 0 ? [worktreeId] : [])))
   const { rows } = worktreeDeletionPlan(
     // A task has its worktree made again, so it keeps none.
