@@ -127,7 +127,7 @@ export function ChatComposer({
 
   return (
     <div ref={root} className={styles.chat}>
-      <WaitingPrompts sessionId={session.id} sending={sending} shownPromptId={shownPromptId} />
+      <WaitingPrompts sessionId={session.id} sending={sending} shownPromptId={shownPromptId} composer={composer} />
       {edit && <PromptEditor key={edit.rowId} edit={edit} sending={sending} />}
       <div hidden={edit !== null}>
         <SessionComposerWithUsage

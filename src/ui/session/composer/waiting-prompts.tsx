@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { useEffect, useState, useSyncExternalStore, type ReactNode, type RefObject } from 'react'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -10,6 +10,7 @@ import { isBlankDraft } from './attachments/composer-attachment.ts'
 import styles from './composer.module.css'
 import { DiscardPromptDialog } from './discard-prompt-dialog.tsx'
 import { useDraft } from './drafts/use-draft.ts'
+import type { PromptComposerHandle } from './prompt-composer.tsx'
 import { listWaiting } from './sending/send-rules.ts'
 import { sentPrompts, type SentPrompt } from './sending/sent-prompts.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
@@ -22,12 +23,12 @@ interface WaitingPromptsProps {
   >
   /** The id of a queued prompt that the transcript shows already. */
   shownPromptId?: string | undefined
-  /** No composer stands below, so that what is taken back would be out of sight. */
-  showsDraft?: boolean
+  /** It stands below. Without one, what is taken back would be out of sight, and is shown here. */
+  composer?: RefObject<Pick<PromptComposerHandle, 'focus'> | null>
 }
 
 /** What a person has written and the agent doesn't have yet: queued, on its way, or not sent at all. */
-export function WaitingPrompts({ sessionId, sending, shownPromptId, showsDraft = false }: WaitingPromptsProps) {
+export function WaitingPrompts({ sessionId, sending, shownPromptId, composer }: WaitingPromptsProps) {
   const t = useTranslation()
   const [discardedId, setDiscardedId] = useState<string | null>(null)
   const { data: queued = [] } = useSessionStream(sessionId, (stream) => stream.queuedPrompts)
@@ -35,7 +36,12 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId, showsDraft =
     (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
   )
   const waiting = listWaiting(queued).filter(({ promptId }) => promptId !== shownPromptId)
-  const draft = useDraft(sending.draft, (now) => (showsDraft && !isBlankDraft(now) ? now : null))
+  const draft = useDraft(sending.draft, (now) => (!composer && !isBlankDraft(now) ? now : null))
+  /** The button goes with its prompt, and the person writes on. */
+  const takeBack = async (taking: Promise<void> | void) => {
+    await taking
+    composer?.current?.focus()
+  }
   if (waiting.length === 0 && sent.length === 0 && !draft) return null
   return (
     <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>
@@ -51,13 +57,13 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId, showsDraft =
               variant="ghost"
               size="xs"
               loading={sending.isRestoring}
-              onClick={() => void sending.restoreHeldPromptsToDraft()}
+              onClick={() => void takeBack(sending.restoreHeldPromptsToDraft())}
             >
               {t('composer.waiting.takeBack')}
             </Button>
           )}
           {!prompt.held && !prompt.turnRetry && (
-            <Button variant="ghost" size="xs" onClick={() => void sending.takeBackQueuedPrompt(prompt)}>
+            <Button variant="ghost" size="xs" onClick={() => void takeBack(sending.takeBackQueuedPrompt(prompt))}>
               {t('composer.waiting.takeBack')}
             </Button>
           )}
@@ -73,7 +79,7 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId, showsDraft =
             state={sentStates[prompt.isMissing ? 'rejected' : prompt.state]}
             isFailed
           >
-            <Button variant="ghost" size="xs" onClick={() => sending.restorePrompt(prompt.promptId)}>
+            <Button variant="ghost" size="xs" onClick={() => void takeBack(sending.restorePrompt(prompt.promptId))}>
               {t('composer.waiting.restore')}
             </Button>
             <IconButton size="xs" label={t('composer.waiting.discard')} onClick={() => setDiscardedId(prompt.promptId)}>

@@ -21,6 +21,7 @@ beforeEach(() => void toast.dismiss())
 const draftOf = (chat: TestChat) => chat.sending!.draft
 const textOf = (chat: TestChat) => draftOf(chat).read().text
 const idOf = (chat: TestChat, call: number) => chat.sendPrompt.mock.calls[call]![0].promptId
+const textbox = page.getByRole('textbox', { name: 'Prompt' })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 const file = (name: string): ComposerAttachment => ({
@@ -35,7 +36,7 @@ test('a prompt of which nobody knows whether it arrived is sent again under its 
   chat.sendPrompt.mockRejectedValueOnce(new ConnectionLostError())
   await userEvent.keyboard('Deploy{Enter}')
   await expect.element(page.getByText('(restored)')).toBeVisible()
-  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Deploy')
+  await expect.element(textbox).toHaveTextContent('Deploy')
   await userEvent.keyboard('{Enter}')
   expect(idOf(chat, 1)).toBe(idOf(chat, 0))
 
@@ -182,7 +183,7 @@ test('a prompt that never arrived is told to be not sent once the connection is 
   chat.emit('reconnect')
   await expect.element(waiting).toHaveTextContent('Not sentFirst')
   await waiting.getByRole('button', { name: 'Restore' }).click()
-  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await textbox.click()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => chat.sendPrompt.mock.calls.length).toBe(2)
   expect(idOf(chat, 1)).toBe(idOf(chat, 0))
@@ -275,6 +276,7 @@ test('held prompts come back beside what is written, also during the way', async
   draftOf(chat).setText('Mine, and more')
   answer.resolve(merged)
   await expect.poll(() => textOf(chat)).toBe('Held\n\nMine, and more')
+  await expect.element(textbox).toHaveFocus()
   expect(draftOf(chat).read().attachments).toMatchObject([{ path: '/h' }])
 
   confirmHeldPromptRestore.mockRejectedValue(new ConnectionLostError())
@@ -299,6 +301,9 @@ test.each([
   chat.push({ type: 'prompt_dropped', promptId: 'q', reason })
   await expect.element(button('Edit')).not.toBeInTheDocument()
   expect(textOf(chat)).toBe(text)
+  await expect.element(textbox).toHaveFocus()
+  await userEvent.keyboard('!')
+  expect(textOf(chat)).toBe(`${text}!`)
 })
 
 const queued = { type: 'prompt_queued', promptId: 'q', text: 'Queued' } as const
@@ -386,7 +391,7 @@ test('an earlier prompt is written anew in the composer’s place', async () => 
   answer.reject(new CodedError('REWIND_BUSY', 'Busy'))
   await expect.element(page.getByRole('alert')).toHaveTextContent('The agent is at work')
   await button('Send edited prompt').click()
-  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Draft')
+  await expect.element(textbox).toHaveTextContent('Draft')
   expect(rewindSession.mock.calls[1]![1]).toMatchObject({ beforeSeq: 7, text: 'Old and new', keepAttachments: [1] })
 })
 
@@ -409,7 +414,7 @@ test('Escape leaves an earlier prompt, and what was written of it is there the n
   chat.sending!.beginEdit(entry)
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard('{Control>}{End}{/Control} and new{Escape}')
-  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toBeVisible()
+  await expect.element(textbox).toBeVisible()
   chat.sending!.beginEdit(entry)
   await expect.element(field).toHaveTextContent('Old and new')
   await button('Cancel').click()

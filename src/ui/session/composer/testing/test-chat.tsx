@@ -122,7 +122,7 @@ export async function renderChat({
     return (
       <ComposerArea>
         {resting ? (
-          <WaitingPrompts sessionId={sessionId} sending={sending} showsDraft />
+          <WaitingPrompts sessionId={sessionId} sending={sending} />
         ) : (
           <ChatComposer active {...composer} session={session as SessionRecord} sending={sending} />
         )}

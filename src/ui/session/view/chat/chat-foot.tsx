@@ -101,7 +101,7 @@ export const ChatFoot = memo(function ChatFoot({
           />
         </>
       ) : (
-        <WaitingPrompts sessionId={id} sending={sending} shownPromptId={firstPromptId} showsDraft />
+        <WaitingPrompts sessionId={id} sending={sending} shownPromptId={firstPromptId} />
       )}
     </ComposerArea>
   )
