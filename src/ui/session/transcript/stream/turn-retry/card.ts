@@ -50,7 +50,8 @@ export function turnRetryBodyLines(t: Translator, state: TurnRetryState, agentNa
     case 'waiting':
     case 'sending': {
       const { attempt, max } = state
-      return [failureText(t, family, 'sentence', agentName), t('session.turnRetry.attempt', { attempt, max })]
+      // The whole sentence tells the person to send their message again.
+      return [failureText(t, family, 'reason', agentName), t('session.turnRetry.attempt', { attempt, max })]
     }
     case 'exhausted': {
       const reason = failureText(t, family, 'reason', agentName)

@@ -15,11 +15,7 @@ test.each<{ name: string; session: Partial<SessionRecord>; isRetryOn?: boolean; 
   {
     name: 'a retry that is planned',
     session: { turnRetry: { phase: 'pending', attempt: 2, maxAttempts: 5, nextRetryAt: at(5), kind: 'rate_limited' } },
-    told: [
-      'Trying again at 12:05 PM',
-      'Ada hit a rate limit. Wait a moment, then send your message again.',
-      'Attempt 2 of 5',
-    ],
+    told: ['Trying again at 12:05 PM', 'Ada hit a rate limit', 'Attempt 2 of 5'],
   },
   {
     name: 'a retry whose time has come',
@@ -27,7 +23,7 @@ test.each<{ name: string; session: Partial<SessionRecord>; isRetryOn?: boolean; 
       lastError: overloaded,
       turnRetry: { phase: 'pending', attempt: 1, maxAttempts: 5, nextRetryAt: at(-1) },
     },
-    told: ['Trying again now', 'Ada is overloaded right now. Try again shortly.', 'Attempt 1 of 5'],
+    told: ['Trying again now', 'Ada is overloaded', 'Attempt 1 of 5'],
   },
   {
     name: 'retries that were used up',
