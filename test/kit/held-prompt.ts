@@ -27,6 +27,7 @@ export async function sendHeldPrompt(
   await strip.getByText('There is text on the terminal').waitFor()
   await strip.getByRole('button', { name: 'Take back' }).click()
   await waitUntil(async () => (await attempts())[0]?.restored, { what: 'the prompt to be back' })
+  await prompt.and(page.locator(':focus')).waitFor()
   await page.reload()
   await prompt.getByText(text).waitFor()
   if ((await strip.count()) > 0) throw new Error('A prompt that stands in the composer is offered again')

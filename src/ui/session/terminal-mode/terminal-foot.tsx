@@ -116,7 +116,7 @@ export function TerminalFoot({
       {writes && <AttachedComments sessionId={sessionId} comments={comments} />}
       {showsComposer ? (
         <div>
-          <TerminalDeliveryStrip sessionId={sessionId} placement="composer" />
+          <TerminalDeliveryStrip sessionId={sessionId} placement="composer" composer={composer} />
           <TerminalComposer
             composer={composer}
             prompting={prompting}

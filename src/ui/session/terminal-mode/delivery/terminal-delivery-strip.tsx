@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { Info, TriangleAlert } from 'lucide-react'
-import { use, useState, type ReactNode } from 'react'
+import { use, useState, type ReactNode, type RefObject } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -10,6 +10,7 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { DiscardPromptDialog } from '#ui/session/composer/discard-prompt-dialog.tsx'
+import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import { useComposerShown } from './composer-visibility.ts'
 import { discardAttempt } from './deliver-prompt.ts'
@@ -24,21 +25,31 @@ interface TerminalDeliveryStripProps {
   sessionId: string
   /** `terminal`: above the terminal, for people who write there. */
   placement: 'terminal' | 'composer'
+  /** What stands there now. One that opens for a prompt that is taken back takes the focus by itself. */
+  composer?: RefObject<PromptComposerHandle | null>
   /** Something stands between the strip and the composer. */
   detached?: boolean
 }
 
 /** What became of the last prompt for the agent's program, and what the person can do about it. */
-export function TerminalDeliveryStrip({ sessionId, placement, detached = false }: TerminalDeliveryStripProps) {
+export function TerminalDeliveryStrip(props: TerminalDeliveryStripProps) {
+  const { sessionId, placement, composer, detached = false } = props
   const prompting = use(TerminalPromptingContext)
   const isComposerShown = useComposerShown(sessionId)
   if (!prompting) return null
   if (placement === 'composer' && !showsComposerStrip(prompting.session, isComposerShown)) return null
   const place = placement === 'terminal' ? styles.terminal : detached ? styles.detached : styles.attached
-  return <DeliveryStrip prompting={prompting} className={place} />
+  return <DeliveryStrip prompting={prompting} className={place} writeOn={() => composer?.current?.focus()} />
 }
 
-function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting; className: string | undefined }) {
+interface DeliveryStripProps {
+  prompting: TerminalPrompting
+  className: string | undefined
+  /** The strip goes once its prompt stands in the composer. */
+  writeOn: () => void
+}
+
+function DeliveryStrip({ prompting, className, writeOn }: DeliveryStripProps) {
   const t = useTranslation()
   const { session, prompts } = prompting
   const { recoveringId, finishedDeliveryId } = usePageValue(prompts.state)
@@ -72,22 +83,22 @@ function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting;
       </div>
       <div className={styles.actions}>
         {phase.kind === 'staged' ? (
-          <StagedActions key={phase.delivery.deliveryId} {...{ prompting, phase, replacement }} />
+          <StagedActions key={phase.delivery.deliveryId} {...{ prompting, phase, replacement, writeOn }} />
         ) : (
-          <AttemptActions key={phase.attempt.id} {...{ prompting, phase, replacement }} />
+          <AttemptActions key={phase.attempt.id} {...{ prompting, phase, replacement, writeOn }} />
         )}
       </div>
     </section>
   )
 }
 
-interface ActionsProps<Kind extends TerminalDeliveryPhase['kind']> {
+interface ActionsProps<Kind extends TerminalDeliveryPhase['kind']> extends Pick<DeliveryStripProps, 'writeOn'> {
   prompting: TerminalPrompting
   phase: Extract<TerminalDeliveryPhase, { kind: Kind }>
   replacement: ReturnType<typeof useSendInNewSession>
 }
 
-function StagedActions({ prompting, phase: { delivery }, replacement }: ActionsProps<'staged'>) {
+function StagedActions({ prompting, phase: { delivery }, replacement, writeOn }: ActionsProps<'staged'>) {
   const t = useTranslation()
   const { session, prompts } = prompting
   const { id: sessionId } = session
@@ -114,7 +125,7 @@ function StagedActions({ prompting, phase: { delivery }, replacement }: ActionsP
           size="xs"
           loading={recoveringId !== null}
           disabled={isBusy && recoveringId === null}
-          onClick={() => void prompts.takeBackStagedPrompt()}
+          onClick={() => void prompts.takeBackStagedPrompt().then(writeOn)}
         >
           {t('chat.terminalMode.delivery.takeBack')}
         </Button>
@@ -130,7 +141,7 @@ function StagedActions({ prompting, phase: { delivery }, replacement }: ActionsP
   )
 }
 
-function AttemptActions({ prompting, phase: { attempt }, replacement }: ActionsProps<'attempt'>) {
+function AttemptActions({ prompting, phase: { attempt }, replacement, writeOn }: ActionsProps<'attempt'>) {
   const t = useTranslation()
   const client = useBackendClient()
   const { session, prompts } = prompting
@@ -148,7 +159,13 @@ function AttemptActions({ prompting, phase: { attempt }, replacement }: ActionsP
         />
       )}
       {!isOutOfReach && takesPrompts(session) && (
-        <Button size="xs" onClick={() => prompts.restoreAttemptToComposer(attempt.id)}>
+        <Button
+          size="xs"
+          onClick={() => {
+            prompts.restoreAttemptToComposer(attempt.id)
+            writeOn()
+          }}
+        >
           {t('chat.terminalMode.delivery.putBack')}
         </Button>
       )}
