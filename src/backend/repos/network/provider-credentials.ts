@@ -2,8 +2,14 @@ import { cloudProviderOfHost } from '#common/providers/addresses/hosts.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 
-/** The credential of a connected git host: a whole HTTP header line, and the start of the addresses that may get it. */
-export type ProviderCredentialLookup = (remoteUrl: string) => Promise<{ header: string; urlScope: string } | undefined>
+/**
+ * The credential of a connected git host: a whole HTTP header line, and the start of the addresses that may get it. `account`
+ * counts the person's accounts there from 0, which is the one that reads; beyond the last, that one is answered again.
+ */
+export type ProviderCredentialLookup = (
+  remoteUrl: string,
+  account: number,
+) => Promise<{ header: string; urlScope: string } | undefined>
 
 /**
  * Only HTTPS, and without a user name: such an address brings its own sign-in. Azure DevOps and Bitbucket put one into every
@@ -31,12 +37,12 @@ export async function providerCredentialEnv(
   lookup: ProviderCredentialLookup,
   remotes: readonly string[],
   log: ScopedLogger,
-  baseEnv?: Environment,
+  { account = 0, baseEnv }: { account?: number; baseEnv?: Environment } = {},
 ): Promise<ProviderCredentialEnv | undefined> {
   const addresses = [...new Set(remotes.flatMap((remote) => normalizeAddress(remote) ?? []))]
   const headers = await Promise.all(
     addresses.map(async (remote) => {
-      const credential = await lookup(remote).catch((err: unknown) =>
+      const credential = await lookup(remote, account).catch((err: unknown) =>
         log.warn('provider git credential lookup failed', { remote, err }),
       )
       const scope = credential && normalizeAddress(credential.urlScope)

@@ -15,7 +15,7 @@ import { createRemoteAccess } from './remote-access.ts'
 
 const git = (args: string[], options: { env: NodeJS.ProcessEnv }) => promisify(execFile)('git', args, options)
 
-const accessWithToken = (env: NodeJS.ProcessEnv) =>
+const accessWithToken = (env: NodeJS.ProcessEnv, tokens = ['old']) =>
   createRemoteAccess({
     lib: { untrustedLocations: () => [] } as Partial<GitLibrary> as GitLibrary,
     credentials: {
@@ -26,7 +26,10 @@ const accessWithToken = (env: NodeJS.ProcessEnv) =>
       }),
       gitCredentialEnvironment: async () => ({}),
     },
-    lookupProviderGitCredential: async () => ({ header: 'Authorization: Basic old', urlScope: 'https://github.com/' }),
+    lookupProviderGitCredential: async (_remote, account) => ({
+      header: `Authorization: Basic ${tokens[account] ?? tokens.at(-1)}`,
+      urlScope: 'https://github.com/',
+    }),
     getEnvironment: async () => env,
     logger: createRecordingLogger().logger,
   })
@@ -51,6 +54,18 @@ test("a provider's token that has run out leaves the person's own sign-in to git
     git(['clone', url, at('clone')], { env: { ...env, ...run.env } }),
   )
   expect(readFileSync(calls, 'utf8')).toBe('get\nstore\n')
+})
+
+test('a repository that one account does not see is reached as another one', async () => {
+  using folder = temporaryFolder()
+  const used: string[] = []
+  const access = accessWithToken({}, ['work', 'home'])
+  await access.withAddress('https://github.com/ada/app.git', folder.path, 'user', async ({ env }) => {
+    const token = /Basic (\w+)/.exec(JSON.stringify(env))?.[1] ?? ''
+    used.push(token)
+    if (token !== 'home') throw Object.assign(new Error('git failed'), { stderr: 'remote: Repository not found.' })
+  })
+  expect(used).toEqual(['work', 'home'])
 })
 
 test('a push that the token may not make is made with the sign-in that git has', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { FetchIntent } from '#common/git/network.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { FetchOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
@@ -89,7 +90,9 @@ export function createRemoteAccess({
     intent: FetchIntent,
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result> {
-    const provider = await providerCredentialEnv(lookupProviderGitCredential, addresses, logger, await getEnvironment())
+    const baseEnv = await getEnvironment()
+    const credentialsOf = (account: number) =>
+      providerCredentialEnv(lookupProviderGitCredential, addresses, logger, { account, baseEnv })
     const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
       runWithAskpass(path, asked, (askpass) =>
         work({
@@ -98,20 +101,29 @@ export function createRemoteAccess({
           priority: intent === 'unattended' ? 'background' : undefined,
         }),
       )
-    if (!provider) return run(undefined, intent)
-    try {
-      // No answer of the person could help while the provider's header is sent.
-      return await run(provider.env, provider.coversAll ? 'unattended' : intent)
-    } catch (failure) {
-      if (!refusedAccess.test(readAccessOutput(outputOf(failure)))) throw failure
-      // The token has run out, or may do less than the person: git signs in as it would in a terminal.
-      logger.info('a git host refused the provider credential; git signs in by itself', { path })
-      return run(undefined, intent).catch((err: unknown) => {
-        const hasNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
-        if (!hasNone) throw err
-        throw lackedRight.test(outputOf(failure)) ? failure : refusedTokenFailure()
-      })
+    const refusals: unknown[] = []
+    let used: Environment | undefined
+    for (;;) {
+      const provider = await credentialsOf(refusals.length)
+      if (!provider || isDeepStrictEqual(provider.env, used)) break
+      used = provider.env
+      try {
+        // No answer of the person could help while the provider's header is sent.
+        return await run(provider.env, provider.coversAll ? 'unattended' : intent)
+      } catch (failure) {
+        if (!refusedAccess.test(readAccessOutput(outputOf(failure)))) throw failure
+        // Another account of the person may well see the repository.
+        refusals.push(failure)
+      }
     }
+    if (refusals.length === 0) return run(undefined, intent)
+    // The tokens have run out, or may do less than the person: git signs in as it would in a terminal.
+    logger.info('a git host refused the provider credential; git signs in by itself', { path })
+    return run(undefined, intent).catch((err: unknown) => {
+      const hasNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
+      if (!hasNone) throw err
+      throw refusals.find((failure) => lackedRight.test(outputOf(failure))) ?? refusedTokenFailure()
+    })
   }
 
   async function runWithAskpass<Result>(

@@ -32,7 +32,7 @@ interface Neighbours {
 }
 
 export function createProviderGitCredentialLookup({ source, catalogue, logger }: Neighbours) {
-  return async (remote: string): Promise<ProviderGitCredential | undefined> => {
+  return async (remote: string, account: number): Promise<ProviderGitCredential | undefined> => {
     const url = URL.parse(remote.includes('://') ? remote : `https://${remote}`)
     const list = url?.protocol === 'https:' ? await source.listConnections() : undefined
     if (!url || list?.kind !== 'ok') return undefined
@@ -55,7 +55,9 @@ export function createProviderGitCredentialLookup({ source, catalogue, logger }:
     const candidates = found.candidates.filter(
       ({ tokenId }) => !organization || (connectionOf(tokenId)?.resourceName ?? organization) === organization,
     )
-    const candidate = pickTokenCandidate(providerId, candidates, catalogue)
+    const first = pickTokenCandidate(providerId, candidates, catalogue)
+    const ordered = first ? [first, ...candidates.filter((each) => each !== first)] : []
+    const candidate = ordered[account] ?? ordered.at(-1)
     const token = candidate && (await source.readToken(candidate.tokenId))
     const base = candidate?.domain ? normalizeBaseUrl(candidate.domain) : url.origin
     if (!candidate || !token || !base?.startsWith('https://')) return undefined
