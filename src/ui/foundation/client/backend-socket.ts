@@ -1,5 +1,6 @@
 import { socketCloseCodes } from '#common/server/socket.ts'
 import { pageLog } from '../diagnostics/page-log.ts'
+import { getHostBridge } from '../host-bridge.ts'
 import type { ConnectionState } from './backend-client.ts'
 import { createSocketLossRecorder, createVisibilityClock } from './socket-loss.ts'
 
@@ -52,6 +53,9 @@ export class BackendSocket {
     }
     document.addEventListener('visibilitychange', retryNow, { signal })
     addEventListener('online', retryNow, { signal })
+    // Nor does a window on another machine wait, once the desktop reaches that again.
+    const stop = getHostBridge()?.remote?.onStateChanged?.(({ state }) => state.phase === 'connected' && retryNow())
+    signal.addEventListener('abort', () => stop?.())
     this.#connect()
   }
 

@@ -294,6 +294,23 @@ test.each([
   expect(commits).toBe(1)
 })
 
+test('a window on another machine connects as soon as the desktop reaches that again', async () => {
+  const { line, open, signIn } = await startServedPages()
+  const window = await open()
+  await window.evaluate((token) => {
+    const onStateChanged = (report: unknown) => void Object.assign(globalThis, { report })
+    Object.assign(globalThis, { __native: { remote: { onStateChanged } } })
+    globalThis.client = foundation.createHttpTransport({ token })
+  }, signIn().token)
+  await window.waitForFunction(() => client.connection.state() === 'connected')
+  // It would try by itself only much later.
+  await window.evaluate(() => void Object.assign(globalThis, { setTimeout: () => 0 }))
+  line.cut()
+  await window.waitForFunction(() => client.connection.state() !== 'connected')
+  await window.evaluate(`report({ state: { phase: 'connected' } })`)
+  await expect.poll(() => window.evaluate(() => client.connection.state())).toBe('connected')
+})
+
 test('what a broken line held up arrives in the order in which it was asked for', async () => {
   const commits: string[] = []
   const { openClient } = await startServedPages({
