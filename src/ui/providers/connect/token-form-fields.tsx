@@ -109,6 +109,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
       }}
     >
       {!isFirst && <h3>{t(replaced ? 'providers.connect.replaceToken' : 'providers.connect.addAccount')}</h3>}
+      {!isFirst && !replaced && form.domain && <p>{t('providers.connect.oneReads')}</p>}
       {!form.domain && (
         <Field label={t('providers.connect.address')} htmlFor={`${id}-address`} message={messageFor('address')}>
           <Input

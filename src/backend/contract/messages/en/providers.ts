@@ -40,6 +40,8 @@ export const providers = {
     '{provider} could not be reached. Check the address, the network and the server’s certificate, and paste the token again.',
   'providers.connect.manageTitle': 'Connections to {provider}',
   'providers.connect.notConnected': 'Not connected',
+  'providers.connect.oneReads':
+    'Your lists show the items of one account at a time. Choose which in the settings under Integrations.',
   'providers.connect.replaceToken': 'Replace the token',
   'providers.connect.scopes': 'It needs: {scopes}',
   'providers.connect.singleSignOn':

@@ -41,6 +41,8 @@ export const providers: TranslationOf<typeof english> = {
     'No se pudo llegar a {provider}. Revisa la dirección, la red y el certificado del servidor, y vuelve a pegar el token.',
   'providers.connect.manageTitle': 'Conexiones con {provider}',
   'providers.connect.notConnected': 'Sin conectar',
+  'providers.connect.oneReads':
+    'Tus listas muestran los elementos de una cuenta a la vez. Elige cuál en los ajustes, en Integraciones.',
   'providers.connect.replaceToken': 'Cambiar el token',
   'providers.connect.scopes': 'Necesita: {scopes}',
   'providers.connect.singleSignOn':
