@@ -1,5 +1,6 @@
 import {
   AuthenticationError,
+  AuthenticationErrorReason,
   ProviderNotFoundError,
   ProviderReadUnsupportedError,
 } from '#backend/providers/clients/core/errors.ts'
@@ -57,6 +58,9 @@ export abstract class GitHubIntegrationBase extends GitHostIntegration {
     const { client, call } = await this.accessOf(session)
     const { login, scopes } = await client.getTokenOwner(call)
     if (!login) throw new Error(`${this.name} did not confirm the credential`)
+    // It would see no private repository, and every list would stay empty without a word.
+    if (scopes?.length && !scopes.some((scope) => scope === 'repo' || scope === 'public_repo'))
+      throw new AuthenticationError(call.session, AuthenticationErrorReason.noAccess)
     return { accountName: login, scopes }
   }
 

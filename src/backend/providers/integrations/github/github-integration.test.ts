@@ -130,6 +130,17 @@ describe.each([undefined, enterprise])('at %s', (origin) => {
   })
 })
 
+test.each([
+  { scopes: ['read:packages'], isTaken: false },
+  { scopes: ['public_repo'], isTaken: true },
+  { scopes: null, isTaken: true },
+])('a token with the scopes $scopes is connected: $isTaken', async ({ scopes, isTaken }) => {
+  await using world = await start()
+  const pat = world.github.addToken('ghp_other', 'ada', scopes)
+  const request = { providerId: 'github', domain: 'github.com', pat, expectedAccountId: 'local' }
+  expect(await world.tokens.registerSelfHosted(request)).toMatchObject({ ok: isTaken })
+})
+
 test('a write to an Enterprise Server at another origin is not sent', async () => {
   await using world = await start(enterprise)
   const sent = world.hosts.requests.length
