@@ -21,11 +21,17 @@ const listingLifetimeMs = 60_000
 /** What a remote said of its branches. Those that are deleted together ask it once, since new worktrees wait for them. */
 interface RemoteListing {
   askedAt: number
+  /** What was known of remote branches then. The answer says nothing of one that was pushed since. */
+  tracked: ReadonlyMap<string, string>
   /** Commits by full ref. Fails once the remote has taken too long, until it answers after all. */
   tips: Promise<ReadonlyMap<string, string>>
   /** The fetch of what else the remote has by now. */
   merged?: Promise<unknown>
 }
+
+/** Commits by full ref. */
+const parseTips = (output: string): ReadonlyMap<string, string> =>
+  new Map([...output.matchAll(/^(\S+)\t(.+)$/gm)].map(([, sha, ref]) => [ref!, sha!]))
 
 /** Deleting branches behind guards that refuse to lose work. */
 export function createBranchDeletion(
@@ -42,15 +48,18 @@ export function createBranchDeletion(
     const { stdout } = await parts.remoteAccess.withRemote(repo, remote, 'unattended', ({ env, timeout }) =>
       runGit(parts.lib, repo.path, ['ls-remote', '--heads', '--refs', '--', remote], { env, timeout }),
     )
-    return new Map([...stdout.matchAll(/^(\S+)\t(.+)$/gm)].map(([, sha, ref]) => [ref!, sha!]))
+    return parseTips(stdout)
   }
 
-  function listRemote(repo: RepositoryHandle, remote: string): RemoteListing {
+  async function listRemote(repo: RepositoryHandle, remote: string, trackingRef: string): Promise<RemoteListing> {
     const key = JSON.stringify([repo.path, remote])
+    const format = '--format=%(objectname)%09%(refname)'
+    const tracked = parseTips((await runGit(parts.lib, repo.path, ['for-each-ref', format, remotesPrefix])).stdout)
     const known = listings.get(key)
-    if (known && Date.now() - known.askedAt < listingLifetimeMs) return known
+    const isCurrent = known && Date.now() - known.askedAt < listingLifetimeMs
+    if (isCurrent && known.tracked.get(trackingRef) === tracked.get(trackingRef)) return known
     const answer = listTips(repo, remote)
-    const listing: RemoteListing = { askedAt: Date.now(), tips: withTimeout(answer, askBudgetMs) }
+    const listing: RemoteListing = { askedAt: Date.now(), tracked, tips: withTimeout(answer, askBudgetMs) }
     listings.set(key, listing)
     answer.then(
       () => (listing.tips = answer),
@@ -78,7 +87,7 @@ export function createBranchDeletion(
 
     const isHeldBy = async (ref: string) => (await checkLanded(repo, branch.refName, ref))?.landed === true
     const [ref, trackingRef] = [headsPrefix + remoteBranch, remotesPrefix + tracked]
-    const listing = listRemote(repo, remote)
+    const listing = await listRemote(repo, remote, trackingRef)
     try {
       const tip = (await listing.tips).get(ref)
       if (tip !== undefined) {

@@ -308,6 +308,18 @@ test('branches that are deleted together ask their remote once, and its answer c
   expect([await remove('three'), readFileSync(asked, 'utf8')]).toEqual(['ok', before])
 })
 
+test('a branch that was published after the last deletion can be deleted', async () => {
+  const { git, repoId, repository } = await openWithRemote()
+  const publish = async (branch: string) => {
+    await repository.addBranch(branch, { [branch]: 'work' })
+    await repository.git('push', '--set-upstream', 'origin', branch)
+  }
+  await publish('one')
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'one'))).toBe('ok')
+  await publish('two')
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'two'))).toBe('ok')
+})
+
 test('a remote that takes long to send all that was merged is still asked about the next branch', async () => {
   const { git, repoId, repository, remote, folder } = await openWithRemote()
   for (const branch of ['one', 'two']) {
