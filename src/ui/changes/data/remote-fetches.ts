@@ -59,6 +59,14 @@ export function fetchDueRemotes(
   return [...running]
 }
 
+/** For whoever has turned to the remote again: it may be in reach by now. */
+export function retryFailedFetch(git: Pick<BackendClient['git'], 'fetchRepoRemotes'>, repoId: string): void {
+  const failed = fetchRecords.read().get(repoId)
+  if (failed?.failure === undefined) return
+  remember([[repoId, { ...failed, at: 0 }]])
+  void fetchDueRemotes(git, [repoId], false)
+}
+
 const failuresIn = (records: FetchRecords, repoIds: readonly string[]): FetchFailure[] =>
   repoIds.flatMap((repoId) => {
     const reason = records.get(repoId)?.failure

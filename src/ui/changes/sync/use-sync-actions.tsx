@@ -5,7 +5,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useGitPublishTarget } from '../data/git-reads.ts'
-import { noteFetched } from '../data/remote-fetches.ts'
+import { noteFetched, retryFailedFetch } from '../data/remote-fetches.ts'
 import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
@@ -75,7 +75,10 @@ export function useSyncActions(
   function run(action: SyncAction): void {
     if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })
     void quick.run(action, async () => {
-      if (action !== 'pull' && action !== 'fetch') return push.pushClick()
+      if (action !== 'pull' && action !== 'fetch') {
+        await push.pushClick()
+        return retryFailedFetch(git, repoId)
+      }
       await (action === 'pull' ? pull() : git.fetch(path))
       noteFetched(repoId)
       if (action === 'fetch') announceText(t('sync.announce.fetch'))
