@@ -20,6 +20,7 @@ export const modeLevels: ModeLevels = {
   ...levels,
   modeConfigOptionId: 'mode',
   liveModeObservable: { acp: true, terminal: true },
+  holdsForTurn: true,
   refuseUnappliedRestriction: true,
 }
 

@@ -20,6 +20,8 @@ export interface ModeLevels extends StrategyModeLevels {
   permissionOptions?: readonly string[]
   /** Whether the mode can be read while the agent runs. */
   liveModeObservable?: Partial<Record<SessionStrategy, boolean>>
+  /** A turn keeps the mode in which it has begun, whatever is picked meanwhile. */
+  holdsForTurn?: boolean
   /** A session that must be restricted doesn't start when the agent lacks the mode. */
   refuseUnappliedRestriction?: boolean
   /** When the terminal program has levels of its own. */

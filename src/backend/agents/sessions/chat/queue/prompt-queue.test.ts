@@ -188,6 +188,27 @@ test('a file that is gone is missed aloud, also when its prompt goes into a runn
 })
 
 test.each([
+  { name: 'keeps its mode for the turn waits for the next one', holdsForTurn: true, said: 'user: say more' },
+  { name: 'changes its mode at once goes into the turn', holdsForTurn: false, said: 'steered: say more' },
+])('a prompt that follows a new mode to an agent that $name', async ({ holdsForTurn, said }) => {
+  const modes = { currentModeId: 'free', availableModes: ['free', 'careful'].map((id) => ({ id, name: id })) }
+  const { start, log, folder } = openBackEnd({
+    adapter: { modeLevels: { launchAs: {}, modes: {}, holdsForTurn } },
+    script: { initialize: { _meta: { steering: { supported: true } } }, session: { modes } },
+  })
+  const session = await start()
+  const told = join(folder, 'told')
+  session.sendPrompt(promptOf({ do: 'wait-for-file', path: told }))
+  await settled(session, 'running')
+  await session.setMode('careful')
+  const { delivery } = session.sendPrompt('say more')
+  if (!holdsForTurn) await delivery
+  writeFileSync(told, '')
+  await settled(session, 'unread')
+  expect(transcriptOf(log())).toContain(said)
+})
+
+test.each([
   { name: 'that had not begun', steps: [], next: { limitResends: 1 } },
   { name: 'in the middle', steps: [{ do: 'say', text: 'Half ' }], next: { limitContinue: true } },
 ] as const)('a turn $name goes on after a usage limit before what was written behind it', async ({ steps, next }) => {

@@ -50,10 +50,15 @@ function findHandOver(session: ChatSession): QueuedPromptEntry | undefined {
   return head
 }
 
-function canTakeHandOver({ agentSupportsSteering, inFlightPrompt, state, connection }: ChatSession): boolean {
+function canTakeHandOver(session: ChatSession): boolean {
+  const { agentSupportsSteering, inFlightPrompt, state, connection } = session
   const isRunning = inFlightPrompt !== null && !inFlightPrompt.cancelRequested && state === 'running'
-  return agentSupportsSteering && isRunning && connection?.signal.aborted === false
+  return agentSupportsSteering && isRunning && connection?.signal.aborted === false && !hasNewMode(session)
 }
+
+/** What is written after the agent was restricted must not be done with the rights that it had before. */
+const hasNewMode = ({ initializedAdapter, currentModeId, turnStartModeId }: ChatSession) =>
+  initializedAdapter.modeLevels?.holdsForTurn === true && currentModeId !== turnStartModeId
 
 /** Answers whether the agent took the prompt. */
 async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promise<boolean> {
