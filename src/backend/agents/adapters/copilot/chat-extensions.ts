@@ -8,9 +8,19 @@ interface Foretold {
   read: (params: object, update: object) => HostBeat
 }
 
+function readInfo(kind: unknown, message: string | undefined): Foretold['read'] | undefined {
+  if (!message) return undefined
+  if (kind === 'model_retry') return () => ({ type: 'model-retry', retry: { message } })
+  // The tool call that has made the file tells of it, so this update says nothing.
+  const silent = { sessionUpdate: 'session_info_update' }
+  return kind === 'file_created'
+    ? (params) => ({ type: 'session-update', notification: { ...params, update: silent } })
+    : undefined
+}
+
 /**
- * The updates with words don't say whose they are: those of child agents, and notes on failed requests, read like the
- * agent's answer. Right before each comes the event that it was made of, which does.
+ * The updates with words don't say whose they are: those of child agents, and notes on failed requests and new files,
+ * read like the agent's answer. Right before each comes the event that it was made of, which does.
  */
 export function createChatExtensions(): AcpExtensions {
   const foretold = new Map<string, Foretold>()
@@ -19,10 +29,8 @@ export function createChatExtensions(): AcpExtensions {
     const { type, agentId, data } = recordOf(event) ?? {}
     const { deltaContent, infoType, message } = recordOf(data) ?? {}
     if (type === 'session.info') {
-      const text = infoType === 'model_retry' && textOf(message)
-      return text
-        ? { text: `Info: ${text}`, read: () => ({ type: 'model-retry', retry: { message: text } }) }
-        : undefined
+      const read = readInfo(infoType, textOf(message))
+      return read && { text: `Info: ${message as string}`, read }
     }
     const [text, child] = [textOf(deltaContent), textOf(agentId)]
     if (!text || !child) return undefined

@@ -156,6 +156,10 @@ test('the words of a child agent and the note of a retry are told from the answe
   expect(read(delta, 'Done')).toEqual([])
   const retry = event('session.info', { infoType: 'model_retry', message: 'Retrying...' })
   expect(read(retry, 'Info: Retrying...')).toEqual([{ type: 'model-retry', retry: { message: 'Retrying...' } }])
+  const created = event('session.info', { infoType: 'file_created', message: '/a' })
+  expect(read(created, 'Info: /a')).toMatchObject([
+    { notification: { update: { sessionUpdate: 'session_info_update' } } },
+  ])
 })
 
 test('options are added once, and the account loses none of its models', () => {
