@@ -34,9 +34,9 @@ import { useRepoCommands } from '../commands/repo-commands.ts'
 import { ComposerCardTopRow } from '../composer-card.tsx'
 import { configOfAddedRepo } from '../repo/place-config.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from '../repo/strategy-value.ts'
-import type { PendingClone, StagedResources } from '../staged-resources.ts'
+import type { PendingClone, StagedFolder, StagedResources } from '../staged-resources.ts'
 import { removeStaged } from '../staged/removal.ts'
-import { changeStagedRepo, stageRepo, takeOver } from '../staged/stage-repo.ts'
+import { changeStagedRepo, stageClone, stageFolder, stageRepo } from '../staged/stage-repo.ts'
 import { TrustAskPopover } from '../trust/trust-ask.tsx'
 import { untrustedStagedLocations, type UntrustedStagedLocations } from '../trust/untrusted-locations.ts'
 import { rememberRepositories, useAutoSeed } from './auto-seed.ts'
@@ -169,18 +169,8 @@ function LoadedComposer(props: LoadedComposerProps) {
     if (isAwaited && isReady) submitAwaited()
   }, [isAwaited, isReady])
 
-  const addClone = (clone: PendingClone) =>
-    changeStaged((before) =>
-      before.pendingClones.some(({ cloneUrl }) => cloneUrl === clone.cloneUrl)
-        ? before
-        : { ...takeOver(before), pendingClones: [...before.pendingClones, clone] },
-    )
-  const addFolder = (folder: StagedResources['folders'][number]) =>
-    changeStaged((before) =>
-      before.folders.some(({ resourceId }) => resourceId === folder.resourceId)
-        ? before
-        : { ...takeOver(before), folders: [...before.folders, folder] },
-    )
+  const addClone = (clone: PendingClone) => changeStaged((before) => stageClone(before, clone))
+  const addFolder = (folder: StagedFolder) => changeStaged((before) => stageFolder(before, folder))
   const remove = (keys: readonly string[]) => changeStaged((before) => removeStaged(before, keys, seededLinkUrls))
   const focus = () => composer.current?.focus()
 

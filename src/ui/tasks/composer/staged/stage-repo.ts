@@ -3,14 +3,14 @@ import { createId } from '#ui/session/composer/attachments/composer-attachment.t
 import { placeMergeAction } from '#ui/tasks/launch/places/place-key.ts'
 import { withStrategyValue } from '../repo/strategy-value.ts'
 import type { ChangeCause } from '../repo/use-auto-branch-pick.ts'
-import type { RepoStrategyValue, StagedResources } from '../staged-resources.ts'
+import type { PendingClone, RepoStrategyValue, StagedFolder, StagedResources } from '../staged-resources.ts'
 
 /** The person decides about places from here on: the composer adds none by itself any more. */
 export const takeOver = (staged: StagedResources): StagedResources =>
   staged.autoSeedLocked ? staged : { ...staged, autoSeedLocked: true }
 
-/** A repository that the composer had chosen by itself yields to the one that the person picks, or an item belongs to. */
-export function yieldToChoice(staged: StagedResources, repoId: string | undefined): StagedResources {
+/** A repository that the composer had chosen by itself yields to the place that the person picks, or an item belongs to. */
+export function yieldToChoice(staged: StagedResources, repoId?: string): StagedResources {
   const { appliedAutoSeed: seeded, repos, repoPicked } = staged
   const isOwn = !repoPicked && seeded !== null && !staged.autoSeedLocked
   if (!isOwn || seeded.repoIds.includes(repoId ?? '')) return staged
@@ -44,6 +44,16 @@ export function stageRepo(staged: StagedResources, config: RepoConfig, source?: 
   }
   return { ...adjusted, repos: [...adjusted.repos, { id: createId(), config }] }
 }
+
+export const stageClone = (staged: StagedResources, clone: PendingClone): StagedResources =>
+  staged.pendingClones.some(({ cloneUrl }) => cloneUrl === clone.cloneUrl)
+    ? staged
+    : { ...takeOver(yieldToChoice(staged)), pendingClones: [...staged.pendingClones, clone] }
+
+export const stageFolder = (staged: StagedResources, folder: StagedFolder): StagedResources =>
+  staged.folders.some(({ resourceId }) => resourceId === folder.resourceId)
+    ? staged
+    : { ...takeOver(yieldToChoice(staged)), folders: [...staged.folders, folder] }
 
 /** What the person chooses for a repository is no longer up to a link that was pasted. */
 export function changeStagedRepo(

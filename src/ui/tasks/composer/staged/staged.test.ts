@@ -7,7 +7,7 @@ import type { NewTaskSeed, StagedResources } from '../staged-resources.ts'
 import { sameDraftValue, toNewTaskDraft } from './new-task-draft.ts'
 import { removalKey, removeStaged } from './removal.ts'
 import { settlePaste, stagePaste } from './stage-paste.ts'
-import { changeStagedRepo, stageRepo } from './stage-repo.ts'
+import { changeStagedRepo, stageClone, stageFolder, stageRepo } from './stage-repo.ts'
 import { startStagedResources } from './start-staged.ts'
 
 const place = (repoId: string): RepoConfig => ({ repoId, repoPath: `/code/${repoId}`, strategy: 'new-branch' })
@@ -73,7 +73,7 @@ test('a pasted pull request gets its branch, takes the place of a guess, and goe
   expect(strategies(removeStaged(chosen, [removalKey('link', link.url)], new Set()))).toEqual([['shop', 'branch']])
 })
 
-test('a repository that the composer guessed gives way to the one that the person picks, and further ones join that', () => {
+test('a repository that the composer guessed gives way to the place that the person picks, and further ones join that', () => {
   const guessed: StagedResources = {
     ...startStagedResources({ repos: [place('docs')] }),
     appliedAutoSeed: { repoIds: ['docs'] },
@@ -84,6 +84,10 @@ test('a repository that the composer guessed gives way to the one that the perso
     ['shop', 'new-branch'],
     ['docs', 'new-branch'],
   ])
+  expect(stageFolder(guessed, { resourceId: 'f', path: '/notes', name: 'notes' }).repos).toEqual([])
+  const config = { strategy: 'new-branch', branch: null, worktree: true, branchName: '' } as const
+  const clone = { cloneUrl: repo.url, name: 'shop', config }
+  expect(stageClone(guessed, clone)).toMatchObject({ repos: [], pendingClones: [clone] })
 })
 
 test.each(['issue', 'pr'] as const)(
