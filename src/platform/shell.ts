@@ -108,6 +108,8 @@ export interface NotificationOptions {
   link?: string | undefined
   /** The texts of buttons. A desktop without them shows none. */
   actions?: readonly string[]
+  /** What the click does: desktops that hear none, such as Xfce, show a button for it. */
+  clickLabel?: string
   onClick?: () => void
   /** Hears the button by its place in `actions`. */
   onAction?: (index: number) => void

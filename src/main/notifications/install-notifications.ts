@@ -24,6 +24,7 @@ export function installNotifications(desktop: DesktopContext): void {
   if (!notify) return
   const notifications = createDesktopNotifications({
     notify,
+    clickLabel: () => desktop.translate()('common.view'),
     isWatched: (machine) =>
       windows.list('main').some((window) => window.focused && windows.machineOf(window) === machine),
     logger: desktop.logger.child('system-notifier'),

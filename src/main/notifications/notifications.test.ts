@@ -44,6 +44,7 @@ function openDesktop() {
       desktop.shown.push(options)
       return { close: () => void desktop.closed.push(options.title) }
     },
+    clickLabel: () => 'View',
     logger,
   })
   const show = (title: string, more: object = {}, machine = 'local') =>
@@ -125,6 +126,7 @@ test.each([
       showMain: () => found.push('this computer'),
     },
     logger: createRecordingLogger().logger,
+    translate: () => () => 'View',
     offer: (offered: NativeChannels) => (channels = offered),
     afterStart: new Promise(() => {}),
   } as unknown as DesktopContext)

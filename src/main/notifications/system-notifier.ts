@@ -20,6 +20,7 @@ export interface DesktopNotifications {
 
 export interface NotificationOutlet {
   notify: NonNullable<Shell['notify']>
+  clickLabel: () => string
   logger: ScopedLogger
 }
 
@@ -64,7 +65,7 @@ const withdraw = (groups: NotificationGroups, groupKey: string) =>
 /** Takes the place of the group's last notification. Answers whether the desktop shows it. */
 export async function showNativeNotification(
   groups: NotificationGroups,
-  { notify, logger }: NotificationOutlet,
+  { notify, clickLabel, logger }: NotificationOutlet,
   { title, body, subtitle, silent = false, actions = [] }: NotificationRequest,
   groupKey: string | null,
   answers: NotificationAnswers,
@@ -78,6 +79,7 @@ export async function showNativeNotification(
     ...(subtitle !== undefined && { subtitle }),
     silent,
     actions,
+    clickLabel: clickLabel(),
     ...answers,
     onClose: forget,
   }).catch((err: unknown) => {

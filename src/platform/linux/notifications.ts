@@ -56,7 +56,8 @@ export async function createNotifications(
     }
   }
 
-  async function send({ title, subtitle, body, silent = false, actions = [] }: NotificationOptions): Promise<number> {
+  async function send(options: NotificationOptions): Promise<number> {
+    const { title, subtitle, body, silent = false, actions = [], clickLabel = '' } = options
     const has = (capability: string) => capabilities.includes(capability)
     const text = [subtitle, body].filter(Boolean).join('\n')
     const buttons = actions.flatMap((label, index) => [`${index}`, label])
@@ -66,7 +67,7 @@ export async function createNotifications(
       desktopEntry,
       title,
       has('body-markup') ? escapeMarkup(text) : text,
-      has('actions') ? [clickAction, '', ...buttons] : [],
+      has('actions') ? [clickAction, clickLabel, ...buttons] : [],
       toDictionary({
         'desktop-entry': ['s', desktopEntry],
         ...(silent ? { 'suppress-sound': ['b', true] } : { 'sound-name': ['s', 'message-new-instant'] }),
