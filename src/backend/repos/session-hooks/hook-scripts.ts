@@ -51,7 +51,6 @@ export function hookWrapperScript(name: string, first = ''): string {
   return `#!/bin/sh
 # Written by Orvane for one agent session. Runs the repository's own ${name} hook.
 ${first}
-self=$(CDPATH= cd -- "$(dirname -- "$0")" 2>/dev/null && pwd -P)
 hooks=$ORVANE_ORIGINAL_HOOKS_PATH
 [ -n "$hooks" ] || hooks=$(GIT_CONFIG_COUNT= git rev-parse --git-path hooks 2>/dev/null)
 [ -n "$hooks" ] || exit 0
@@ -59,8 +58,11 @@ case $hooks in
   /* | [A-Za-z]:[/\\\\]*) ;;
   *) top=$(git rev-parse --show-toplevel 2>/dev/null) && [ -n "$top" ] && hooks=$top/$hooks ;;
 esac
+# Git tries several hooks for each commit, and mostly there is none. Each further process would slow it down, most on Windows.
+[ -f "$hooks/${name}" ] && [ -x "$hooks/${name}" ] || exit 0
+self=$(CDPATH= cd -- "$(dirname -- "$0")" 2>/dev/null && pwd -P)
 hooks=$(CDPATH= cd -- "$hooks" 2>/dev/null && pwd -P) || exit 0
-[ "$hooks" != "$self" ] && [ -f "$hooks/${name}" ] && [ -x "$hooks/${name}" ] || exit 0
+[ "$hooks" != "$self" ] || exit 0
 # Tools in the hook are to see the person's own core.hooksPath.
 case $GIT_CONFIG_COUNT in
   '' | 0* | *[!0-9]*) ;;
