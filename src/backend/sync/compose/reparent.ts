@@ -22,7 +22,7 @@ export async function reparentDescendants(git: SyncGitPort, oldToSha: string, ne
   const tips = [...new Set(refs.map(({ commit }) => commit))].filter((commit) => commit !== oldToSha)
   const successors = new Map([[oldToSha, newTopSha]])
   if (tips.length > 0) {
-    const walk = ['rev-list', '--topo-order', '--reverse', `--ancestry-path=${oldToSha}`, `^${oldToSha}`, ...tips, '--']
+    const walk = ['rev-list', '--topo-order', '--reverse', '--ancestry-path', `^${oldToSha}`, ...tips, '--']
     for (const sha of (await git.exec(walk)).split('\n').filter(Boolean)) {
       const { tree, parents, message, author } = await readCommitInfo(git, sha)
       const mapped = parents.map((parent) => successors.get(parent) ?? parent)

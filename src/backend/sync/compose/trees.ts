@@ -41,7 +41,7 @@ export async function withScratchIndex<Result>(
 }
 
 const readIndexPath = async (git: SyncGitPort): Promise<string> =>
-  (await git.exec(['rev-parse', '--path-format=absolute', '--git-path', 'index'])).trim()
+  join((await git.exec(['rev-parse', '--absolute-git-dir'])).trim(), 'index')
 
 /** A patch of ours fits to the byte, so nothing may be bent to make it fit. */
 export const plainApply = ['-c', 'apply.ignoreWhitespace=no', '-c', 'apply.whitespace=nowarn']

@@ -1,4 +1,5 @@
 import { utimes } from 'node:fs/promises'
+import { join } from 'node:path'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 
 interface Worktree {
@@ -19,7 +20,7 @@ export async function settleFiles(worktree: Worktree, options?: { signal?: Abort
   const stdin = changed.map(([, , path]) => `${path}\n`).join('')
   const found = await worktree.exec(hash, { ...options, stdin }).catch(() => '')
   if (found.trim() !== changed.map(([, committed]) => committed).join('\n')) return
-  const index = await worktree.exec(['rev-parse', '--path-format=absolute', '--git-path', 'index'], options)
+  const gitDir = await worktree.exec(['rev-parse', '--absolute-git-dir'], options)
   await sleep(1000 - (Date.now() % 1000), options)
-  await utimes(index.trim(), new Date(), new Date())
+  await utimes(join(gitDir.trim(), 'index'), new Date(), new Date())
 }
