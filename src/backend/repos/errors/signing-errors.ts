@@ -59,6 +59,14 @@ export function describeUnsupportedSigning(format: string, operation: SigningOpe
   return `${what} is not yet supported in Orvane. ${verbPast}. Disable ${signing} temporarily, or run the ${displayName} from the terminal until this is supported.`
 }
 
+/** By the reason of git's failure. Git signs with SSH keys by itself, as long as it need not ask for anything. */
+export const sshSigningTexts: Partial<Record<string, string>> = {
+  noKey:
+    'Git found no SSH key to sign with. Set `user.signingkey` to the path of your public key with `git config`, then try again.',
+  passphraseFailed:
+    'The SSH key that signs your commits has a passphrase, and Orvane cannot ask for it. Add the key with `ssh-add` to an SSH agent that your login shell starts, then try again.',
+}
+
 const gpgTexts = {
   gpgNotFound: 'The gpg program was not found. Install it or correct `gpg.program`, then try again.',
   noKey: 'No usable signing key is configured. Set `user.signingkey`, then try again.',

@@ -5,9 +5,11 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { SigningError } from '#backend/git/errors/commit-errors.ts'
+import { GitCommandError } from '../errors/git-command-error.ts'
 import {
   CallerIdMissingError,
   ServeModeSigningDisabledError,
+  sshSigningTexts,
   UnsupportedSigningFormatError,
   type SigningOperation,
 } from '../errors/signing-errors.ts'
@@ -73,8 +75,12 @@ export function createSigning({
       if (!config.enabled) return run()
       if (config.format !== 'gpg' && config.format !== 'openpgp') {
         return run().catch((err: unknown) => {
-          const isOfSigning = err instanceof SigningError || findFailureReason('signing', err)
-          throw isOfSigning ? new UnsupportedSigningFormatError(config.format, operation, err) : err
+          const reason = err instanceof SigningError ? err.details.reason : findFailureReason('signing', err)
+          if (!reason) throw err
+          const text = config.format === 'ssh' && sshSigningTexts[reason]
+          throw text
+            ? new GitCommandError('COMMAND_FAILED', text, { cause: err })
+            : new UnsupportedSigningFormatError(config.format, operation, err)
         })
       }
 

@@ -403,10 +403,18 @@ test('a key with a passphrase signs after the page that asked has been prompted'
   expect(JSON.stringify(lines)).not.toContain('sesame')
 })
 
-test('a signature that fails in another format says so', async () => {
-  const { git, repository, path } = await openGitPage()
-  for (const setting of ['commit.gpgsign true', 'gpg.format ssh']) await repository.git('config', ...setting.split(' '))
-  expect(await outcomeOf(git.commit(path, 'Signed', { amend: true }))).toBe('SIGNING_FORMAT_UNSUPPORTED')
+test.each([
+  ['an SSH key with a passphrase is named', 'ssh', 'locked.pub', /passphrase.*ssh-add/],
+  ['an SSH key that is missing is named', 'ssh', 'gone.pub', /no SSH key/],
+  ['a failed signature in a format without support says so', 'x509', 'ada', /not yet supported/],
+])('%s', async (_name, format, key, message) => {
+  const { git, repository, path, folder } = await openGitPage()
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', 'open sesame', '-f', join(folder, 'locked')])
+  await repository.git('config', 'commit.gpgsign', 'true')
+  await repository.git('config', 'gpg.format', format)
+  await repository.git('config', 'gpg.x509.program', join(folder, 'gpgsm'))
+  await repository.git('config', 'user.signingkey', join(folder, key))
+  await expect(git.commit(path, 'Signed', { amend: true })).rejects.toThrow(message)
 })
 
 async function openChangedPage() {
