@@ -1,7 +1,8 @@
 import { existsSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { expect, test } from 'vitest'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
+import { endedFileName } from '#common/orbiter/settings.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { endFamily, listFamily } from './process-family.ts'
@@ -60,15 +61,24 @@ test('a stop ends all that the program started, also what left its process group
   expect(alive).toEqual([false, false, false, false])
 })
 
-test('a back end hears of no end of the program when the computer shuts down and ends everything', async () => {
-  await using orbiter = await startOrbiter()
-  const connection = await orbiter.connect()
-  const { agentPid } = await connection.spawn(launchOf('sleep', '300'))
-  await replay(connection)
-  const report = connection.read()
-  for (const pid of [orbiter.pid, agentPid!]) process.kill(pid, 'SIGTERM')
-  await expect(report).rejects.toThrow('Orbiter socket ended')
-})
+// Windows sends no signals: there, both would be gone at once.
+test.skipIf(process.platform === 'win32')(
+  'a back end that quits while the computer shuts down hears of no end of the program',
+  async () => {
+    await using orbiter = await startOrbiter()
+    const connection = await orbiter.connect()
+    const { agentPid } = await connection.spawn(launchOf('sleep', '300'))
+    await replay(connection)
+    const heard = vi.fn<(report: unknown) => void>()
+    void connection.read().then(heard, heard)
+    for (const pid of [orbiter.pid, agentPid!]) process.kill(pid, 'SIGTERM')
+    await waitUntil(async () => !(await isProcessAlive(agentPid!)), { what: 'the program to end' })
+    await waitUntil(() => existsSync(join(orbiter.settings.folder, endedFileName)), { what: 'the Orbiter to note it' })
+    expect(heard).not.toHaveBeenCalled()
+    connection.close()
+    await orbiter.ended()
+  },
+)
 
 test('of a program that has ended, a stop ends what it has left, and nobody who got its number', async () => {
   await using stranger = await startProgram({ command: 'sleep', args: ['305'] })

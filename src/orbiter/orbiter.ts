@@ -27,6 +27,8 @@ const firstVisitMs = 60_000
 /** The old connection of a back end that connects anew may end a moment later. */
 const handoverMs = 500
 const endpointCheckMs = 10_000
+/** Longer than a back end takes to quit. */
+const unheardMs = 10_000
 
 /** Whoever reads too slowly gets all the output that is kept, and not just what a drawn screen lacks. */
 const { ptyResyncLean: _lean, ...served } = orbiterCapabilities
@@ -45,6 +47,7 @@ export class Orbiter {
   #spawning: Promise<OrbiterReport> | null = null
   #launchToken: string | undefined
   #isStopping = false
+  readonly #stopAsked = Promise.withResolvers<void>()
   #cancelFarewell = callAfter(firstVisitMs, () => this.stop())
 
   /** Completes when the endpoint takes connections. */
@@ -64,21 +67,28 @@ export class Orbiter {
 
   /** Ends the program with all that it started, and then this process. */
   stop(): void {
+    this.#stopAsked.resolve()
+    this.#end()
+  }
+
+  /**
+   * For a signal, which everything gets at once when the computer shuts down. No program has failed then, and the back end
+   * must not note that one has while it quits: it hears no more, and finds this process until it has left.
+   */
+  stopUnheard(): void {
+    const link = this.#link
+    link?.follow(() => undefined)
+    this.#end(link && Promise.race([link.closed, this.#stopAsked.promise, sleep(unheardMs)]))
+  }
+
+  #end(farewell?: Promise<void> | null): void {
     if (this.#isStopping) return
     this.#isStopping = true
     this.#server.close()
     void this.#endProgram()
       .catch((err: unknown) => log('could not end the program, or not note its end', err))
+      .then(() => farewell)
       .finally(() => process.exit())
-  }
-
-  /**
-   * For a signal, which everything gets at once when the computer shuts down. The program's end is no failure of its own
-   * then, and the back end, which is about to end as well, must not note it as one.
-   */
-  stopUnheard(): void {
-    this.#link?.follow(() => undefined)
-    this.stop()
   }
 
   async #endProgram(): Promise<void> {
