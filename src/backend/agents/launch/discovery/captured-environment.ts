@@ -17,7 +17,7 @@ export interface CapturedEnvironment {
 
 /** They say something of the process that has them. The search path is looked after by `login-shell.ts`. */
 const neverImported =
-  /^(_|PATH|PWD|OLDPWD|SHLVL|TERM|TERM_PROGRAM.*|COLUMNS|LINES|PS[1-4]|PROMPT_COMMAND|DISABLE_AUTO_UPDATE|NODE_OPTIONS|NODE_CHANNEL_FD|ORVANE_.*)$/
+  /^(_|PATH|PWD|OLDPWD|SHLVL|TERM|TERM_PROGRAM.*|TMUX(_PANE)?|ZELLIJ|COLUMNS|LINES|PS[1-4]|PROMPT_COMMAND|DISABLE_AUTO_UPDATE|NODE_OPTIONS|NODE_CHANNEL_FD|ORVANE_.*)$/
 /** They belong to a desktop or a log-in, so those of a later shell may be those of another. */
 const importedOnce =
   /^(SSH_(AUTH_SOCK|AGENT_PID|CONNECTION|CLIENT|TTY)|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_(RUNTIME_DIR|SESSION_.*))$/

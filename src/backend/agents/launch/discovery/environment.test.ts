@@ -96,6 +96,12 @@ test('the search path and the variables of the login shell are taken over, whate
   expect(login.diagnostics().shell).toMatchObject({ exitStatus: 0, error: null, stderr: '' })
 })
 
+test('start-up files that open a multiplexer in each terminal tell their variables, too', async () => {
+  const { login, env } = openShell(`[ -n "$TMUX" ] || exec false; export PATH="/late:$PATH" OF_SHELL=1; ${runCommand}`)
+  expect(await login.captureLoginShellPath()).toContain('/late')
+  expect([env.OF_SHELL, env.TMUX]).toEqual(['1', undefined])
+})
+
 test.each([
   { name: 'fails', script: 'echo "broken rc" >&2; exit 3', expected: { exitStatus: 3, stderr: 'broken rc\n' } },
   {

@@ -66,8 +66,14 @@ const script = `printf "%s" "${pathMark}\${PATH}${pathMark}${envMark}"; env -0 2
 const shellCommand = `exec /bin/sh -c '${script}'`
 /** The C shells take no `-l` beside another flag. */
 const shellArgs = (shell: string) => (shell.endsWith('csh') ? ['-i', '-c'] : ['-i', '-l', '-c'])
-/** Keeps start-up files from drawing, updating themselves or opening a multiplexer. */
-const captureEnv = { TERM: 'dumb', DISABLE_AUTO_UPDATE: 'true', ORVANE_READS_ENVIRONMENT: '1' }
+/** Keeps start-up files from drawing, updating themselves or opening a multiplexer, which they do where none is named. */
+const captureEnv = {
+  TERM: 'dumb',
+  DISABLE_AUTO_UPDATE: 'true',
+  TMUX: 'none',
+  ZELLIJ: 'none',
+  ORVANE_READS_ENVIRONMENT: '1',
+}
 
 export function createLoginShell({
   logger,
