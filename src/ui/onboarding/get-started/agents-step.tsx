@@ -27,8 +27,12 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
   const { agents = [], found, scanning, isLooking, rescan, rescannedEmpty } = useAgentScan()
   const [isInstalling, setInstalling] = useState(false)
   const [isAdding, setAdding] = useState(false)
-  const [added, setAdded] = useState(0)
+  const [finished, setFinished] = useState(0)
   const pulse = usePulseMascot()
+  const welcomeAgent = () => {
+    pulse('found')
+    setFinished((count) => count + 1)
+  }
   const canConnect = getRemoteBridge()?.openTargetHere !== undefined
   const returning = useGuidedOnboarding()?.isReturningUser === true
   const isEmpty = !scanning && found.length === 0
@@ -52,7 +56,7 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
         isSecondary: isEmpty,
       }}
       onBack={onBack}
-      finished={added}
+      finished={finished}
       below={
         !scanning && (
           <div className={styles.ways}>
@@ -90,19 +94,12 @@ export function AgentsStep({ onNext, onBack }: StepProps) {
       {(isEmpty || isInstalling) && missing.length > 0 && (
         <ul aria-label={t('agentInstall.title')} className={styles.rows}>
           {missing.map((agent) => (
-            <AgentToInstall key={agent.id} agent={agent} onInstalled={() => pulse('found')} />
+            <AgentToInstall key={agent.id} agent={agent} onInstalled={welcomeAgent} />
           ))}
         </ul>
       )}
       {found[0] && !isInstalling && <AgentPreviewTerminal agent={found[0]} />}
-      <AddAgentDialog
-        open={isAdding}
-        onClose={() => setAdding(false)}
-        onAdded={() => {
-          pulse('found')
-          setAdded((count) => count + 1)
-        }}
-      />
+      <AddAgentDialog open={isAdding} onClose={() => setAdding(false)} onAdded={welcomeAgent} />
     </Stage>
   )
 }
