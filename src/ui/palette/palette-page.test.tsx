@@ -10,6 +10,7 @@ import type { FileLocation } from '#contract/requests/directories.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
+import remoteSections from '#ui/remote/settings/settings-remote-environments.sections.ts'
 import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
 import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
 import { waiting } from '#ui/shell/attention/waiting.ts'
@@ -52,8 +53,12 @@ async function openPalette(
     pages: {
       dashboard: () => <GoToPalette mode="tasks" typed={typed} onClose={close} />,
       'settings-voice': () => 'Voice',
+      'settings-remote-environments': () => 'Remote environments',
     },
-    sections: { './settings-voice.sections.ts': { default: voiceSections } },
+    sections: {
+      './settings-voice.sections.ts': { default: voiceSections },
+      './settings-remote-environments.sections.ts': { default: remoteSections },
+    },
     client: {
       agent: {
         listSessions: async () => [],
@@ -92,9 +97,12 @@ test('the machines are listed before anything is typed, and the window goes to t
   await expect.poll(() => disconnect.mock.calls.length).toBe(1)
 })
 
-test('a page of the settings is found by what stands on it', async () => {
-  await openPalette('microphone')
-  await expect.element(page.getByRole('option', { name: 'Voice' })).toBeVisible()
+test.each([
+  ['microphone', 'Voice'],
+  ['ssh', 'Remote environments'],
+])('by “%s”, the page “%s” of the settings is found', async (typed, name) => {
+  await openPalette(typed)
+  await expect.element(page.getByRole('option', { name })).toBeVisible()
 })
 
 test('whoever clicks for another list writes on in the search', async () => {

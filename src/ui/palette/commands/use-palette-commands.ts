@@ -53,10 +53,10 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
   // Which pages there are, the browser may have to ask its other processes, which is too slow for each key.
   const settings = useMemo(
     () =>
-      pages.settings.listPages().map(({ id, titleKey, sections }): PaletteCommand => {
-        const titles = [titleKey, ...sections.map((section) => section.titleKey)].map((key) => t(key))
-        const keywords = titles.flatMap((title) => title.split(/\s+/))
-        return { kind: 'settings-page', key: `settings:${id}`, label: titles[0]!, keywords, firstSectionId: id }
+      pages.settings.listPages().map(({ id, titleKey, descriptionKey, sections }): PaletteCommand => {
+        const texts = [titleKey, descriptionKey, ...sections.map((section) => section.titleKey)]
+        const keywords = texts.flatMap((key) => (key ? t(key).split(/[\s.,]+/) : []))
+        return { kind: 'settings-page', key: `settings:${id}`, label: t(titleKey), keywords, firstSectionId: id }
       }),
     [pages, t],
   )
