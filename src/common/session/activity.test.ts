@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sessionDisplayState, sessionWaitingKind } from './activity.ts'
+import { agentStateWord, sessionDisplayState, sessionWaitingKind } from './activity.ts'
 import type { SessionRecord } from './record.ts'
 
 const recordOf = (members: object) =>
@@ -21,6 +21,15 @@ test.each([
   [{ state: 'errored', turnRetry: {}, process: null }, 'errored'],
 ])('%j shows as %s', (members, expected) => {
   expect(sessionDisplayState(recordOf(members))).toBe(expected)
+})
+
+test.each([
+  [{ state: 'errored', turnRetry: {} }, 'running'],
+  [{ state: 'errored', turnRetry: {}, process: null }, 'errored'],
+  [{ state: 'errored' }, 'errored'],
+  [{ state: 'disconnected', sleptAt: 1 }, 'idle'],
+])('%j is told to other agents as %s', (members, expected) => {
+  expect(agentStateWord(recordOf(members))).toBe(expected)
 })
 
 test.each([

@@ -66,7 +66,8 @@ export function agentStateWord(record: SessionRecord): AgentStateWord {
   const state = sessionDisplayState(record)
   if (state === 'spawning') return 'starting'
   if (state === 'waiting' || state === 'errored') return state
-  return state === 'background' || record.state === 'running' ? 'running' : 'idle'
+  // A failed turn that is sent again must not pass for a finished one.
+  return state === 'background' || record.state === 'running' || isRetryPending(record) ? 'running' : 'idle'
 }
 
 export const isUnread = ({ state, lastState, unseen }: SessionRecord): boolean =>
