@@ -24,6 +24,8 @@ export function turnRetryState(session: SessionRecord, now: number, isRetryOn: b
     const { reason, tries, at } = turnRetryEnded
     const family = turnRetryFailureFamily(turnRetryEnded.failure, lastError)
     if (reason === 'exhausted') return { kind: reason, tries, at: Date.parse(at) || now, family }
+    // The last try failed for a reason that stays, and a card of its own tells that.
+    if (reason === 'stopped' && lastError && !isRetryableFailure(lastError)) return null
     return reason === 'stopped' || reason === 'restart' ? { kind: reason, family } : null
   }
   const isOff = !isRetryOn && state === 'errored' && !isAsleep(session) && isRetryableFailure(lastError)

@@ -36,6 +36,14 @@ test.each<{ name: string; session: Partial<SessionRecord>; isRetryOn?: boolean; 
     told: ['Retrying was stopped', 'The turn was cut off by an error.'],
   },
   {
+    name: 'a retry that failed for a reason that stays',
+    session: {
+      lastError: { code: 'program_error', message: 'The key is missing' },
+      turnRetryEnded: { reason: 'stopped', tries: 1, at: at(0), failure: 'program_error' },
+    },
+    told: null,
+  },
+  {
     name: 'retries that a message ended',
     session: { turnRetryEnded: { reason: 'message', tries: 1, at: at(0) } },
     told: null,
