@@ -100,14 +100,16 @@ test('an update is pushed and taken back, and never over what somebody else push
   await expect.poll(onRemote, { timeout: 120_000 }).toBe(more)
 }, 900_000)
 
-test('a branch is not called up to date while its remote can’t be reached', async () => {
+test('a branch is not called up to date while its own remote can’t be reached', async () => {
   using repository = await createRepository({ base: '1\n' })
   await repository.git('switch', '--quiet', '--create', 'topic')
   await repository.commit({ 'topic.txt': 'topic\n' }, 'Topic')
   const remote = await repository.addRemote()
   renameSync(remote, `${remote}-away`)
+  // One that nobody keeps any more says nothing of the branches on the other.
+  await repository.git('remote', 'add', 'fork', `${remote}-gone`)
   await using shown = await openArea(repository, 'unreachable')
-  const { area, picture } = shown
+  const { area, page, picture } = shown
   await area.getByText('Unable to fetch').first().waitFor()
   await picture('offline')
   expect(await area.getByText('Up to date').count()).toBe(0)
@@ -115,6 +117,8 @@ test('a branch is not called up to date while its remote can’t be reached', as
   await repository.commit({ 'more.txt': 'more\n' }, 'More')
   await area.getByRole('button', { name: /^Push ↑/ }).click()
   await area.getByText('Up to date').first().waitFor()
+  await area.getByRole('button', { name: /^Asks / }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Unable to fetch' }).waitFor()
   expect(await area.getByText('Unable to fetch').count()).toBe(0)
 }, 300_000)
 

@@ -37,6 +37,8 @@ export interface RepoFetchOutcome {
   repoId: string
   ok: boolean
   reason?: string
+  /** The remotes that failed, where others may not have. */
+  failedRemotes?: readonly string[]
 }
 
 export interface RepoRemote {

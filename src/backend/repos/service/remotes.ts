@@ -1,5 +1,6 @@
 import type { FetchIntent, PublishTarget, RepoFetchOutcome } from '#common/git/network.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { FetchError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
@@ -15,6 +16,10 @@ import type { GitServiceParts } from './parts.ts'
 
 /** `not-fast-forwarded`: the branch has commits of its own, or local changes in its worktree are in the way. */
 export type FetchBaseOutcome = { kind: 'fast-forwarded' | 'already-up-to-date' | 'no-upstream' | 'not-fast-forwarded' }
+
+/** Git fetches every remote of several, whichever fails, and names those. */
+const parseFailedRemotes = (stderr: string): string[] =>
+  [...stderr.matchAll(/^(?:error: )?could not fetch '?([^\s']+)/gim)].map(([, name]) => name!)
 
 /** Fetching, pulling and pushing. */
 export function createRemoteOperations({
@@ -39,7 +44,10 @@ export function createRemoteOperations({
         if (path === undefined) return { repoId, ok: false, reason: `Repo not found: ${repoId}` }
         return fetch(path, intent).then(
           () => ({ repoId, ok: true }),
-          (err: unknown) => ({ repoId, ok: false, reason: errorMessage(err) }),
+          (err: unknown) => {
+            const failedRemotes = parseFailedRemotes(failureOutput(err).stderr)
+            return { repoId, ok: false, reason: errorMessage(err), ...(failedRemotes.length > 0 && { failedRemotes }) }
+          },
         )
       }
       return Promise.all([...new Set(repoIds)].map(fetchOne))

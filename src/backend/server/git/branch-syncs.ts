@@ -88,7 +88,7 @@ export const createSyncServiceForTools =
         return {
           ...result,
           ...(fetchFailure !== undefined && {
-            fetchError: `Nothing could be fetched before the update, so its target may have newer commits: ${fetchFailure}`,
+            fetchError: `Not every remote could be fetched before the update, so its target may have newer commits: ${fetchFailure}`,
           }),
           resolutions: withoutLines(result.resolutions),
         }

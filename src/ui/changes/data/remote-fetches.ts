@@ -9,13 +9,20 @@ interface FetchRecord {
   /** When it started or ended, in milliseconds. */
   at: number
   failure?: string
+  failedRemotes?: readonly string[]
   pending?: Promise<void>
 }
 
 export interface FetchFailure {
   repoId: string
   reason: string
+  /** Without them, nothing was fetched. */
+  failedRemotes?: readonly string[]
 }
+
+/** Whether a branch is known as it is now: it is local, or its remote was reached. */
+export const wasFetched = (branch: string, failures: readonly FetchFailure[], remotes: readonly string[]): boolean =>
+  failures.every(({ failedRemotes = remotes }) => !failedRemotes.some((remote) => branch.startsWith(`${remote}/`)))
 
 const minUnattendedPauseMs = 5 * 60_000
 type FetchRecords = ReadonlyMap<string, FetchRecord>
@@ -50,8 +57,12 @@ export function fetchDueRemotes(
         const reason = errorMessage(err)
         outcomes = due.map((repoId) => ({ repoId, ok: false, reason }))
       }
-      const failures = new Map(outcomes.flatMap(({ repoId, ok, reason = '' }) => (ok ? [] : [[repoId, reason]])))
-      remember(due.map((repoId) => [repoId, { at: Date.now(), failure: failures.get(repoId) }]))
+      const failures = new Map(
+        outcomes.flatMap(({ repoId, ok, reason: failure = '', failedRemotes }) =>
+          ok ? [] : [[repoId, { failure, failedRemotes }]],
+        ),
+      )
+      remember(due.map((repoId) => [repoId, { at: Date.now(), ...failures.get(repoId) }]))
     })()
     remember(due.map((repoId) => [repoId, { at: now, pending }]))
     running.add(pending)
@@ -59,18 +70,23 @@ export function fetchDueRemotes(
   return [...running]
 }
 
-/** For whoever has turned to the remote again: it may be in reach by now. */
-export function retryFailedFetch(git: Pick<BackendClient['git'], 'fetchRepoRemotes'>, repoId: string): void {
-  const failed = fetchRecords.read().get(repoId)
-  if (failed?.failure === undefined) return
-  remember([[repoId, { ...failed, at: 0 }]])
+/** For whoever has turned to a remote again, when none was in reach: they may be by now. */
+export function retryFailedFetch(
+  git: Pick<BackendClient['git'], 'fetchRepoRemotes'>,
+  repoId: string,
+  remotes: readonly string[],
+): void {
+  const record = fetchRecords.read().get(repoId)
+  const { failure, failedRemotes = remotes } = record ?? {}
+  if (!record || failure === undefined || remotes.some((remote) => !failedRemotes.includes(remote))) return
+  remember([[repoId, { ...record, at: 0 }]])
   void fetchDueRemotes(git, [repoId], false)
 }
 
 const failuresIn = (records: FetchRecords, repoIds: readonly string[]): FetchFailure[] =>
   repoIds.flatMap((repoId) => {
-    const reason = records.get(repoId)?.failure
-    return reason === undefined ? [] : [{ repoId, reason }]
+    const { failure: reason, failedRemotes } = records.get(repoId) ?? {}
+    return reason === undefined ? [] : [{ repoId, reason, failedRemotes }]
   })
 
 export type RemoteFetch = ReturnType<typeof useRepositoryRemoteFetch>

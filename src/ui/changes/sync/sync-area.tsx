@@ -6,7 +6,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
-import { useRepositoryRemoteFetch } from '../data/remote-fetches.ts'
+import { useRepositoryRemoteFetch, wasFetched } from '../data/remote-fetches.ts'
 import { useSyncDetect, type BranchComparison } from '../data/sync-reads.ts'
 import { useWorktreeStatuses } from '../data/worktree-reads.ts'
 import { useOperationActions } from '../worktrees/use-operation-actions.tsx'
@@ -96,7 +96,6 @@ function LoadedSyncArea(props: LoadedProps) {
     ownPullRequests,
     mainOnDefaultBranch: isMain && defaultBranch === status.branch,
   })
-  const isOnRemote = (target: string) => actions.remotes.some((remote) => target.startsWith(`${remote}/`))
   // Without a remote there is only the target to tell of.
   const isLocal = actions.hasNoRemote && summary.mergeTarget !== undefined
   const menu = (
@@ -149,7 +148,7 @@ function LoadedSyncArea(props: LoadedProps) {
             <TargetRow
               path={path}
               target={summary.mergeTarget}
-              isFetched={remoteFetch.failures.length === 0 || !isOnRemote(summary.mergeTarget.target)}
+              isFetched={wasFetched(summary.mergeTarget.target, remoteFetch.failures, actions.remotes)}
               onSeeIncoming={onSeeIncoming}
               onUpdate={() => (update.operation === null ? openUpdate(false) : update.close())}
               isOpen={update.operation !== null}

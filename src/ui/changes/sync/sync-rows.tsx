@@ -16,7 +16,7 @@ import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { ProviderMark } from '#ui/shell/marks/provider-mark.tsx'
 import { useTargetRemote } from '../data/hosted-repository.ts'
-import type { RemoteFetch } from '../data/remote-fetches.ts'
+import { wasFetched, type RemoteFetch } from '../data/remote-fetches.ts'
 import { useIsGitWriting } from '../data/git-writes.ts'
 import { operationNameKeys } from '../data/worktree-git-state.ts'
 import { pausedOperationTitle } from '../worktrees/paused-operation.ts'
@@ -99,7 +99,7 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
           ? t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
           : t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished'))
       }
-      detail={remoteDetail(t, actions, failures.length === 0)}
+      detail={remoteDetail(t, actions, wasFetched(upstream ?? '', failures, remotes))}
       actions={
         <>
           {remotes.length > 0 && (

@@ -77,7 +77,7 @@ export function useSyncActions(
     void quick.run(action, async () => {
       if (action !== 'pull' && action !== 'fetch') {
         await push.pushClick()
-        return retryFailedFetch(git, repoId)
+        return retryFailedFetch(git, repoId, remotes)
       }
       await (action === 'pull' ? pull() : git.fetch(path))
       noteFetched(repoId)
