@@ -131,6 +131,8 @@ test.skipIf(missingSshHost())(
     })
     await expect.poll(findSleeper).toBeUndefined()
     expect(readdirSync(host.home)).not.toContain(defaultServerDirName)
+    // The programs that held its agents lie beside it.
+    expect(readdirSync(join(host.home, '.orvane/runtimes')).toSorted()).toEqual(['leases', 'sessions'])
     await Promise.all([master.cleanup(), askpass?.cleanup()])
   },
 )

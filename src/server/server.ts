@@ -11,6 +11,8 @@ import { buildServerRuntimeOptions, releaseChannel, sourceChannel } from '#backe
 import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
+import { removeFreeRuntimes } from '#backend/terminals/runtimes/collect-root.ts'
+import { createRuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
 import { schemaVersion } from '#backend/storage/migrations/index.ts'
 import { nativeBridgeVersion } from '#common/server/http.ts'
 import { announceMarker, detachedServerVariable } from '#common/remote/server-files.ts'
@@ -45,6 +47,7 @@ async function serve(): Promise<void> {
   installUncaughtErrorFilter(logger)
   if (endAgents) {
     await endOrbitersOf(dataDir, logger)
+    await removeFreeRuntimes(createRuntimeSettings({ sourceFolder: dataDir, dataDir, isSourceRun: true }).runtimeRoot)
     await logger.flush()
     process.exit()
   }

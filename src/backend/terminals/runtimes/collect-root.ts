@@ -61,6 +61,15 @@ export async function collectRuntimeRoot(
   return report
 }
 
+/**
+ * For a machine that Orvane leaves: the first run condemns, and no later one would follow. What another data folder still uses
+ * stays.
+ */
+export async function removeFreeRuntimes(runtimeRoot: string): Promise<void> {
+  await collectRuntimeRoot(runtimeRoot, { minAgeMs: 0 })
+  await collectRuntimeRoot(runtimeRoot, { minAgeMs: 0 })
+}
+
 async function collectLease(
   runtimeRoot: string,
   path: string,
