@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { HookProbes } from './session-git-hooks.ts'
 
@@ -14,6 +15,9 @@ export function createHookProbes({ provider: { git } }: GitLibrary): HookProbes 
     readOriginalHooksPath: async (cwd) =>
       (await git.run({ cwd, errors: 'ignore' }, 'config', '--type=path', '--get', 'core.hooksPath')).stdout.trim() ||
       undefined,
+
+    findHooksFolder: async (cwd) =>
+      resolve(cwd, (await git.run({ cwd, errors: 'ignore' }, 'rev-parse', '--git-path', 'hooks')).stdout.trim()),
 
     // Tried instead of told by the version: a git that ignored the entries would silently leave no breadcrumbs.
     async supportsConfigHooks(cwd) {

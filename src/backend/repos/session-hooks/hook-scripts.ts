@@ -32,6 +32,12 @@ export const gitHookNames = [
   'post-index-change',
 ] as const
 
+/**
+ * Git runs them for each ref and index that it writes. A script that only finds out that the person has no such hook would
+ * make a fetch of two thousand branches take a minute.
+ */
+export const frequentHookNames: readonly string[] = ['reference-transaction', 'post-index-change']
+
 /** Gets the arguments of `post-checkout`. `breadcrumbs.ts` reads what it writes. It never fails a checkout. */
 export const breadcrumbScript = `#!/bin/sh
 # Tells Orvane which session checked a worktree out.

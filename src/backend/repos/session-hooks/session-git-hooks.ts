@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shellQuote } from '#common/text/shell-quote.ts'
@@ -6,7 +7,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 import { ensureScript } from '../files/ensure-script.ts'
 import { pruneBreadcrumbs } from './breadcrumbs.ts'
-import { breadcrumbScript, gitHookNames, hookWrapperScript } from './hook-scripts.ts'
+import { breadcrumbScript, frequentHookNames, gitHookNames, hookWrapperScript } from './hook-scripts.ts'
 
 interface HookedSession {
   sessionId: string
@@ -26,6 +27,8 @@ interface HookFolders {
 
 export interface HookProbes {
   readOriginalHooksPath: (worktreePath: string) => Promise<string | undefined>
+  /** Where the person's own hooks are, configured or not. */
+  findHooksFolder: (worktreePath: string) => Promise<string>
   supportsConfigHooks: (worktreePath: string) => Promise<boolean>
 }
 
@@ -105,7 +108,14 @@ async function planSessionHooks(
   const scriptOf = (name: string) =>
     hookWrapperScript(name, name === 'post-checkout' ? `${command} "$@" 2>/dev/null` : '')
   try {
-    await Promise.all(gitHookNames.map((name) => ensureScript(join(hooksDir, name), scriptOf(name))))
+    const ownHooks = await probes.findHooksFolder(worktreePath)
+    await Promise.all(
+      gitHookNames.map((name) => {
+        const path = join(hooksDir, name)
+        const isIdle = frequentHookNames.includes(name) && !existsSync(join(ownHooks, name))
+        return isIdle ? rm(path, { force: true }) : ensureScript(path, scriptOf(name))
+      }),
+    )
   } catch (err) {
     log.warn('failed to materialize session hooks; worktree attribution skipped', { sessionId, err })
     return undefined

@@ -12,13 +12,17 @@ import { createWriteAttribution } from './write-attribution.ts'
 
 const run = promisify(execFile)
 
-function startHooks(dataDir: string, { hooksPath = undefined as string | undefined, configHooks = false } = {}) {
+function startHooks(
+  dataDir: string,
+  { hooksPath = undefined as string | undefined, ownHooks = '/none', configHooks = false } = {},
+) {
   const { logger, lines } = createRecordingLogger()
   const hooks = createSessionGitHooks({
     dataDir,
     log: logger,
     sessionIdsThatMayStillRun: () => ['alive'],
     readOriginalHooksPath: async () => hooksPath,
+    findHooksFolder: async () => ownHooks,
     supportsConfigHooks: async () => configHooks,
   })
   const envOf = (sessionId: string, baseEnv = {}) =>
@@ -58,6 +62,21 @@ test.each([
   await expect(run('git', ['commit', '--allow-empty', '-m', 'x'], { cwd: worktreePath, env })).rejects.toThrow(
     'refused',
   )
+})
+
+test('an agent runs nothing for each ref that its git writes, unless the person has a hook for that', async () => {
+  using data = temporaryFolder()
+  using repository = await createRepository()
+  const ownHooks = join(repository.path, '.git/hooks')
+  const { envOf } = startHooks(data.path, { ownHooks })
+  async function hooksOfCommit() {
+    const env = { ...process.env, ...(await envOf('s')), GIT_TRACE: '1' }
+    const { stderr } = await run('git', ['commit', '--allow-empty', '-m', 'x'], { cwd: repository.path, env })
+    return ['post-commit', 'reference-transaction'].filter((name) => stderr.includes(`/s/${name}`))
+  }
+  expect(await hooksOfCommit()).toEqual(['post-commit'])
+  writeFiles(ownHooks, { 'reference-transaction': '' })
+  expect(await hooksOfCommit()).toEqual(['post-commit', 'reference-transaction'])
 })
 
 test('a session id that is no folder name gets hooks only by configuration', async () => {
