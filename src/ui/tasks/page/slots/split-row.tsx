@@ -16,7 +16,12 @@ export function SplitRow({ splitId, paneIds, render }: SplitRowProps) {
   const total = paneIds.reduce((sum, id) => sum + (weights[id] ?? 0), 0)
   const isComplete = paneIds.every((id) => weights[id] !== undefined)
   return (
-    <Group orientation="horizontal" className={styles.panels} onLayoutChanged={onResize}>
+    <Group
+      orientation="horizontal"
+      className={styles.panels}
+      // A pane that is alone has all the room. Kept, that would leave less and less to the next one beside it.
+      onLayoutChanged={(sizes, { isUserInteraction }) => isUserInteraction && onResize(sizes)}
+    >
       {paneIds.map((id, index) => (
         <Fragment key={id}>
           {index > 0 && <Separator className={styles.separator} />}
