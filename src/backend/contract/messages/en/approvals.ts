@@ -5,7 +5,7 @@ export const approvals = {
   'approvals.action.approve': 'Approve',
   'approvals.action.approveAlways': 'Always approve',
   'approvals.action.approveSession': 'Approve for this session',
-  'approvals.action.allowCommand': 'Approve, and stop asking',
+  'approvals.action.allowCommand': 'Always approve this command',
   'approvals.action.deny': 'Deny',
   'approvals.announce.approvedElsewhere': 'Approved elsewhere: {summary}',
   'approvals.announce.arrived': 'Approval needed: {summary}',

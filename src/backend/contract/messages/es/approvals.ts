@@ -5,7 +5,7 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.action.approve': 'Aprobar',
   'approvals.action.approveAlways': 'Aprobar siempre',
   'approvals.action.approveSession': 'Aprobar en esta sesión',
-  'approvals.action.allowCommand': 'Aprobar y no volver a preguntar',
+  'approvals.action.allowCommand': 'Aprobar siempre este comando',
   'approvals.action.deny': 'Denegar',
   'approvals.announce.approvedElsewhere': 'Aprobado en otro lugar: {summary}',
   'approvals.announce.arrived': 'Hace falta tu aprobación: {summary}',
