@@ -1,5 +1,5 @@
 import { createContext, use, useMemo, type ComponentProps } from 'react'
-import type { ProviderId } from '#common/providers/provider-ids.ts'
+import { isGitLabProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import { MarkdownImage } from '#ui/components/markdown/markdown-image.tsx'
 import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
 import { MessageLink } from '#ui/session/transcript/rows/content/message-link.tsx'
@@ -36,7 +36,8 @@ export function ProviderMarkup({ providerId, itemUrl, commentId, source }: ItemO
     <ItemContext value={item}>
       {/* Its numbers are those of its own repository, also where the card opens over a task's conversation. */}
       <TaskLinksScope taskId={undefined} repoId={undefined}>
-        <Markdown source={source} components={components} keepsLines />
+        {/* GitLab begins a merge request with its commit's message, whose lines are wrapped, and joins them. */}
+        <Markdown source={source} components={components} keepsLines={!isGitLabProvider(providerId)} />
       </TaskLinksScope>
     </ItemContext>
   )
