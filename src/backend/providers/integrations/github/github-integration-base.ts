@@ -58,9 +58,11 @@ export abstract class GitHubIntegrationBase extends GitHostIntegration {
     const { client, call } = await this.accessOf(session)
     const { login, scopes } = await client.getTokenOwner(call)
     if (!login) throw new Error(`${this.name} did not confirm the credential`)
+    // A classic token can have no scope at all.
+    const isClassic = call.session.accessToken.startsWith('ghp_')
+    const readsRepositories = scopes?.some((scope) => scope === 'repo' || scope === 'public_repo') ?? !isClassic
     // It would see no private repository, and every list would stay empty without a word.
-    if (scopes?.length && !scopes.some((scope) => scope === 'repo' || scope === 'public_repo'))
-      throw new AuthenticationError(call.session, AuthenticationErrorReason.noAccess)
+    if (!readsRepositories) throw new AuthenticationError(call.session, AuthenticationErrorReason.noAccess)
     return { accountName: login, scopes }
   }
 

@@ -131,12 +131,13 @@ describe.each([undefined, enterprise])('at %s', (origin) => {
 })
 
 test.each([
-  { scopes: ['read:packages'], isTaken: false },
-  { scopes: ['public_repo'], isTaken: true },
-  { scopes: null, isTaken: true },
-])('a token with the scopes $scopes is connected: $isTaken', async ({ scopes, isTaken }) => {
+  { kind: 'ghp', scopes: ['read:packages'], isTaken: false },
+  { kind: 'ghp', scopes: [], isTaken: false },
+  { kind: 'ghp', scopes: ['public_repo'], isTaken: true },
+  { kind: 'github_pat', scopes: null, isTaken: true },
+])('a $kind token with the scopes $scopes is connected: $isTaken', async ({ kind, scopes, isTaken }) => {
   await using world = await start()
-  const pat = world.github.addToken('ghp_other', 'ada', scopes)
+  const pat = world.github.addToken(`${kind}_other`, 'ada', scopes)
   const request = { providerId: 'github', domain: 'github.com', pat, expectedAccountId: 'local' }
   expect(await world.tokens.registerSelfHosted(request)).toMatchObject({ ok: isTaken })
 })
