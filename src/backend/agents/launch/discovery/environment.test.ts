@@ -96,8 +96,11 @@ test('the search path and the variables of the login shell are taken over, whate
   expect(login.diagnostics().shell).toMatchObject({ exitStatus: 0, error: null, stderr: '' })
 })
 
-test('start-up files that open a multiplexer in each terminal tell their variables, too', async () => {
-  const { login, env } = openShell(`[ -n "$TMUX" ] || exec false; export PATH="/late:$PATH" OF_SHELL=1; ${runCommand}`)
+test.each([
+  { name: 'open a multiplexer in each terminal', script: '[ -n "$TMUX" ] || exec false; export PATH="/late:$PATH"' },
+  { name: 'leave out what a multiplexer has inherited', script: '[ -n "$TMUX" ] || export PATH="/late:$PATH"' },
+])('start-up files that $name tell their variables, too', async ({ script }) => {
+  const { login, env } = openShell(`${script}; export OF_SHELL=1; ${runCommand}`)
   expect(await login.captureLoginShellPath()).toContain('/late')
   expect([env.OF_SHELL, env.TMUX]).toEqual(['1', undefined])
 })

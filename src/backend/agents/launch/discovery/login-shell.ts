@@ -66,14 +66,10 @@ const script = `printf "%s" "${pathMark}\${PATH}${pathMark}${envMark}"; env -0 2
 const shellCommand = `exec /bin/sh -c '${script}'`
 /** The C shells take no `-l` beside another flag. */
 const shellArgs = (shell: string) => (shell.endsWith('csh') ? ['-i', '-c'] : ['-i', '-l', '-c'])
-/** Keeps start-up files from drawing, updating themselves or opening a multiplexer, which they do where none is named. */
-const captureEnv = {
-  TERM: 'dumb',
-  DISABLE_AUTO_UPDATE: 'true',
-  TMUX: 'none',
-  ZELLIJ: 'none',
-  ORVANE_READS_ENVIRONMENT: '1',
-}
+/** Keeps start-up files from drawing or updating themselves. */
+const captureEnv = { TERM: 'dumb', DISABLE_AUTO_UPDATE: 'true', ORVANE_READS_ENVIRONMENT: '1' }
+/** Keeps start-up files from opening a multiplexer. But inside of one, some leave the search path as it is. */
+const multiplexerEnv = { TMUX: 'none', ZELLIJ: 'none' }
 
 export function createLoginShell({
   logger,
@@ -94,14 +90,19 @@ export function createLoginShell({
 
   async function capture(keepEarlier: boolean): Promise<readonly string[]> {
     const startedAt = performance.now()
-    const { status, stdout, stderr, error } = await runProbe(shell, [...shellArgs(shell), shellCommand], {
-      env: { ...env, ...captureEnv },
-      timeout: timeoutMs,
-      // An interactive shell takes the terminal from whoever is in its group.
-      detached: true,
-    })
+    const run = async (more?: NodeJS.ProcessEnv) => {
+      const { status, stdout, stderr, error } = await runProbe(shell, [...shellArgs(shell), shellCommand], {
+        env: { ...env, ...captureEnv, ...more },
+        timeout: timeoutMs,
+        // An interactive shell takes the terminal from whoever is in its group.
+        detached: true,
+      })
+      return { status, stderr, error, output: readCapture(stdout, status) }
+    }
+    const first = await run()
+    const hasGivenWay = !first.error && first.output.path.length === 0
+    const { status, stderr, error, output } = hasGivenWay ? await run(multiplexerEnv) : first
     const ms = performance.now() - startedAt
-    const output = readCapture(stdout, status)
     if (output.dump && Object.keys(output.dump.env).length > 0) {
       const changes = environment.apply(output.dump.env, output.dump)
       logger.debug('read the environment of the login shell', { ...changes, ms: Math.round(ms) })
