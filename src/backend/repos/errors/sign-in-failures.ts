@@ -15,10 +15,11 @@ export function recognizeCredentialPromptFailure(text: string): GitCommandError 
 }
 
 /** For a host that the person has connected: git only knows that it has no sign-in of its own. */
-export const refusedTokenFailure = (): GitCommandError =>
+export const refusedTokenFailure = (stderr: string): GitCommandError =>
   new GitCommandError(
     'AUTH_FAILURE',
     'The token that this host is connected with was refused, or may not use this repository, and git has no sign-in of its own. Look at the connection in the settings under Integrations, then try again.',
+    { stderr },
   )
 
 const lockedKeyText =

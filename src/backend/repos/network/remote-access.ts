@@ -122,7 +122,10 @@ export function createRemoteAccess({
     return run(undefined, intent).catch((err: unknown) => {
       const hasNone = recognizeCredentialPromptFailure(failureOutput(err).stderr) && !isSignInFailure(err)
       if (!hasNone) throw err
-      throw refusals.find((failure) => lackedRight.test(outputOf(failure))) ?? refusedTokenFailure()
+      // With the token, git may have fetched other remotes, and names only those that failed.
+      throw (
+        refusals.find((failure) => lackedRight.test(outputOf(failure))) ?? refusedTokenFailure(outputOf(refusals[0]))
+      )
     })
   }
 

@@ -166,3 +166,19 @@ test('the private repository of a pull request is cloned with the token that lis
     expect(readdirSync(await root.git.cloneRepo({ url, parentPath }, 'user'))).toContain('secret.txt')
   }
 })
+
+test('of a private repository and a fork that is gone, only the fork is told to have failed', async () => {
+  using served = temporaryFolder()
+  using repository = await createRepository()
+  await repository.git('clone', '--bare', '.', join(served.path, 'acme/app.git'))
+  const bitbucket = createBitbucketCloud()
+  const authorization = basicAuthorization(`x-bitbucket-api-token-auth:${bitbucket.token.split(':').at(-1)}`)
+  const access = { root: served.path, authorization, hostName: 'bitbucket.org' }
+  const { connect, root, app } = await openProviderPage([withGitOverHttp(bitbucket, access)])
+  await connect('bitbucket', 'bitbucket.org', bitbucket.token)
+  await repository.git('remote', 'add', 'origin', 'https://bitbucket.org/acme/app.git')
+  await repository.git('remote', 'add', 'fork', 'https://bitbucket.org/ada/app.git')
+  const { id } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(id, { trusted: true })
+  expect(await root.git.fetchRepoRemotes([id], 'unattended')).toMatchObject([{ ok: false, failedRemotes: ['fork'] }])
+})
