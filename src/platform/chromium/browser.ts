@@ -178,6 +178,12 @@ const unwantedFeatures = [
   'WebUIOmniboxPopup',
 ]
 
+/** Debian's Chromium comes with English alone, and would tell pages that this is what the person reads. */
+function systemLanguages(): string {
+  const { locale } = new Intl.DateTimeFormat().resolvedOptions()
+  return [...new Set([locale, locale.split('-', 1)[0]])].join()
+}
+
 /** Without updates, questions or news. It ends when the connection to us does. */
 const steadySwitches = [
   '--remote-debugging-pipe',
@@ -202,6 +208,7 @@ const steadySwitches = [
   '--disable-auto-reload',
   // Docks of Linux desktops know a program's windows by it.
   `--class=${programId}`,
+  ...(process.platform === 'linux' ? [`--accept-lang=${systemLanguages()}`] : []),
 ]
 
 const profileInUseExitCode = 21
