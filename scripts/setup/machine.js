@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 export class SetupError extends Error {}
 
 const oldestNode = 20
-const oldestGit = { major: 2, minor: 30 }
+const oldestGit = { major: 2, minor: 34 }
 
 export function checkMachine() {
   const node = Number(process.versions.node.split('.')[0])
