@@ -52,9 +52,12 @@ kill "$PPID"
 exit 1
 `
 
-/** Left to itself, ssh waits for hours on a connection that died, for instance while the laptop slept. */
+/**
+ * Left to itself, ssh waits for hours on a connection that died, for instance while the laptop slept, and on a firewall that
+ * takes connections for a host that it can't reach. While one begins, a jump server may still ask the person something.
+ */
 const watchfulSshScript = `#!/bin/sh
-exec ssh -o ServerAliveInterval=15 -o ServerAliveCountMax=4 "$@"
+exec ssh -o ConnectTimeout=${promptTimeLimitMs / 1000} -o ServerAliveInterval=15 -o ServerAliveCountMax=4 "$@"
 `
 
 async function installScript(dataDir: string, name: string, content: string): Promise<string> {

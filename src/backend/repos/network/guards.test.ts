@@ -157,6 +157,6 @@ test('ssh is told to notice a dead connection, unless the person has a command o
   }
   const calls = readFileSync(at('calls'), 'utf8').trim().split('\n')
   expect(calls).toEqual(
-    [/^ssh -o ServerAliveInterval=15 /, /^own -4 /, /^own -6 /].map((call) => expect.stringMatching(call)),
+    [/^ssh -o ConnectTimeout=120 /, /^own -4 /, /^own -6 /].map((call) => expect.stringMatching(call)),
   )
 })
