@@ -122,6 +122,18 @@ test('a branch is not called up to date while its own remote can’t be reached'
   expect(await area.getByText('Unable to fetch').count()).toBe(0)
 }, 300_000)
 
+test('without a remote, finished work is not called up to date before git has merged it', async () => {
+  using repository = await createRepository({ base: '1\n' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ 'topic.txt': 'topic\n' }, 'Topic')
+  await using shown = await openArea(repository, 'local')
+  await shown.area.getByText('Not merged yet. Do that with git merge.').waitFor()
+  expect(await shown.area.getByText('Up to date').count()).toBe(0)
+  await shown.picture('unmerged')
+  await repository.git('branch', '--force', 'main', 'topic')
+  await shown.area.getByText('Nothing to sync').waitFor()
+}, 300_000)
+
 test('the notice of a refused push leaves the way to the next try free', async () => {
   using repository = await createRepository({ base: '1\n' })
   await repository.git('switch', '--quiet', '--create', 'topic')

@@ -149,6 +149,7 @@ function LoadedSyncArea(props: LoadedProps) {
               path={path}
               target={summary.mergeTarget}
               isFetched={wasFetched(summary.mergeTarget.target, remoteFetch.failures, actions.remotes)}
+              isLocal={isLocal}
               onSeeIncoming={onSeeIncoming}
               onUpdate={() => (update.operation === null ? openUpdate(false) : update.close())}
               isOpen={update.operation !== null}

@@ -184,6 +184,8 @@ interface TargetRowProps {
   path: string
   target: MergeTargetSummary
   isFetched: boolean
+  /** The repository has no remote, so no host merges the branch. */
+  isLocal: boolean
   onSeeIncoming: (() => void) | null
   onUpdate: () => void
   isOpen: boolean
@@ -191,9 +193,11 @@ interface TargetRowProps {
 }
 
 /** The branch that this one is to land on. */
-export function TargetRow({ path, target: summary, isFetched, onSeeIncoming, onUpdate, isOpen, menu }: TargetRowProps) {
+export function TargetRow(props: TargetRowProps) {
+  const { path, target: summary, isFetched, isLocal, onSeeIncoming, onUpdate, isOpen, menu } = props
   const t = useTranslation()
-  const { target, behind, conflicts, conflictFiles } = summary
+  const { target, ahead, behind, conflicts, conflictFiles } = summary
+  const level = isLocal && ahead > 0 ? t('sync.mergeWithGit') : levelText(t, isFetched)
   const { compareUrl, providerId } = useTargetRemote(path) ?? {}
   const [row, button] = [useRef<HTMLDivElement>(null), useRef<HTMLButtonElement>(null)]
   useMergeTargetAnnouncements({ path, effective: target, row, focusTarget: button })
@@ -204,7 +208,7 @@ export function TargetRow({ path, target: summary, isFetched, onSeeIncoming, onU
         name={target}
         detail={
           <>
-            {behind === 0 ? levelText(t, isFetched) : t('sync.behindTarget', { count: behind })}
+            {behind === 0 ? level : t('sync.behindTarget', { count: behind })}
             {conflicts && <span className={styles.danger}> · {t('sync.conflictFiles', { count: conflictFiles })}</span>}
           </>
         }

@@ -29,6 +29,7 @@ export const branchSync = {
   'sync.detectFailed': 'Unable to compare this branch with its target.',
   'sync.failed.fetch': 'Unable to fetch',
   'sync.failed.pull': 'Unable to pull',
+  'sync.mergeWithGit': 'Not merged yet. Do that with git merge.',
   'sync.noRemote': 'This repository has no remote',
   'sync.oneLine.merged': 'Merged into {target}',
   'sync.oneLine.mergedSomewhere': 'Merged',

@@ -29,6 +29,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.detectFailed': 'No se pudo comparar esta rama con su destino.',
   'sync.failed.fetch': 'No se pudo hacer fetch',
   'sync.failed.pull': 'No se pudo hacer pull',
+  'sync.mergeWithGit': 'Aún sin fusionar. Hazlo con git merge.',
   'sync.noRemote': 'Este repositorio no tiene remoto',
   'sync.oneLine.merged': 'Fusionada en {target}',
   'sync.oneLine.mergedSomewhere': 'Fusionada',
