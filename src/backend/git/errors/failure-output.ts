@@ -1,12 +1,19 @@
+import { stripVTControlCharacters } from 'node:util'
 import { isRecord } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+
+/** As a terminal shows it in the end: hooks colour what they say, and write over their progress. */
+const readable = (output: string) => stripVTControlCharacters(output).replace(/^[^\n]*\r(?=[^\r\n])/gm, '')
 
 /** What git printed when it failed, found in the failure itself or in the one that it wraps. */
 export function failureOutput(failure: unknown): { stdout: string; stderr: string } {
   if (!isRecord(failure)) return { stdout: '', stderr: '' }
   const { stdout, stderr, original } = failure
   if (typeof stdout !== 'string' && typeof stderr !== 'string') return failureOutput(original)
-  return { stdout: typeof stdout === 'string' ? stdout : '', stderr: typeof stderr === 'string' ? stderr : '' }
+  return {
+    stdout: typeof stdout === 'string' ? stdout : '',
+    stderr: typeof stderr === 'string' ? readable(stderr) : '',
+  }
 }
 
 /** Both outputs, since git reports conflicts on the one and most failures on the other; else the message. */

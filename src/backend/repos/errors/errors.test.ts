@@ -41,7 +41,10 @@ test('`is` asks for the class and the reason', () => {
 
 test.each([
   [
-    new CommitError({ reason: 'other' }, failed('lint\n2 problems\n\n', 1)),
+    new CommitError(
+      { reason: 'other' },
+      failed('lint\n1 of 2 files\r\u001B[2K\u001B[31m2 problems\u001B[39m\r\n\n', 1),
+    ),
     'COMMIT_HOOK_FAILED',
     'Git refused the commit: 2 problems',
   ],

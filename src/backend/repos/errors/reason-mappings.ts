@@ -45,7 +45,7 @@ export function mapOperationError(error: GitOperationError): GitCommandError | u
     if (reason === 'conflicts') return coded('MERGE_CONFLICT')
     if (reason === 'nothingToCommit') return generic('Nothing to commit')
     if (reason === 'noUserNameConfigured') return generic(identityText)
-    return recognizeHookRefusal(error) ?? generic(withHint(error.message, hintOf(stderr)))
+    return recognizeHookRefusal(error, stderr) ?? generic(withHint(error.message, hintOf(stderr)))
   }
   if (error instanceof MergeError || error instanceof RebaseError) {
     if (error.details.reason === 'conflicts') return coded('MERGE_CONFLICT')
@@ -106,10 +106,9 @@ const branchTexts = {
 }
 
 /** Git adds no word of its own when a hook refuses: it exits with 1, where its own fatal errors give 128. */
-function recognizeHookRefusal({ original }: CommitError): GitCommandError | undefined {
+function recognizeHookRefusal({ original }: CommitError, stderr: string): GitCommandError | undefined {
   if (!(original instanceof GitError) || original.exitCode !== 1 || findFailureReason('signing', original))
     return undefined
-  const { stderr = '' } = original
   if (stderr.startsWith('Aborting commit due to empty commit message')) return undefined
   const line = stderr.trim().split('\n').at(-1)?.trim()
   const data: HookOutput = {
