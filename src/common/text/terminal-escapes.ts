@@ -4,3 +4,12 @@ const escapes = /\u001B(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001B\n]*(?:\u0007|\u00
 
 /** Without the colours, links and cursor movements that programs print for a terminal. */
 export const withoutTerminalEscapes = (text: string): string => text.replace(escapes, '')
+
+/** Without colours and cursor movements; of a line that was written over again and again the last state stays. */
+export function printTerminalText(text: string): string {
+  return withoutTerminalEscapes(text)
+    .replaceAll('\r\n', '\n')
+    .replace(/^.*\r(?!$)/gm, '')
+    .replaceAll('\r', '')
+    .trimEnd()
+}

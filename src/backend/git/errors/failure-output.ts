@@ -1,9 +1,6 @@
-import { stripVTControlCharacters } from 'node:util'
 import { isRecord } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-
-/** As a terminal shows it in the end: hooks colour what they say, and write over their progress. */
-const readable = (output: string) => stripVTControlCharacters(output).replace(/^[^\n]*\r(?=[^\r\n])/gm, '')
+import { printTerminalText } from '#common/text/terminal-escapes.ts'
 
 /** What git printed when it failed, found in the failure itself or in the one that it wraps. */
 export function failureOutput(failure: unknown): { stdout: string; stderr: string } {
@@ -12,7 +9,7 @@ export function failureOutput(failure: unknown): { stdout: string; stderr: strin
   if (typeof stdout !== 'string' && typeof stderr !== 'string') return failureOutput(original)
   return {
     stdout: typeof stdout === 'string' ? stdout : '',
-    stderr: typeof stderr === 'string' ? readable(stderr) : '',
+    stderr: typeof stderr === 'string' ? printTerminalText(stderr) : '',
   }
 }
 

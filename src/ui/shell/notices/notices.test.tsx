@@ -77,7 +77,8 @@ test('a dismissed recovery is stored, and a failed clean-up is told', async () =
 test('what went wrong after a request was answered is told once, in its own words', async () => {
   const { events, emit } = createEventHub()
   await openTestWindow({ hosts: [workNotices], client: { events } })
-  const result = { commandId: 'c', name: 'Install', command: 'npm ci', stdout: '', stderr: 'no network', durationMs: 1 }
+  const stderr = '\u001B[31mno network\u001B[39m'
+  const result = { commandId: 'c', name: 'Install', command: 'npm ci', stdout: '', stderr, durationMs: 1 }
   const run = { repoId: 'r', worktreePath: '/w/login', skipped: 2, invocation: 'onWorktreeCreate' as const }
 
   emit('commands-executed', { ...run, skipped: 0, results: [{ ...result, exitCode: 0 }] })
@@ -85,7 +86,7 @@ test('what went wrong after a request was answered is told once, in its own word
   emit('commands-executed', { ...run, results: [{ ...result, exitCode: 1 }] })
   await expect.element(page.getByText('Install failed in login')).toBeVisible()
   await expect.element(page.getByText('It ended with exit code 1. 2 commands after it did not run.')).toBeVisible()
-  await expect.element(page.getByText('no network')).toBeVisible()
+  await expect.element(page.getByText('no network', { exact: true })).toBeVisible()
   expect(page.getByText('Start failed in login').query()).toBeNull()
 
   emit('pr-branch-diverted', { repoId: 'r', repoPath: '/code/shop', branch: 'fix', divertedTo: 'fix-2' })

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { CommandsExecutedEvent } from '#common/repositories/commands.ts'
 import { baseName } from '#common/text/base-name.ts'
+import { printTerminalText } from '#common/text/terminal-escapes.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ToastOptions } from '#ui/components/toasts/toast-options.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
@@ -73,7 +74,7 @@ export function describeSetupFailure(
 ): ToastOptions | undefined {
   const failed = results.find(({ exitCode, stopped }) => exitCode !== 0 && !stopped)
   if (invocation !== 'onWorktreeCreate' || !failed) return undefined
-  const output = (failed.stderr || failed.stdout).trim()
+  const output = printTerminalText(failed.stderr || failed.stdout).trim()
   const reason = failed.error ?? t('notification.setupCommand.exitCode', { code: failed.exitCode })
   return {
     title: t('notification.setupCommand.failed', {

@@ -315,7 +315,7 @@ test('a commit that is refused says why, and loses nothing', async () => {
   installHook(repository, 'pre-commit', 'echo checking; echo "2 problems"; echo; exit 1')
   await expect(git.commit(path, 'Work')).rejects.toMatchObject({
     message: 'Git refused the commit: 2 problems',
-    data: { output: 'checking\n2 problems\n\n', truncated: false },
+    data: { output: 'checking\n2 problems', truncated: false },
   })
   installHook(repository, 'pre-commit', 'exit 0')
   await git.commit(path, 'Work', { expected: { stagedPaths: ['a', 'a'] } })

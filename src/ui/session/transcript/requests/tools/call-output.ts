@@ -1,5 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
-import { withoutTerminalEscapes } from '#common/text/terminal-escapes.ts'
+import { printTerminalText } from '#common/text/terminal-escapes.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 
@@ -26,15 +26,6 @@ function textOfRawOutput(output: unknown): string {
 /** Agents put what a tool has printed into a block of code. */
 function withoutFence(text: string): string {
   return /^\s*(`{3,})[^\n`]*\n([^]*?)\n?\1\s*$/.exec(text)?.[2] ?? text
-}
-
-/** Without colours and cursor movements; of a line that was written over again and again the last state stays. */
-export function printTerminalText(text: string): string {
-  return withoutTerminalEscapes(text)
-    .replaceAll('\r\n', '\n')
-    .replace(/^.*\r(?!$)/gm, '')
-    .replaceAll('\r', '')
-    .trimEnd()
 }
 
 /** The first or the last lines of a long text. */
