@@ -59,6 +59,8 @@ export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: Co
           size="sm"
           aria-label={t('composer.settings.open', { summary })}
           className={styles.trigger}
+          // Who closes the panel writes on where they were.
+          onMouseDown={(event) => event.preventDefault()}
         >
           <SlidersHorizontal aria-hidden />
           <HideFromStage at={2}>

@@ -72,6 +72,7 @@ async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: obj
     const [value, setValue] = useState<SessionLaunchOverrides>({ ...noLaunchOverrides, ...start })
     return (
       <div style={{ display: 'flex', justifyContent: 'flex-end', padding: '300px 24px 0' }}>
+        <input aria-label="Prompt" />
         <LaunchAgentSettings
           value={value}
           onChange={(next, picked) => {
@@ -118,6 +119,18 @@ const screenshot = (name: string) =>
 beforeEach(async () => {
   localStorage.clear()
   await page.viewport(900, 700)
+})
+
+test('whoever has looked at the settings writes on where they were', async () => {
+  await openPicker({ adapterIdOverride: 'one' })
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await userEvent.type(prompt, 'Write')
+  await userEvent.click(page.getByRole('button', { name: 'Agent settings' }))
+  await expect.element(panel).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(panel).not.toBeInTheDocument()
+  await userEvent.keyboard(' on')
+  await expect.element(prompt).toHaveValue('Write on')
 })
 
 test('an agent is picked with its account, and then with its model, mode and place', async () => {
