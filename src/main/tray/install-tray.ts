@@ -79,6 +79,7 @@ export function installTray(desktop: DesktopContext): void {
       describe: (count) => translate()('tray.tasks.attention', { count }),
       debug: (message) => logger.debug(message),
     })
+    const exit = new AbortController()
     const refresh = debounce(
       () => {
         if (root.db.isClosed()) return
@@ -89,7 +90,7 @@ export function installTray(desktop: DesktopContext): void {
         tray?.refresh()
       },
       refreshMs,
-      { maxWait: longestRefreshMs },
+      { maxWait: longestRefreshMs, cancellation: exit.signal },
     )
     const status = trayStatusTracker({
       events: root.events,
@@ -131,7 +132,8 @@ export function installTray(desktop: DesktopContext): void {
     tracker.afterClosed(refresh)
     shell.app.onExit(async () => {
       for (const stop of stops) stop()
-      refresh.cancel()
+      // Windows that close after this would still ask for one.
+      exit.abort()
       status.dispose()
       badge.dispose()
     })
