@@ -155,6 +155,21 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     await page.close()
   })
 
+  test('a person sees the first page of a tab, whenever they come while it loads', async () => {
+    // One look in ten falls into the wrong moment.
+    for (let look = 0; look < 30; look++) {
+      const page = await guests.openPage('about:blank')
+      const frames: PageFrame[] = []
+      const [view] = await Promise.all([
+        page.openView({ width: 500, height: 400 }, (frame) => frames.push(frame)),
+        page.go({ url: at('/next') }),
+      ])
+      await expect.poll(() => frames.length, { timeout: timeoutMs }).toBeGreaterThan(0)
+      view.close()
+      await page.close()
+    }
+  })
+
   test('a page that hangs is freed, keeps its viewport, and takes the next operation', async () => {
     const { run, snapshot, ref, act, evaluate } = await openTab('stuck', '/next')
     const viewport = { width: 400, height: 700, deviceScaleFactor: 0, mobile: true }

@@ -102,15 +102,19 @@ export async function openGuestView(
     session.send(...inputCommand(input, pageScale)).catch(ignore)
   }
 
+  const startFrames = () => session.send('Page.startScreencast', { format: 'jpeg', quality: 85 })
   const close = () => void browser.session.send('Target.detachFromTarget', { sessionId }).catch(ignore)
 
   size.fit(wanted)
   await Promise.all([
-    session.send('Page.enable'),
+    // A page that hangs is shown as it stands, and doesn't answer the second.
+    Promise.all([startFrames(), session.send('Page.enable')])
+      // The only frame of a page that stands still may be lost while another document takes the page over.
+      .then(() => session.send('Page.stopScreencast'))
+      .then(startFrames),
     // Of the tabs that share a window only the front one paints.
     session.send('Page.bringToFront'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-    session.send('Page.startScreencast', { format: 'jpeg', quality: 85 }),
   ]).catch((err: unknown) => {
     // Else the frames of a page that crashed meanwhile would come as soon as it is reloaded, and nobody would take them.
     close()
