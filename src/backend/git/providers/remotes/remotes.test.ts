@@ -1,4 +1,11 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { withEnvironment } from '#test/kit/environment.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
 import { parseAzureDevOpsPath } from './azure-devops-path.ts'
 import { builtInRemoteProviders, loadCustomRemoteProviders, matchRemoteProvider } from './provider-matchers.ts'
 import { classifyRemoteError } from './remote-errors.ts'
@@ -35,6 +42,24 @@ test.each([
   ['https://a.googlesource.com/b', { name: 'Google Source', baseReviewUrl: 'https://a-review.googlesource.com' }],
 ])('the host of %s', (url, provider) => {
   expect(remoteOf(url).provider).toMatchObject(provider)
+})
+
+test('a remote is on the host to which its name in the SSH configuration leads', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  // OpenSSH reads the configuration of the account, and none of a test.
+  using folder = temporaryFolder({ config: 'Host github.com-work\n  HostName github.com\n' })
+  const ssh = execFileSync('sh', ['-c', 'command -v ssh']).toString().trim()
+  writeFiles(folder.path, { ssh: `#!/bin/sh\nexec ${ssh} -F '${folder.path}/config' "$@"\n` })
+  chmodSync(join(folder.path, 'ssh'), 0o755)
+  using _path = withEnvironment({ PATH: `${folder.path}:${process.env.PATH}` })
+  await repository.git('remote', 'add', 'one', 'git@github.com-work:acme/shop.git')
+  await repository.git('remote', 'add', 'two', 'git@git.example:acme/shop.git')
+  const remotes = await (await kit.library.open(repository.path)).remotes.getRemotes()
+  expect(remotes.map(({ domain, url }) => [domain, url])).toEqual([
+    ['github.com', 'git@github.com-work:acme/shop.git'],
+    ['git.example', 'git@git.example:acme/shop.git'],
+  ])
 })
 
 test('the host of the pushes counts, and a folder has none', () => {

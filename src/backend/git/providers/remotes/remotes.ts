@@ -6,6 +6,7 @@ import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from './provider-matchers.ts'
 import type { RemoteProvider } from './remote-provider.ts'
+import { createSshHostNames } from './ssh-host-names.ts'
 
 interface ListOptions {
   /** The chosen default remote first, then `origin`, `upstream`, and the others by name. */
@@ -29,6 +30,8 @@ export interface RemotesGitSubProvider {
 const defaultRemoteKey = 'qm.defaultRemote'
 
 export function createRemotesSubProvider({ git, cache, hooks, provider }: SubProviderContext): RemotesGitSubProvider {
+  const readSshHostNames = createSshHostNames()
+
   async function readList(repoPath: string, cancellation: AbortSignal): Promise<_GitRemote[]> {
     const [path, commonPath] = [normalizePath(repoPath), cache.getCommonPath(repoPath)]
     // Every fetch drops the list, which would otherwise cost a process for each worktree.
@@ -38,7 +41,19 @@ export function createRemotesSubProvider({ git, cache, hooks, provider }: SubPro
       git.run({ cwd: repoPath, cancellation }, 'remote', '-v'),
       provider.config.getQmConfig(repoPath, defaultRemoteKey),
     ])
-    return parseRemotes(stdout, path, matchRemoteProvider.bind(null, builtInRemoteProviders), defaultName)
+    const parse = (hostNames: ReadonlyMap<string, string> = new Map()) =>
+      parseRemotes(
+        stdout,
+        path,
+        (url, domain, place) =>
+          matchRemoteProvider(builtInRemoteProviders, url, hostNames.get(domain) ?? domain, place),
+        defaultName,
+      )
+    const list = parse()
+    const unknown = list.filter(
+      ({ provider, scheme, domain }) => !provider && domain && ['', 'ssh://'].includes(scheme),
+    )
+    return unknown.length === 0 ? list : parse(await readSshHostNames(unknown.map(({ domain }) => domain)))
   }
 
   const remotes: RemotesGitSubProvider = {
