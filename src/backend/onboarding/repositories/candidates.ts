@@ -4,7 +4,7 @@ import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboardi
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { findCheckout, readCheckout } from '#backend/repos/catalog/checkout-files.ts'
-import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { holdsLocation, locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { catalogVisibility } from './catalog-visibility.ts'
 import type { OnboardingContext } from './onboarding-context.ts'
 import { lastRepoActivity } from './repo-activity.ts'
@@ -44,14 +44,20 @@ export async function listOnboardingCandidates(
     trusted: false,
     lastActiveAt: kind === 'repo' ? await lastRepoActivity(context, path) : await context.stat(path),
   }))
+  // Whoever has just cloned Orvane wants to work on something else.
+  const isOurSource = ({ path }: { path: string }) =>
+    folder === undefined && holdsLocation(locationKey(path), locationKey(context.programFolder))
   const newestFirst = outcomes
     .flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []))
-    .toSorted((one, other) => (other.lastActiveAt ?? 0) - (one.lastActiveAt ?? 0))
+    .toSorted(
+      (one, other) =>
+        Number(isOurSource(one)) - Number(isOurSource(other)) || (other.lastActiveAt ?? 0) - (one.lastActiveAt ?? 0),
+    )
   const isChosenFor = folder !== undefined || !visibility.existingUser
   const since = context.now() - recentMs
   const candidates = newestFirst.map((candidate, at): OnboardingCandidate => {
     const isRecent = at < mostPreselected && (candidate.lastActiveAt ?? 0) >= since
-    return { ...candidate, preselected: isChosenFor && (at === 0 || isRecent) }
+    return { ...candidate, preselected: isChosenFor && !isOurSource(candidate) && (at === 0 || isRecent) }
   })
   return {
     existingUser: visibility.existingUser,

@@ -31,6 +31,8 @@ export function createOnboardingContext({ db, git, logger }: ContextParts) {
     /** The catalogue holds real paths, and a folder may be reached through a link. */
     scanFolder: async (folder: string, options?: DiscoveryOptions) =>
       discoverRepositories(await realpath(folder), options),
+    /** In a checkout, where Orvane was started from its source. */
+    programFolder: import.meta.dirname,
     orvaneRoots: () => [git.tasksGetDefaultRoot(), git.worktreeGetDefaultRoot()],
     now: () => Date.now(),
     stat: (path: string): Promise<number | null> =>

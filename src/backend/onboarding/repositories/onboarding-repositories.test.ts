@@ -35,7 +35,11 @@ function openHome(files: Files = {}) {
     worktreeGetDefaultRoot: () => at('OrvaneWork', 'worktrees', '<REPOSITORY_NAME>'),
   }
   // The home folder of a test lies in the temporary folder, of which nothing is offered.
-  const context = { ...createOnboardingContext({ db, git: roots, logger }), tempDirs: [at('temporary')] }
+  const context = {
+    ...createOnboardingContext({ db, git: roots, logger }),
+    tempDirs: [at('temporary')],
+    programFolder: at('orvane/builds/1'),
+  }
   const importDiscoveredRepos: RepoRegistry['importDiscoveredRepos'] = (paths, { trusted }) => {
     const known = new Set([...db.getRepos().map(({ path }) => locationKey(path)), ...db.listRemovedLocations()])
     const fresh = paths.filter((path) => !known.has(locationKey(path)))
@@ -88,6 +92,18 @@ test('the repositories of a home folder are offered, the newest first and the re
     existingUser: true,
     candidates: [{ name: 'old' }, { name: 'notes' }],
   })
+})
+
+test('the checkout that Orvane was started from is offered last, and ticked only for who looks for it', async () => {
+  const { at, repositories } = openHome({ 'orvane/.git/HEAD': git, 'shop/.git/HEAD': git, 'shop/.git/logs/HEAD': '' })
+  utimesSync(at('shop/.git/logs/HEAD'), daysAgo(90), daysAgo(90))
+  const ticked = async (folder?: string) =>
+    (await repositories.listCandidates({ folder })).candidates.map(({ name, preselected }) => [name, preselected])
+  expect(await ticked()).toEqual([
+    ['shop', true],
+    ['orvane', false],
+  ])
+  expect(await ticked(at('orvane'))).toEqual([['orvane', true]])
 })
 
 test('repositories are found once, wherever people put them in their home folder, which may be a repository itself', async () => {
