@@ -1,9 +1,16 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { toast as store } from 'sonner'
+import type { ReactNode } from 'react'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { CodedError } from '#common/server/coded-error.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
@@ -25,7 +32,21 @@ interface Place {
   name: string
 }
 
-async function showHost({ repos = [], trust = async () => {} }: { repos?: Place[]; trust?: () => Promise<void> } = {}) {
+const dialog = (
+  <Dialog defaultOpen>
+    <DialogContent aria-describedby={undefined}>
+      <DialogTitle>Rename</DialogTitle>
+    </DialogContent>
+  </Dialog>
+)
+
+interface HostOptions {
+  repos?: Place[]
+  trust?: () => Promise<void>
+  children?: ReactNode
+}
+
+async function showHost({ repos = [], trust = async () => {}, children = dialog }: HostOptions = {}) {
   const queryClient = new QueryClient()
   queryClient.setQueryData(queryKeys.repos(), repos)
   const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(trust)
@@ -34,11 +55,7 @@ async function showHost({ repos = [], trust = async () => {} }: { repos?: Place[
     <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>
         <ToastHost />
-        <Dialog defaultOpen>
-          <DialogContent aria-describedby={undefined}>
-            <DialogTitle>Rename</DialogTitle>
-          </DialogContent>
-        </Dialog>
+        {children}
       </BackendClientProvider>
     </QueryClientProvider>,
   )
@@ -142,6 +159,28 @@ test('a retry that fails before its toast goes leaves the new failure on the scr
   await expect.element(page.getByText('Failed again')).toBeVisible()
   await expect.element(button('Retry')).not.toBeInTheDocument()
   expect(toast.get('one')).toBeDefined()
+})
+
+test('a menu that is opened under a toast can be used', async () => {
+  const choose = vi.fn<() => void>()
+  const menu = (
+    <DropdownMenu>
+      <DropdownMenuTrigger style={{ position: 'fixed', top: 0, right: 150 }}>Actions</DropdownMenuTrigger>
+      <DropdownMenuContent>
+        {['Rename', 'Copy', 'Delete'].map((name) => (
+          <DropdownMenuItem key={name} onSelect={choose}>
+            {name}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+  await showHost({ children: menu })
+  toast.warning({ title: 'Needs your permission', message: 'npm run deploy' })
+  await expect.element(page.getByText('npm run deploy')).toBeVisible()
+  await userEvent.click(button('Actions'))
+  await userEvent.click(page.getByRole('menuitem', { name: 'Delete' }), { timeout: 5_000 })
+  expect(choose).toHaveBeenCalledOnce()
 })
 
 test("on a phone's width a toast leaves the top bar free", async () => {
