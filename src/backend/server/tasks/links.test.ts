@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { assert, expect, onTestFinished, test, vi } from 'vitest'
-import { writeFiles } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
 import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
 import type { StandIn } from '#test/kit/hosts/stand-in.ts'
@@ -480,3 +480,17 @@ test.each([
     await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
   },
 )
+
+test('a fork that was cloned under a name of the SSH configuration finds its pull request', async () => {
+  using folder = temporaryFolder({ ssh: '#!/bin/sh\necho "hostname github.com"\n' })
+  chmodSync(`${folder.path}/ssh`, 0o755)
+  const { app, github, root, taskOf, addWorktreeTask } = await start()
+  // It would put the system's `ssh` first again.
+  await root.launching.loginShell.captureLoginShellPath()
+  vi.stubEnv('PATH', `${folder.path}:${process.env.PATH}`)
+  const { taskId, repository } = await addWorktreeTask('ada/app', 'topic')
+  await repository.git('remote', 'set-url', 'origin', 'git@github.com-work:ada/app.git')
+  github.addPullRequest('acme/app', { headRef: 'topic', headRepository: 'ada/app', title: 'Mend' })
+  await app.refreshTaskProviderData(taskId)
+  expect((await taskOf(taskId)).prLinks).toMatchObject([{ title: 'Mend' }])
+})

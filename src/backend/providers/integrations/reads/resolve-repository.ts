@@ -37,7 +37,7 @@ export type IntegrationResolution =
 
 export interface ResolveRepositoryOptions extends ReadTarget {
   remoteUrl: string
-  /** For a self-hosted kind, the host that the caller found to serve the remote. It may differ from that of SSH. */
+  /** The host that the caller found to serve the remote. It may differ from that of SSH. */
   host?: string
 }
 
@@ -71,7 +71,9 @@ async function resolve(context: ReadContext, options: ResolveRepositoryOptions):
   const isBelow =
     kind !== 'azure-devops' && remote.scheme.startsWith('http') && remote.path.startsWith(`${installationPath}/`)
   const path = isBelow ? remote.path.slice(installationPath.length + 1) : remote.path
-  const provider = matchRemoteProvider([...builtInRemoteProviders, ...custom], remoteUrl, remote.domain, path)
+  const findProvider = (domain: string) =>
+    matchRemoteProvider([...builtInRemoteProviders, ...custom], remoteUrl, domain, path)
+  const provider = findProvider(remote.domain) ?? (isSelfHosted ? undefined : findProvider(options.host ?? ''))
   if (provider?.id !== kind || provider.custom !== isSelfHosted) return { status: 'host-mismatch' }
   if (!provider.repoDesc) return { status: 'invalid-remote-url' }
 

@@ -86,8 +86,8 @@ export async function resolveCanonicalIdentities(
     const remote = first!
     const providerId = providerIdForHost(remote.host, providers)
     if (!providerId || !providers.some(({ id, connected }) => id === providerId && connected)) return
-    const host = connectionHostForRemote(remote, providerId)
-    if (!host && isSelfHostedProvider(providerId)) return
+    const host = isSelfHostedProvider(providerId) ? connectionHostForRemote(remote, providerId) : remote.host
+    if (!host) return
     const resolution = await resolveRepositoryIdentity({ providerId, remoteUrl: remote.url, host }).catch(
       (): RepositoryResolution => ({ status: 'undetermined', identity: null }),
     )
