@@ -199,8 +199,6 @@ const steadySwitches = [
   '--disable-search-engine-choice-screen',
   `--disable-features=${unwantedFeatures.join()}`,
   '--hide-crash-restore-bubble',
-  // Where a Linux desktop's keyring is locked or missing, its password would be asked for before the first page, and at the end.
-  '--password-store=basic',
   // On Linux pages have no voices of the system without it.
   '--enable-speech-dispatcher',
   '--noerrdialogs',

@@ -54,6 +54,11 @@ interface Running {
 const restMs = 1_000
 /** So long, quitting waits for pages. */
 const lastWordsMs = 2_000
+/**
+ * A Linux desktop whose keyring is locked or missing would ask for its password before the first page. Our own pages have no
+ * cookies to guard; those of other sites are kept by the browser for guests.
+ */
+const noKeyring = '--password-store=basic'
 
 /** A shell whose windows are application windows of the machine's browser. */
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
@@ -136,7 +141,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     const browser = await startBrowser({
       path: browserPath,
       profileFolder,
-      switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
+      switches: [...switches, noKeyring, `--host-resolver-rules=${resolverRules(port)}`],
       firstPage: firstDoor,
     })
     const notices = createNoticeWorker(browser, join(profileFolder, 'orvane-notices'))
