@@ -92,8 +92,12 @@ function isLastWord(word: string, { messages, input }: JsonRecord): boolean {
 }
 
 export function asksFor(word: string, { messages, input, tools }: JsonRecord): boolean {
-  const history = [messages ?? input ?? []].flat().map((entry) => JSON.stringify(entry))
-  const asked = history.findLastIndex((entry) => entry.includes('"role":"user"') && entry.includes(word))
+  const entries = [messages ?? input ?? []].flat()
+  const history = entries.map((entry) => JSON.stringify(entry))
+  // What a tool answers may quote the prompt.
+  const withoutResults = (_key: string, value: unknown) => (recordOf(value)?.type === 'tool_result' ? null : value)
+  const prompts = entries.map((entry) => JSON.stringify(entry, withoutResults))
+  const asked = prompts.findLastIndex((entry) => entry.includes('"role":"user"') && entry.includes(word))
   const isAnswer = (entry: string) => /"role":"(tool|assistant)"|"type":"tool_result"|_call_output"/.test(entry)
   return Array.isArray(tools) && tools.length > 0 && asked >= 0 && !history.slice(asked + 1).some(isAnswer)
 }
