@@ -14,12 +14,12 @@ import { optionsWithStartUpModule, scriptHost } from './script-host.ts'
 import { describeTerminalSupport } from './terminal-support.ts'
 
 const adapter: AgentAdapter = { id: 'x', name: 'X', command: 'x', args: ['--acp'], env: { A: 'adapter' } }
-const commandsFor = (path: string | null) =>
+const commandsFor = (path: string | null, env: NodeJS.ProcessEnv = { A: 'inherited', HOME: '/me' }) =>
   createLaunchCommands({
     programs: { resolve: () => (path === null ? null : { path, launcher: path, env: { A: 'program', PATH: '/p' } }) },
     bridges: createBridgeBundles({ sources: { b: { module: 'zod', file: 'b.js' } } }),
     authEnv: { get: () => ({ A: 'signed in', KEY: 'k' }) },
-    env: { A: 'inherited', HOME: '/me' },
+    env,
   })
 
 test('what is closest to the launch wins in its environment, and arguments come in order', () => {
@@ -46,6 +46,16 @@ test('what is closest to the launch wins in its environment, and arguments come 
     'm',
   ])
   expect(commands.buildLaunchCommand(adapter, { omitRuntimeArgs: true })?.args).toEqual([])
+})
+
+test.each([
+  { given: undefined, expected: 'localhost,127.0.0.1' },
+  { given: '.corp, 127.0.0.1', expected: '.corp,127.0.0.1,localhost' },
+  { given: '*', expected: '*' },
+])('behind a proxy, an agent reaches the tools on this machine directly: $given', ({ given, expected }) => {
+  const env = { https_proxy: 'http://proxy.corp:3128', ...(given && { no_proxy: given }) }
+  const agentEnv = commandsFor('/p/x', env).buildAgentEnv(adapter, null)
+  expect(agentEnv).toMatchObject({ NO_PROXY: expected, no_proxy: expected })
 })
 
 test('without a program, only an agent with an environment of its own is tried by its name', () => {

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import { reachThisMachineDirectly } from '#backend/foundation/utilities/no-proxy.ts'
 import type { AgentAuthEnvStore } from './auth-environment.ts'
 import type { BridgeBundles } from './bridge-bundles.ts'
 import { scriptStart } from './discovery/agent-program.ts'
@@ -54,12 +55,13 @@ export function createLaunchCommands({
       }
       return { command: adapter.command, args, env: adapter.env }
     },
-    buildAgentEnv: (adapter, launch, { accountId = null, extraEnv } = {}) => ({
-      ...(inherited as Environment),
-      ...launch?.env,
-      ...authEnv.get(adapter.id, accountId),
-      ...extraEnv,
-    }),
+    buildAgentEnv: (adapter, launch, { accountId = null, extraEnv } = {}) =>
+      reachThisMachineDirectly({
+        ...(inherited as Environment),
+        ...launch?.env,
+        ...authEnv.get(adapter.id, accountId),
+        ...extraEnv,
+      }),
   }
 
   function bridgeCommand(adapter: AgentAdapter, bridge: string, args: string[]): LaunchCommand | null {

@@ -3,6 +3,7 @@ import { finished } from 'node:stream'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import type { Dispatcher } from 'undici'
 import { once } from '#common/collections/once.ts'
+import { addThisMachine } from '#backend/foundation/utilities/no-proxy.ts'
 import { privateNetworkFetch } from '#backend/foundation/utilities/private-network.ts'
 import { createTimeoutController, type Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { ProviderTimeoutError } from './errors.ts'
@@ -88,7 +89,8 @@ export function createHttpClient({
 
 function readProxies(env: NodeJS.ProcessEnv) {
   const variable = (name: string) => env[name.toLowerCase()] ?? env[name] ?? ''
-  return { httpProxy: variable('HTTP_PROXY'), httpsProxy: variable('HTTPS_PROXY'), noProxy: variable('NO_PROXY') }
+  const noProxy = addThisMachine(variable('NO_PROXY'))
+  return { httpProxy: variable('HTTP_PROXY'), httpsProxy: variable('HTTPS_PROXY'), noProxy }
 }
 
 async function createAgent(

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
+import { createServer as createPlainServer } from 'node:http'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { inspect, promisify } from 'node:util'
@@ -134,6 +135,16 @@ test('another proxy that the environment names after the first request is used f
   await expect(read()).rejects.toThrow('fetch failed')
   Object.assign(env, hosts.env)
   expect((await read()).ok).toBe(true)
+})
+
+test('a server on this machine is reached without the proxy', async () => {
+  await using server = createPlainServer((_request, response) => response.end('Here'))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  await using http = createHttpClient({ env: { http_proxy: 'http://127.0.0.1:9', no_proxy: '.corp' } })
+  const { port } = server.address() as AddressInfo
+  for (const name of ['localhost', '127.0.0.1']) {
+    expect(await (await http.fetch(`http://${name}:${port}`)).text()).toBe('Here')
+  }
 })
 
 test('a host for which the operating system alone vouches is trusted', async () => {
