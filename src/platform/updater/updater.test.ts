@@ -123,6 +123,31 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     expect(readdirSync(join(releases.root, 'versions'))).toEqual(['1.0.0'])
   })
 
+  test('a disk without room for an update is not filled with it', async () => {
+    using releases = await createTestReleases()
+    await releases.publish({ version: '1.1.0', bytes: 1e15 })
+    const { updater } = openTestUpdater(releases)
+    await updater.check()
+    await expect(updater.download()).rejects.toThrow(/^The update needs \d+ MB of free space in /)
+    expect(releases.requests).toEqual(['/feed.json'])
+  })
+
+  test('a download is left alone while it runs, and leaves nothing behind when it fails', async () => {
+    using releases = await createTestReleases()
+    await releases.publish({ version: '1.1.0' })
+    releases.stallAfter(100)
+    const { updater } = openTestUpdater(releases)
+    await updater.check()
+    const download = updater.download().catch((err: unknown) => err)
+    const partial = join(releases.data, 'updates/partial')
+    await waitUntil(() => existsSync(partial) && readFileSync(partial).length === 100, { what: 'some bytes' })
+    await updater.tidyUp()
+    expect(existsSync(partial)).toBe(true)
+    releases.breakOff()
+    expect(await download).toBeInstanceOf(Error)
+    expect(existsSync(partial)).toBe(false)
+  })
+
   test('a check ends though the connection broke off without a word', async () => {
     using releases = await createTestReleases()
     const { promise: isAsked, resolve: asked } = Promise.withResolvers<void>()

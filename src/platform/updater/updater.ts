@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { compareVersions } from '#common/text/version-order.ts'
 import { hashFile } from '#backend/foundation/files/hash-file.ts'
@@ -79,6 +80,8 @@ interface Found extends KnownPackage, FeedPackage {}
 
 /** Progress more often than this helps nobody. */
 const progressMs = 200
+/** A package is unpacked beside itself. */
+const roomPerByte = 3
 
 export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions): Updater {
   const events = new Events<UpdaterEvents>()
@@ -128,6 +131,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     if (downloaded?.file) downloaded = null
     rmSync(downloads, { recursive: true, force: true })
     mkdirSync(downloads, { recursive: true })
+    await checkRoom(downloads, bytes)
     const startedAt = performance.now()
     let toldAt = -Infinity
     await downloadFile(new URL(address, feed).href, partial, {
@@ -140,6 +144,9 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
         const bytesPerSecond = seconds > 0 ? transferred / seconds : null
         events.emit('progress', { transferred, total: bytes, bytesPerSecond })
       },
+    }).catch((err: unknown) => {
+      rmSync(partial, { force: true })
+      throw err
     })
     events.emit('verifying')
     if ((await hashFile(partial)) !== sha256) {
@@ -198,7 +205,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
       return downloading
     },
     async tidyUp() {
-      rmSync(partial, { force: true })
+      if (!downloading) rmSync(partial, { force: true })
       const removed = await installation.removeOld(isRunningFrom)
       if (removed.length > 0) updater.log.info('removed old versions', removed)
     },
@@ -215,6 +222,14 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     if (updater.installOnQuit && downloaded && !downloaded.file) installation.switchTo(downloaded.version)
   })
   return updater
+}
+
+/** An update that fills the disk would take the room from agents at work. */
+async function checkRoom(folder: string, bytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(folder)
+  const needed = roomPerByte * bytes
+  if (bavail * bsize < needed)
+    throw new Error(`The update needs ${Math.ceil(needed / 1e6)} MB of free space in ${folder}.`)
 }
 
 /** Where processes can't be listed, nobody is known to run from there. */

@@ -41,6 +41,8 @@ export interface Publication {
   /** What the packed program calls itself. */
   saidVersion?: string
   key?: typeof makerKeys.privateKey
+  /** The size that the feed announces. */
+  bytes?: number
   /** Changes the package behind the maker's back. */
   change?: (file: string) => void
 }
@@ -75,13 +77,14 @@ export async function createTestReleases(installed = '1.0.0') {
     release,
     requests,
     stallAfter: (bytes: number | undefined) => void (stallAfter = bytes),
-    async publish({ version, saidVersion, key = makerKeys.privateKey, change }: Publication): Promise<void> {
+    breakOff: () => server.closeAllConnections(),
+    async publish({ version, saidVersion, key = makerKeys.privateKey, bytes, change }: Publication): Promise<void> {
       using work = temporaryFolder()
       layOutVersion(join(work.path, 'orvane'), version, saidVersion)
       const name = `orvane-${version}.tar.gz`
       const file = join(published, name)
       execFileSync('tar', ['-czf', file, '-C', work.path, 'orvane'])
-      const facts: FeedPackage = { address: name, sha256: await hashFile(file), bytes: statSync(file).size }
+      const facts: FeedPackage = { address: name, sha256: await hashFile(file), bytes: bytes ?? statSync(file).size }
       change?.(file)
       writeFileSync(join(published, 'feed.json'), signFeed({ version, packages: { [systemName]: facts } }, key))
     },
