@@ -55,7 +55,8 @@ test.each([
     reason: 'The address begins with http:// or https://.',
   },
   { settingId: 'tasks.branch-prefix', typed: 'my task', reason: 'Git doesn’t take branches that begin like this.' },
-] as const)('$settingId says why it doesn’t take $typed', async ({ settingId, typed, reason }) => {
+] as const)('$settingId says why it doesn’t take $typed, and stays readable', async ({ settingId, typed, reason }) => {
+  await page.viewport(800, 600)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>()
   await openTestWindow({
     pages: { dashboard: () => <SettingText settingId={settingId} /> },
@@ -65,6 +66,8 @@ test.each([
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('status')).toHaveTextContent(`Unable to save: ${reason}`)
   expect(setSetting).not.toHaveBeenCalled()
+  const row = document.querySelector('[data-slot="setting-field"]')!
+  expect(row.firstElementChild!.clientWidth).toBeGreaterThan(row.clientWidth / 3)
 })
 
 test('a number that is out of range, or half typed, is not saved, and the field says which ones are', async () => {
