@@ -52,7 +52,7 @@ export const settingsCatalog = {
   'settings.dashboardTabs.railSize.label': 'Side rail icon size',
   'settings.dashboardTabs.railSize.hint': 'Applies while the tabs are in a rail at the side.',
   'settings.dashboardTabs.counts.label': 'Show counts on tabs',
-  'settings.dashboardTabs.counts.hint': 'Each tab shows how many tasks it holds.',
+  'settings.dashboardTabs.counts.hint': 'Each tab that filters its tasks shows how many it holds.',
   'settings.dashboardTabs.muteQuietTitles.label': 'Dim the titles of quiet tasks',
   'settings.dashboardTabs.muteQuietTitles.hint': 'Tasks with nothing new step back, so that the others stand out.',
   'settings.orv.seasonal.label': 'Seasonal touches',

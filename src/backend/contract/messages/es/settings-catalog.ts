@@ -57,7 +57,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.dashboardTabs.railSize.label': 'Tamaño de los iconos de la barra lateral',
   'settings.dashboardTabs.railSize.hint': 'Se aplica mientras las pestañas están en la barra lateral.',
   'settings.dashboardTabs.counts.label': 'Mostrar cantidades en las pestañas',
-  'settings.dashboardTabs.counts.hint': 'Cada pestaña muestra cuántas tareas contiene.',
+  'settings.dashboardTabs.counts.hint': 'Cada pestaña que filtra sus tareas muestra cuántas contiene.',
   'settings.dashboardTabs.muteQuietTitles.label': 'Atenuar los títulos de las tareas tranquilas',
   'settings.dashboardTabs.muteQuietTitles.hint':
     'Las tareas sin novedades pasan a segundo plano para que destaquen las demás.',
