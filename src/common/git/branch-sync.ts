@@ -131,7 +131,13 @@ export interface SyncDetection {
   /** Commits that the branch lacks. */
   behind: number
   /** The branch's own changes. */
-  diff: { files: number; additions: number; deletions: number; paths: string[] } | null
+  diff: {
+    files: number
+    additions: number
+    deletions: number
+    paths: string[]
+    renames: { from: string; to: string }[]
+  } | null
 }
 
 /** How surely the branch's work is on its target already. */

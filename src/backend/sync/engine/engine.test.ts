@@ -323,6 +323,22 @@ test('an undo leaves the branches of other worktrees alone, and refuses where it
   expect([await sha('main'), await sha('stacked')]).toEqual([previous, composed])
 })
 
+test('a conflict in a file that the branch has renamed is told by both names', async () => {
+  using kit = createTestLibrary()
+  const lines = ['1\n', '2\n', '3\n', '4\n', '5\n', '6\n']
+  using repository = await createRepository({ old: lines.join('') })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.git('mv', 'old', 'new')
+  await repository.commit({ new: lines.with(2, 'topic\n').join('') })
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ old: lines.with(2, 'main\n').join('') })
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await detectSync(kit.library.forRepo(repository.path), 'main')).toMatchObject({
+    files: ['new'],
+    diff: { paths: ['new'], renames: [{ from: 'old', to: 'new' }] },
+  })
+})
+
 test('only what may differ between a branch and its target is compared', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository({ a: '1\n' })

@@ -70,6 +70,9 @@ export async function detectSync(
       additions: sum('additions'),
       deletions: sum('deletions'),
       paths: changes.map(({ path }) => path),
+      renames: changes.flatMap(({ path, originalPath, status }) =>
+        status === 'R' && originalPath ? [{ from: originalPath, to: path }] : [],
+      ),
     },
   }
 }

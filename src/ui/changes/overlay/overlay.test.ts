@@ -112,14 +112,23 @@ test('new files of the target are told by what the branch did to them', () => {
     { path: 'b', status: 'modified', additions: 2, deletions: 1 },
     { path: 'B', status: 'added' },
     { path: 'new', oldPath: 'old', status: 'renamed', additions: 1 },
+    { path: 'z', status: 'modified' },
   ]
-  const own = { changed: new Set(['b', 'old']), conflicting: new Set(['b']) }
+  const own = {
+    changed: new Set(['b', 'old', 'moved/z']),
+    conflicting: new Set(['b', 'moved/z']),
+    renamed: new Map([['z', 'moved/z']]),
+  }
   const fateOf = (file: LandedFile) => fateOfIncoming(file, own)
-  expect(countFates(files, fateOf)).toEqual({ conflict: 1, overlap: 2, all: 3 })
+  expect(countFates(files, fateOf)).toEqual({ conflict: 2, overlap: 3, all: 4 })
   const pathsFor = (filter: 'all' | 'overlap' | 'conflict') =>
     incomingScope(files, filter, fateOf).keys.map(({ path }) => path)
-  expect([pathsFor('all'), pathsFor('overlap'), pathsFor('conflict')]).toEqual([['B', 'b', 'new'], ['b', 'new'], ['b']])
-  expect(incomingScope(files, 'all', fateOf).totals).toEqual({ files: 3, additions: 3, deletions: 1 })
+  expect([pathsFor('all'), pathsFor('overlap'), pathsFor('conflict')]).toEqual([
+    ['B', 'b', 'new', 'z'],
+    ['b', 'new', 'z'],
+    ['b', 'z'],
+  ])
+  expect(incomingScope(files, 'all', fateOf).totals).toEqual({ files: 4, additions: 3, deletions: 1 })
   // Commits without any such file show all that they have.
   const counts = countFates([files[1]!], fateOf)
   expect([offeredFilter('overlap', counts, true), offeredFilter('conflict', counts, true)]).toEqual(['all', 'conflict'])

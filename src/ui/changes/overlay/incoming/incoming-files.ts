@@ -12,14 +12,17 @@ interface OwnChanges {
   /** Of the branch's commits and of the working tree. */
   changed: ReadonlySet<string>
   conflicting: ReadonlySet<string>
+  /** What the branch calls files now, by what the target calls them. */
+  renamed: ReadonlyMap<string, string>
 }
 
 export function fateOfIncoming(
   { path, oldPath = path }: LandedFile,
-  { changed, conflicting }: OwnChanges,
+  { changed, conflicting, renamed }: OwnChanges,
 ): IncomingFate {
-  if (conflicting.has(path) || conflicting.has(oldPath)) return 'conflict'
-  return changed.has(path) || changed.has(oldPath) ? 'overlap' : 'theirs'
+  const names = [path, oldPath, renamed.get(oldPath) ?? oldPath]
+  if (names.some((name) => conflicting.has(name))) return 'conflict'
+  return names.some((name) => changed.has(name)) ? 'overlap' : 'theirs'
 }
 
 export interface IncomingScope {

@@ -57,6 +57,7 @@ export function useIncoming({ repoPath, status, choice, choose }: IncomingOption
     return {
       changed: new Set([...(detect.data?.diff?.paths ?? []), ...working, ...untracked]),
       conflicting: new Set(detect.data?.files),
+      renamed: new Map(detect.data?.diff?.renames.map(({ from, to }) => [from, to])),
     }
   }, [detect.data, status])
   const fateOfFile = useMemo(() => (file: LandedFile) => fateOfIncoming(file, own), [own])
