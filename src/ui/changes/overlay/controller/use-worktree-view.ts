@@ -66,10 +66,12 @@ export function useWorktreeView({ worktree, request, edits, leave }: WorktreeVie
   const incoming = useIncoming({ repoPath, status: line.status, choice: choice.choice, choose: choice.change })
   const files: ScopeFiles<ScopeFiles['section'] | 'incoming'> = incoming.view?.files ?? ownFiles
   const layout = usePageValue(listLayout)
+  /** In the order of the list beside them. */
   const rows = useMemo(() => {
     const listed = files.summary?.files ?? noRows
-    return layout === 'tree' ? listed.toSorted((one, other) => comparePaths(one.path, other.path)) : listed
-  }, [files.summary, layout])
+    if (files.section === 'incoming' && layout === 'flat') return listed
+    return listed.toSorted((one, other) => comparePaths(one.path, other.path))
+  }, [files.summary, files.section, layout])
   const keys = useMemo(() => rows.map(({ path }): FileKey => ({ path, section: files.section })), [rows, files.section])
   const isOnDisk = files.section === 'working' || files.section === 'all'
   const renames = useMemo(
