@@ -10,6 +10,9 @@ export class ConnectionLostError extends Error {
   }
 }
 
+/** Something between the page and the back end lets no request of that size through. */
+export const blockedUploadCode = 'blocked_upload'
+
 /** Whether the back end itself refused a request: it was not carried out, and there is nothing to look up. */
 export const isDefiniteRefusal = (error: unknown): boolean =>
   error instanceof Error && !(error instanceof ConnectionLostError) && error.name !== 'AbortError'

@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
-import { readErrorAnswer } from '#common/server/coded-error.ts'
+import { CodedError, readErrorAnswer } from '#common/server/coded-error.ts'
 import { clientIdHeader, repeatableMs, requestIdHeader } from '#common/server/http.ts'
 import type { RequestMethod } from '#contract/requests/calls.ts'
 import {
@@ -10,7 +10,7 @@ import {
 } from '#contract/requests/file-bytes.ts'
 import { buildRequestCall, requestHeaders } from '#contract/requests/http.ts'
 import { takeCallersSignal } from './abort-signal.ts'
-import { ConnectionLostError } from './errors.ts'
+import { blockedUploadCode, ConnectionLostError } from './errors.ts'
 import type { RequestLanes } from './request-lanes.ts'
 
 export interface HttpRequestsOptions {
@@ -75,9 +75,11 @@ export function createHttpRequests({
     const answer = parseJson(body)
     // An answer in other words is that of somebody on the way, who could not reach the back end.
     const isOurs = isRecord(answer) && typeof answer.error === 'string'
-    return status >= 502 && !isOurs
-      ? new ConnectionLostError(new Error(`HTTP ${status}`))
-      : readErrorAnswer(status, body)
+    if (!isOurs && status >= 502) return new ConnectionLostError(new Error(`HTTP ${status}`))
+    if (!isOurs && status === 413) {
+      return new CodedError(blockedUploadCode, 'The proxy in front of Orvane refuses requests of this size.')
+    }
+    return readErrorAnswer(status, body)
   }
 
   async function request<Answer>(

@@ -12,6 +12,8 @@ export const composer = {
   'chat.sendFailed.tooManyAttachments': 'There are {count} attachments, and a prompt takes {max}. Remove some of them.',
   'composer.actions': 'Actions',
   'composer.attach': 'Attach files',
+  'composer.attachment.blocked':
+    'The proxy in front of Orvane lets nothing as large as {name} through. Raise its limit, or attach a smaller file.',
   'composer.attachment.failed': 'Unable to attach {name}. {reason}',
   'composer.attachment.missing': '{name} is no longer there. Remove it or attach it again.',
   'composer.attachment.remove': 'Remove {name}',

@@ -14,6 +14,8 @@ export const composer: TranslationOf<typeof english> = {
   'chat.sendFailed.tooManyAttachments': 'Hay {count} archivos adjuntos y un prompt admite {max}. Quita algunos.',
   'composer.actions': 'Acciones',
   'composer.attach': 'Adjuntar archivos',
+  'composer.attachment.blocked':
+    'El proxy que hay delante de Orvane no deja pasar nada tan grande como {name}. Sube su límite o adjunta un archivo más pequeño.',
   'composer.attachment.failed': 'No se pudo adjuntar {name}. {reason}',
   'composer.attachment.missing': '{name} ya no está disponible. Quítalo o adjúntalo de nuevo.',
   'composer.attachment.remove': 'Quitar {name}',

@@ -2,7 +2,7 @@ import { finiteNumberOf } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { maxAttachmentBytes } from '#common/session/attachments.ts'
-import { errorDataOf } from '#ui/foundation/client/errors.ts'
+import { blockedUploadCode, errorCodeOf, errorDataOf } from '#ui/foundation/client/errors.ts'
 
 export class AttachmentTooLargeError extends Error {
   override readonly name = 'AttachmentTooLargeError'
@@ -25,6 +25,7 @@ export function describeAttachmentFailure(t: Translator, fileName: string, error
   if (error instanceof AttachmentTooLargeError) {
     return describeAttachmentTooLarge(t, error.fileName || fileName, error.limitBytes)
   }
+  if (errorCodeOf(error) === blockedUploadCode) return t('composer.attachment.blocked', { name: fileName })
   const { reason: refusal, limit } = errorDataOf(error)
   if (refusal === 'too_large') {
     return describeAttachmentTooLarge(t, fileName, finiteNumberOf(limit))
