@@ -166,35 +166,43 @@ export function createHttpRequests({
       : bytes
     await ready
 
-    // `fetch` does not tell how much of a body has gone out.
-    const upload = new XMLHttpRequest()
-    upload.open('POST', new URL(path, baseUrl))
     const headers = {
       ...requestHeaders({ method: 'POST', path }, token),
       ...identity,
       'Content-Type': 'application/octet-stream',
     }
-    for (const [name, value] of Object.entries(headers)) upload.setRequestHeader(name, value)
-    const { signal } = line
-    const breakOff = () => upload.abort()
-    signal.addEventListener('abort', breakOff)
-    upload.onloadend = () => signal.removeEventListener('abort', breakOff)
-    return new Promise((resolve, reject) => {
-      upload.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-        if (lengthComputable && total > 0) onProgress?.(loaded / total)
-      }
-      upload.onerror = upload.onabort = () => reject(new Error('Attachment upload failed'))
-      upload.onload = () => {
-        const { status, responseText } = upload
-        if (status < 200 || status > 299) return reject(refusal(status, responseText))
-        try {
-          resolve(JSON.parse(responseText))
-        } catch (err) {
-          reject(err as Error)
+    const send = () => {
+      // `fetch` does not tell how much of a body has gone out.
+      const upload = new XMLHttpRequest()
+      upload.open('POST', new URL(path, baseUrl))
+      for (const [name, value] of Object.entries(headers)) upload.setRequestHeader(name, value)
+      const { signal } = line
+      const breakOff = () => upload.abort()
+      signal.addEventListener('abort', breakOff)
+      upload.onloadend = () => signal.removeEventListener('abort', breakOff)
+      return new Promise((resolve, reject) => {
+        upload.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+          if (lengthComputable && total > 0) onProgress?.(loaded / total)
         }
-      }
-      upload.send(body)
-    })
+        upload.onerror = upload.onabort = () => {
+          // A file that was changed or deleted since it was chosen fails in the same way, and says so when it is read.
+          const read = body instanceof Blob ? body.slice(0, 1).arrayBuffer() : Promise.resolve()
+          read.then(() => reject(new ConnectionLostError()), reject)
+        }
+        upload.onload = () => {
+          const { status, responseText } = upload
+          if (status < 200 || status > 299) return reject(refusal(status, responseText))
+          try {
+            resolve(JSON.parse(responseText))
+          } catch (err) {
+            reject(err as Error)
+          }
+        }
+        upload.send(body)
+      })
+    }
+    // By its id, the back end knows an upload again whose answer was lost.
+    return input.uploadId === undefined ? send() : sendUntilAnswered(send)
   }
 
   async function send(method: RequestMethod, args: unknown[]): Promise<unknown> {

@@ -257,7 +257,7 @@ test('reads and uploads that hang on a line that fell silent end as on a cut one
     return Promise.all([...ends, client.agent.listDiscoveredSessions('/')])
   })
   const lost = 'ConnectionLostError'
-  expect(answers).toEqual([lost, lost, 'Error', { sessions: [] }])
+  expect(answers).toEqual([lost, lost, lost, { sessions: [] }])
 })
 
 test.each([
@@ -332,6 +332,25 @@ test('what a broken line held up arrives in the order in which it was asked for'
   for (const route of held.reverse()) await route.abort()
   await Promise.all([...answers, commit('Third')])
   expect(commits).toEqual(['First', 'Second', 'Third'])
+})
+
+test('an upload whose line broke goes out again, and one that a proxy refuses does not', async () => {
+  const { openClient } = await startServedPages({
+    async 'agent.uploadAttachment'({ uploadId, bytes }: { uploadId: string; bytes: AsyncIterable<Buffer> }) {
+      return { uploadId, content: Buffer.concat(await Array.fromAsync(bytes)).toString() }
+    },
+  })
+  const window = await openClient()
+  await window.evaluate(() => client.app.getConnectionRole())
+  const upload = () =>
+    window.evaluate(() => {
+      const file = { target: { kind: 'staging' as const }, name: 'a.txt', mimeType: 'text/plain', uploadId: 'one' }
+      return client.agent.uploadAttachment({ ...file, bytes: new Blob(['Ada']) }).catch(({ code }) => code)
+    })
+  await window.route(/upload/, (route) => route.abort(), { times: 1 })
+  expect(await upload()).toEqual({ uploadId: 'one', content: 'Ada' })
+  await window.route(/upload/, (route) => route.fulfill({ status: 413, body: '<h1>Too Large</h1>' }), { times: 1 })
+  expect(await upload()).toBe('blocked_upload')
 })
 
 test('a request that goes down with its page has not failed', async () => {

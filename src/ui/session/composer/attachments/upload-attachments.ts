@@ -22,6 +22,8 @@ export interface UploadedAttachments {
   updated: ComposerAttachment[]
 }
 
+const failureToastOf = (attachmentId: string) => `attachment-failed:${attachmentId}`
+
 /**
  * Makes sure that the back end can read all attachments of a prompt. Either all of them are ready, or it fails, and says why
  * for each one. What was uploaded by then is not uploaded again.
@@ -62,6 +64,7 @@ export async function uploadPromptAttachments(
 
     const uploading: ComposerAttachment = { id, name, mimeType, blob, status: 'uploading' }
     update(place, uploading)
+    toast.dismiss(failureToastOf(id))
     try {
       const record = await upload(target, { name, mimeType, uploadId: id }, blob, (progress) => {
         // Progress may still be reported after the answer.
@@ -81,7 +84,7 @@ export async function uploadPromptAttachments(
   )
   for (const { error, attachment } of failures) {
     toast.error({
-      id: `attachment-failed:${attachment.id}`,
+      id: failureToastOf(attachment.id),
       title: translate('chat.sendFailed.title'),
       message: describeAttachmentFailure(translate, attachment.name, error),
     })
