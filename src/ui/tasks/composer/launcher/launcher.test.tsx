@@ -11,6 +11,7 @@ import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { takeEarlyWords } from '#ui/session/composer/early-words.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
+import { rememberRepositories } from '../new-task/auto-seed.ts'
 import { launcherComposition } from '../new-task/composition.ts'
 import { NewTaskComposer } from '../new-task/new-task-composer.tsx'
 import { takeOver } from '../staged/stage-repo.ts'
@@ -235,6 +236,43 @@ test('a new task works where the person wants new tasks to since its composer ha
   await expect.element(page.getByRole('switch', { name: 'Own worktree' })).toBeVisible()
   expect(strategies()).toEqual(['main'])
   clear()
+})
+
+test('conversations of all repositories can go on, unless the person has chosen one', async () => {
+  await page.viewport(1000, 700)
+  const repoOf = (name: string) => ({ id: name, name, path: `/code/${name}`, trusted: true, lastActivityAt: '' })
+  const conversationIn = (cwd: string) => {
+    const title = `Work in ${cwd}`
+    return { adapterId: 'codex', accountId: null, sessionId: cwd, cwd, title, lastActiveAt: 1, previewAvailable: true }
+  }
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    client: {
+      app: {
+        listTasks: async () => [],
+        getRepos: async () => [repoOf('site'), repoOf('shop')] as never,
+        getSettings: async () => [{ key: settings['agents.external-sessions'].key, value: 'true' }],
+      },
+      agent: {
+        listAdapters: async () => [],
+        listSessions: async () => [],
+        listDiscoveredSessions: async (folder) => ({ sessions: [conversationIn(folder!)] }) as never,
+      },
+    },
+  })
+  const { change, clear, content } = launcherComposition()
+  clear()
+  rememberRepositories(['site'])
+  openLauncher()
+  await expect.poll(() => content.read()?.staged.repos).toHaveLength(1)
+  const conversations = page.getByRole('option')
+  await page.getByRole('button', { name: 'Continue a conversation' }).click()
+  await expect.poll(() => conversations.elements()).toHaveLength(2)
+
+  change((before) => ({ ...before, staged: takeOver(before.staged) }))
+  await expect.poll(() => conversations.elements()).toHaveLength(1)
+  clear()
+  rememberRepositories([])
 })
 
 test('what is written while the files of a task are uploaded belongs to the next one, whose launcher stays open', async () => {

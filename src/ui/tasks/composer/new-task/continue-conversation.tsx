@@ -18,11 +18,14 @@ interface ContinueConversationProps {
   showTask: (request: ShowTaskRequest) => void
 }
 
-/** In place of a new task's prompt: what was begun outside of Orvane in the places that are chosen, else in any. */
+/** In place of a new task's prompt: what was begun outside of Orvane in the places that the person has chosen, else in any. */
 export function ContinueConversation({ staged, onBack, showTask }: ContinueConversationProps) {
   const t = useTranslation()
   const { data: repos = [] } = useRepos()
-  const chosen = [...staged.repos.map(({ config }) => config.repoPath), ...staged.folders.map(({ path }) => path)]
+  // The composer begins in the repository of the last task, which says nothing about where a conversation was held.
+  const isChosen = staged.appliedAutoSeed === null || staged.autoSeedLocked
+  const repoPaths = isChosen ? staged.repos.map(({ config }) => config.repoPath) : []
+  const chosen = [...repoPaths, ...staged.folders.map(({ path }) => path)]
   const folders = chosen.length > 0 ? chosen : repos.map(({ path }) => path)
   const { createTask, isPending } = useCreateTaskFromExternal(showTask)
   return (
