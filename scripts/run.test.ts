@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { generateKeyPairSync } from 'node:crypto'
 import {
   chmodSync,
   cpSync,
@@ -50,6 +51,18 @@ describe.skipIf(process.platform === 'win32')('a machine that lacks something', 
     expect(run.stderr.trim().split('\n')).toEqual([expect.stringContaining(sentence)])
   })
 })
+
+test.each(['', 'http://updates.example.com/feed.json'])(
+  'no release is packed that could not update itself: "%s"',
+  (feed) => {
+    const key = join(parent, 'key.pem')
+    const { privateKey } = generateKeyPairSync('ed25519')
+    writeFileSync(key, privateKey.export({ type: 'pkcs8', format: 'pem' }))
+    const env = { ...process.env, ORVANE_RELEASE_KEY: key, ORVANE_UPDATE_FEED_URL: feed }
+    const run = spawnSync(process.execPath, ['scripts/run.js', 'release'], { cwd: checkout, env, encoding: 'utf8' })
+    expect(run).toMatchObject({ status: 1, stderr: expect.stringContaining('ORVANE_UPDATE_FEED_URL must name') })
+  },
+)
 
 test('whoever has the Node.js for ARM on Windows is told which one to install', () => {
   const machine = `Object.defineProperties(process, { platform: { value: 'win32' }, arch: { value: 'arm64' } })`

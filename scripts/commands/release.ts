@@ -2,6 +2,7 @@ import { createPrivateKey } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
+import { isSafeRoad } from '#platform/updater/download.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { prepareDist } from '../build/prepare.ts'
 import { SetupError } from '../setup/machine.js'
@@ -10,6 +11,11 @@ import { root } from '../setup/packages.js'
 /** Packs this version for people who have no checkout: `npm run release -- [FOLDER]`. */
 export default async function release([folder = join(root, '.cache/release')]: string[]): Promise<void> {
   const key = readKey(process.env.ORVANE_RELEASE_KEY)
+  const feedAddress = readMakerServices(process.env).updateFeed
+  // Whoever got such a version by an update would get no further one.
+  if (key && !(URL.canParse(feedAddress) && isSafeRoad(new URL(feedAddress)))) {
+    throw new SetupError('ORVANE_UPDATE_FEED_URL must name the address of feed.json, which begins with https://.')
+  }
   await prepareDist()
   console.log(`Packing Orvane ${packageJson.version}…`)
   const { packRelease } = await import('../build/release.ts')
@@ -17,7 +23,7 @@ export default async function release([folder = join(root, '.cache/release')]: s
     version: packageJson.version,
     folder,
     key,
-    feedAddress: readMakerServices(process.env).updateFeed,
+    feedAddress,
   })
   console.log(`${relative(process.cwd(), file)} (${Math.round(statSync(file).size / 1e6)} MB)`)
   if (!key) {

@@ -39,7 +39,8 @@ function limitWait(address: string): AbortSignal {
   return limit.signal
 }
 
-const isSafeRoad = ({ protocol, hostname }: URL) =>
+/** Nobody can change on the way what comes over it. */
+export const isSafeRoad = ({ protocol, hostname }: URL) =>
   protocol === 'https:' || (protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname))
 
 export interface DownloadOptions extends DownloadRequest {
