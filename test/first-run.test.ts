@@ -72,6 +72,25 @@ test('a newcomer comes from an empty profile to an agent’s answer by keyboard 
   await page.getByText('Welcome aboard', { exact: true }).waitFor()
   expect(agent.received('session/new').at(-1)!.params.cwd).toContain('/shop')
 
+  // What is pressed is gone once it is done, and the focus goes on beside it.
+  const focusOn = (name: string) =>
+    page.getByRole('button', { name, exact: true }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('edit README.md')
+  await page.keyboard.press('Enter')
+  await page.getByRole('checkbox', { name: 'Stage all changes' }).press('Space')
+  await page.getByRole('checkbox', { name: 'Unstage All' }).waitFor()
+  await tabTo(page, 'Commit…', 'Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Commit message' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('Say more')
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('1 commit ahead of origin/main').waitFor()
+  await focusOn('Commit…')
+  await tabTo(page, 'Publish', 'Shift+Tab')
+  await page.keyboard.press('Enter')
+  await page.getByText('origin/say-welcome-aboard').waitFor()
+  await focusOn('Push and pull options')
+
   await server.restart()
   await page.goto(`${server.origin}/#/dashboard`)
   await page.getByRole('region', { name: 'Tasks' }).waitFor()

@@ -53,6 +53,7 @@ export function PanelBody(props: PanelBodyProps) {
   const hasUnsavedEdits = useSyncExternalStore(kept.subscribe, () => kept.listOpen().length > 0)
   const tree = useRef<ChangedFilesTreeHandle>(null)
   const filterField = useRef<HTMLInputElement>(null)
+  const commitButton = useRef<HTMLButtonElement>(null)
   const shownMode = modeOf(mode, state)
   const { commits } = useBranchLine(worktreePath)
   const { comments, notes } = useFileComments({ taskId, worktree, scope: state.scope, commits, status })
@@ -82,7 +83,8 @@ export function PanelBody(props: PanelBodyProps) {
   function closeCommit() {
     changeCommitDraft(resourceId, { isOpen: false })
     requestAnimationFrame(() => {
-      if (isFocusLost()) tree.current?.focus()
+      // The files in the list may go with the commit.
+      if (isFocusLost()) commitButton.current?.focus()
     })
   }
 
@@ -159,7 +161,12 @@ export function PanelBody(props: PanelBodyProps) {
           ) : (
             status && (
               <footer className={styles.footer}>
-                <CommitActionButton branch={branch} isMain={actions.staging.total > 0} onClick={startCommit} />
+                <CommitActionButton
+                  ref={commitButton}
+                  branch={branch}
+                  isMain={actions.staging.total > 0}
+                  onClick={startCommit}
+                />
               </footer>
             )
           )}

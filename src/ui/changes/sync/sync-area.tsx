@@ -1,7 +1,8 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { StatusAnswer } from '#common/git/status.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDefaultBranch } from '#ui/tasks/composer/repo/branch-reads.ts'
@@ -86,6 +87,13 @@ function LoadedSyncArea(props: LoadedProps) {
     update.open('rebase')
   }
   const area = useRef<HTMLElement>(null)
+  const focused = useRef<Element>(null)
+  useEffect(() => {
+    if (focused.current?.isConnected !== false) return
+    focused.current = null
+    // A step that is done takes its button along. What else there is to do stands in the menu.
+    if (isFocusLost()) area.current?.querySelector<HTMLElement>('[aria-haspopup="menu"]')?.focus()
+  })
   const summary = summarizeBranch(status, detection, { detectFailed: detectError !== null })
   const layout = chooseSyncLayout({
     status,
@@ -108,7 +116,13 @@ function LoadedSyncArea(props: LoadedProps) {
     />
   )
   return (
-    <section ref={area} className={styles.area} aria-label={t('sync.areaLabel')}>
+    <section
+      ref={area}
+      className={styles.area}
+      aria-label={t('sync.areaLabel')}
+      onFocus={({ currentTarget, target }) => (focused.current = currentTarget.contains(target) ? target : null)}
+      onBlur={() => (focused.current = null)}
+    >
       {status.operation && (
         <PausedOperationNotice
           path={path}

@@ -1,4 +1,5 @@
 import { GitCommitHorizontal } from 'lucide-react'
+import type { Ref } from 'react'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
@@ -8,6 +9,7 @@ import type { StagingModel } from '../staging/staging-model.ts'
 import styles from './commit-button.module.css'
 
 interface CommitActionButtonProps {
+  ref: Ref<HTMLButtonElement>
   branch: string
   /** There is something to commit. */
   isMain: boolean
@@ -15,11 +17,12 @@ interface CommitActionButtonProps {
 }
 
 /** Opens the commit form. In a narrow panel only its icon is left, and the tooltip says the rest. */
-export function CommitActionButton({ branch, isMain, onClick }: CommitActionButtonProps) {
+export function CommitActionButton({ ref, branch, isMain, onClick }: CommitActionButtonProps) {
   const t = useTranslation()
   return (
     <OptionalTooltip content={t('changesOverlay.commitActionOnBranch', { branch })}>
       <Button
+        ref={ref}
         data-commit-action=""
         size="sm"
         variant={isMain ? 'primary' : 'secondary'}
