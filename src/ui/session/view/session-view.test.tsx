@@ -6,6 +6,7 @@ import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { ExposedAttention } from '#common/session/attention.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { LinkResource, WorktreeResource } from '#common/tasks/task-resources.ts'
@@ -368,6 +369,18 @@ test('in an archived task, whose sessions are read with it alone, a conversation
   const source = sessionOf({ id: 'before', taskId: 'task', label: 'First look' })
   queryClient.setQueryData(queryKeys.taskSessions('task'), [source, session])
   await expect.element(page.getByRole('region', { name: 'Conversation' }).getByText('First look')).toBeVisible()
+})
+
+test('whoever does not see the conversation hears that the agent asks them something, and that it is done', async () => {
+  const { change } = await renderView({ session: sessionOf({ state: 'running' }), log: talk, draw })
+  await expect.element(page.getByText('Working…')).toBeVisible()
+  const announcer = () => document.querySelector('[data-slot="announcer"]')?.textContent
+  change({ state: 'waiting', pendingRequests: [{ kind: 'question' } as ExposedAttention] })
+  await expect.poll(announcer).toBe('Agent One: Question')
+  change({ state: 'running' })
+  await expect.element(page.getByText('Working…')).toBeVisible()
+  change({ state: 'idle' })
+  await expect.poll(announcer).toBe('Agent One: Idle')
 })
 
 test('a reply that comes while an earlier one is marked as read is marked after it', async () => {

@@ -22,6 +22,7 @@ import { useQueueAnnouncements } from '../prompts/queue-announcements.ts'
 import { usePromptNavigation, useVisibleRange } from '../prompts/use-prompt-navigation.ts'
 import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
+import { useTurnAnnouncements } from '../status/turn-announcements.ts'
 import { useOpenSubagentPane, useSubagentPane } from '../subagents/open-pane.ts'
 import { SubagentPane } from '../subagents/subagent-pane.tsx'
 import { ChatFoot, type ComposerHandle } from './chat-foot.tsx'
@@ -74,6 +75,7 @@ function ChatView({
   const sending = useViewSending(session, comments, onAuthRequired)
   useSessionSeenEffect(session, active && !collapsed)
   useQueueAnnouncements({ sessionId: id, queued, entries: messages, enabled: true, active })
+  useTurnAnnouncements(session, active)
 
   const anchors = useMemo(() => listPromptAnchors(rows.entries), [rows.entries])
   const { visibleRange: range, onVisibleRangeChange } = useVisibleRange()

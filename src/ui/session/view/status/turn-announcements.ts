@@ -1,0 +1,32 @@
+import { useEffect, useRef } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { isResting } from '#common/session/state.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { sessionWaitKind } from './attention.ts'
+import { isTurnActive } from './session-facts.ts'
+
+/** A request for a permission, an approval and a failure are alerts themselves. */
+function turnEndKey(session: SessionRecord): PlainMessageKey | undefined {
+  if (isResting(session.state)) return 'agent.state.idle'
+  if (session.state !== 'waiting') return undefined
+  const kind = sessionWaitKind(session)
+  if (kind === 'question') return 'agent.state.waitingQuestion'
+  return kind === 'plan-review' ? 'agent.state.waitingPlanReview' : undefined
+}
+
+/** Tells people who don't see the conversation when its agent has stopped working, and whether it asks them something. */
+export function useTurnAnnouncements(session: SessionRecord, active: boolean): void {
+  const t = useTranslation()
+  const last = useRef<SessionRecord>(undefined)
+  useEffect(() => {
+    const before = last.current
+    last.current = session
+    const key = turnEndKey(session)
+    if (!key || before?.id !== session.id || key === turnEndKey(before)) return
+    // An agent that has only just started has done nothing yet.
+    if (isResting(session.state) && !isTurnActive(before)) return
+    if (active && !document.hidden) announceText(`${session.adapterName}: ${t(key)}`)
+  }, [session, active, t])
+}
