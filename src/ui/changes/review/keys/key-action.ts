@@ -41,7 +41,7 @@ export function keyAction(event: Key, context: KeyContext): KeyAction | undefine
       if (shiftKey || !isSplit || !hasPick || !inCode) return undefined
       return { kind: 'column', column: key === 'ArrowLeft' ? 'left' : 'right' }
     case 'c':
-      return !shiftKey && canComment && hasAny ? { kind: 'comment' } : undefined
+      return !shiftKey && canComment && (hasAny || hasDraft) ? { kind: 'comment' } : undefined
     default:
       return undefined
   }

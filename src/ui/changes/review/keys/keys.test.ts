@@ -17,6 +17,12 @@ const press = (key: string, shiftKey = false) => ({ key, shiftKey, metaKey: fals
 test.each([
   { name: 'c comments on what is picked', key: press('c'), expected: 'comment' },
   { name: 'c alone does nothing', key: press('c'), context: { hasPick: false }, expected: undefined },
+  {
+    name: 'c goes back to an open comment',
+    key: press('c'),
+    context: { hasPick: false, hasDraft: true },
+    expected: 'comment',
+  },
   { name: 'a field keeps its keys', key: press('c'), context: { isEditable: true }, expected: undefined },
   {
     name: 'Escape leaves an open comment alone',
