@@ -8,11 +8,10 @@ export function addThisMachine(noProxy = ''): string {
 }
 
 /**
- * Whoever sets a proxy rarely thinks of this machine. A program with that environment would send the requests that are for
- * Orvane's own ports to the proxy, and their tokens along.
+ * Whoever sets a proxy, here or in an agent's own settings, rarely thinks of this machine. The agent would send the requests
+ * that are for Orvane's own ports to the proxy, and their tokens along.
  */
 export function reachThisMachineDirectly<Env extends NodeJS.ProcessEnv>(env: Env): Env {
-  if (!Object.keys(env).some((name) => /^(https?|all)_proxy$/i.test(name))) return env
   const { NO_PROXY: upper, no_proxy: lower } = env
   // Programs differ in which of the two they read first.
   return { ...env, NO_PROXY: addThisMachine(upper ?? lower), no_proxy: addThisMachine(lower ?? upper) }
