@@ -134,6 +134,17 @@ test.each([
   expect([await turnOnPush(client, key(2)), log, isSubscribed()]).toEqual([outcome, steps, isLeft])
 })
 
+test('push fails in the end where the browser gets no answer from its push service', async () => {
+  const { client } = stubPush()
+  const { pushManager } = await navigator.serviceWorker.ready
+  vi.spyOn(pushManager, 'subscribe').mockReturnValue(new Promise(() => {}))
+  vi.useFakeTimers()
+  const outcome = turnOnPush(client, key(2))
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  expect(await outcome).toBe('failed')
+})
+
 test('a start renews a subscription, and makes a new one for a new key', async () => {
   const { log, client } = stubPush({ staleKey: true })
   await resyncPushSubscription(client)

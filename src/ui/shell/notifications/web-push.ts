@@ -1,3 +1,4 @@
+import { withTimeout } from '#common/async/cancellation.ts'
 import type { WebPushSubscription } from '#common/remote-access/web-push.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 
@@ -5,6 +6,8 @@ type PushClient = Pick<BackendClient['tunnel'], 'getPushConfig' | 'subscribePush
 
 /** A page without a service worker would wait for ever. */
 const readyTimeoutMs = 10_000
+/** A browser that can't reach its push service, as behind a firewall, neither subscribes nor fails. */
+const subscribeTimeoutMs = 20_000
 
 export type PushOutcome = 'on' | 'blocked' | 'failed'
 
@@ -15,29 +18,20 @@ export async function turnOnPush(client: PushClient, vapidPublicKey: string): Pr
     const permission =
       Notification.permission === 'granted' ? Notification.permission : await Notification.requestPermission()
     if (permission !== 'granted') return 'blocked'
-    const { pushManager } = await readyWorker()
+    const { pushManager } = await withTimeout(navigator.serviceWorker.ready, readyTimeoutMs)
     const options = subscriptionOptions(vapidPublicKey)
-    const subscription = await pushManager.subscribe(options).catch(async () => {
+    const subscribing = pushManager.subscribe(options).catch(async () => {
       // One that was made with an earlier key stands in the way.
       await (await pushManager.getSubscription())?.unsubscribe()
       return pushManager.subscribe(options)
     })
+    const subscription = await withTimeout(subscribing, subscribeTimeoutMs)
     if (await client.subscribePush(toRecord(subscription))) return 'on'
     await subscription.unsubscribe()
   } catch {
     // The person is told that it failed, and can press again.
   }
   return 'failed'
-}
-
-async function readyWorker(): Promise<ServiceWorkerRegistration> {
-  const { promise: tooLate, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(reject, readyTimeoutMs, new Error('There is no service worker'))
-  try {
-    return await Promise.race([navigator.serviceWorker.ready, tooLate])
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
 const subscriptionOptions = (vapidPublicKey: string) => ({
