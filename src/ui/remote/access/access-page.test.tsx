@@ -1,8 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { PairedDevice, TunnelState } from '#common/remote-access/tunnel.ts'
+import { connectPageMeta } from '#common/server/http.ts'
 import settingsPage from '#ui/settings/frame/settings.page.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { readPushSupport } from './push-support.ts'
 import RemoteAccessSettingsPage from './settings-remote-access.page.tsx'
 import sections from './settings-remote-access.sections.ts'
 
@@ -57,4 +59,19 @@ test('remote access is switched, pairs phones by a code, and says what keeps the
   await button('Sign out Safari on iPhone').click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click()
   await expect.poll(() => revokeDevice.mock.calls).toEqual([['d1']])
+})
+
+test('an iPhone is sent to its home screen only where Orvane can be signed in to from there', () => {
+  const pushManager = Object.getOwnPropertyDescriptor(window, 'PushManager')!
+  Reflect.deleteProperty(window, 'PushManager')
+  const userAgent = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(phone.userAgent!)
+  const mark = Object.assign(document.createElement('meta'), { name: connectPageMeta, content: 'https://relay.test' })
+  onTestFinished(() => {
+    Object.defineProperty(window, 'PushManager', pushManager)
+    userAgent.mockRestore()
+    mark.remove()
+  })
+  expect(readPushSupport()).toBe('none')
+  document.head.append(mark)
+  expect(readPushSupport()).toBe('install-steps')
 })

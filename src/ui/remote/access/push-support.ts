@@ -1,3 +1,4 @@
+import { findConnectSite } from '#ui/foundation/client/connect-site.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
 /**
@@ -9,7 +10,10 @@ export type PushSupport = 'ready' | 'blocked' | 'install-steps' | 'none'
 export function readPushSupport(): PushSupport {
   // A desktop window gets the desktop's own notifications.
   if (getHostBridge() || !isSecureContext || !('serviceWorker' in navigator)) return 'none'
-  if (!('PushManager' in window)) return isApplePhone() ? 'install-steps' : 'none'
+  if (!('PushManager' in window)) {
+    // What opens from the home screen knows nothing of Safari's sign-in, and has no address bar for another one.
+    return isApplePhone() && findConnectSite() ? 'install-steps' : 'none'
+  }
   return Notification.permission === 'denied' ? 'blocked' : 'ready'
 }
 
