@@ -73,7 +73,7 @@ test('the preview takes at most half of the dialog, and a double click gives it 
   await expect.element(page.getByText('Preview')).toBeVisible()
   const share = () => document.querySelector('#notes-preview')!.getBoundingClientRect().width / 800
   await vi.waitFor(() => expect(share()).toBeCloseTo(0.32, 1))
-  const separator = page.getByRole('separator')
+  const separator = page.getByRole('separator', { name: 'Resize panels' })
   separator.element().focus()
   for (let press = 0; press < 12; press++) await userEvent.keyboard('{ArrowLeft}')
   expect(share()).toBeGreaterThan(0.45)

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Group, Panel, Separator } from 'react-resizable-panels'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './add-dialog.module.css'
 
 /** A double click on the border gives the preview its first size back. */
@@ -16,6 +17,7 @@ interface AddDialogSplitProps {
 
 /** What can be picked, and beside it what the highlighted one looks like. */
 export function AddDialogSplit({ panelId, listClassName, list, preview }: AddDialogSplitProps) {
+  const t = useTranslation()
   return (
     <Group orientation="horizontal" className={styles.split}>
       <Panel id={`${panelId}-list`} className={mergeClassNames(styles.list, listClassName)}>
@@ -23,7 +25,7 @@ export function AddDialogSplit({ panelId, listClassName, list, preview }: AddDia
       </Panel>
       {preview && (
         <>
-          <Separator className={styles.separator} />
+          <Separator aria-label={t('layout.sash.resize')} className={styles.separator} />
           <Panel
             id={`${panelId}-preview`}
             defaultSize={previewSize.first}

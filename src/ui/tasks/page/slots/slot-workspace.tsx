@@ -119,6 +119,7 @@ interface SizedGroupProps {
 }
 
 function SizedGroup({ id, orientation, children }: SizedGroupProps) {
+  const t = useTranslation()
   const panels = children.filter((panel) => panel !== false)
   const ids = panels.map((panel) => panel.id)
   const { weights, onResize } = useStoredPanelSizes(id, ids, `orvane.layout.${id}`)
@@ -131,7 +132,7 @@ function SizedGroup({ id, orientation, children }: SizedGroupProps) {
     >
       {panels.map((panel, index) => (
         <Fragment key={panel.id}>
-          {index > 0 && <Separator className={styles.separator} />}
+          {index > 0 && <Separator aria-label={t('layout.sash.resize')} className={styles.separator} />}
           <Panel
             id={panel.id}
             minSize="15%"

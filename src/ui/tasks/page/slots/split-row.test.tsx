@@ -24,6 +24,7 @@ test('a pane that stands beside one task after another gets the same room each t
     await page.getByRole('button', { name: `Step ${step}` }).click()
     if (step % 2 === 1) continue
     await expect.element(browser).toBeVisible()
+    await expect.element(page.getByRole('separator', { name: 'Resize panels' })).toBeInTheDocument()
     widths.push(Math.round(browser.element().getBoundingClientRect().width / 10))
   }
   expect(widths).toEqual([40, 40, 40])

@@ -1,6 +1,7 @@
 import { Fragment, type ReactNode } from 'react'
 import { Group, Panel, Separator } from 'react-resizable-panels'
 import { useStoredPanelSizes } from '#ui/dashboard/page/stored-panel-sizes.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './slots.module.css'
 
 interface SplitRowProps {
@@ -12,6 +13,7 @@ interface SplitRowProps {
 
 /** Panes side by side, whose borders can be moved. */
 export function SplitRow({ splitId, paneIds, render }: SplitRowProps) {
+  const t = useTranslation()
   const { weights, onResize } = useStoredPanelSizes(`task-split:${splitId}`, paneIds)
   const total = paneIds.reduce((sum, id) => sum + (weights[id] ?? 0), 0)
   const isComplete = paneIds.every((id) => weights[id] !== undefined)
@@ -24,7 +26,7 @@ export function SplitRow({ splitId, paneIds, render }: SplitRowProps) {
     >
       {paneIds.map((id, index) => (
         <Fragment key={id}>
-          {index > 0 && <Separator className={styles.separator} />}
+          {index > 0 && <Separator aria-label={t('layout.sash.resize')} className={styles.separator} />}
           <Panel
             id={id}
             minSize={`${Math.min(20, 80 / paneIds.length)}%`}
