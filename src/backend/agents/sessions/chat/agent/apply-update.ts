@@ -22,6 +22,8 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
   if (session.suppressLoadReplay) {
     // The agent repeats the conversation. Where nothing is stored of it, that is how its history becomes known.
     if (session.historyEpochPending) emitUpdate(session, { type: 'session_update', update }, at)
+    // Some agents list their commands only here.
+    if (update.sessionUpdate === 'available_commands_update') followFacts(session, update)
     return
   }
   if (isOfBridge(session, update)) return

@@ -45,6 +45,20 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(second.state).toBe('idle')
   })
 
+  test('lists its commands as it tells the history, and not again', async () => {
+    const status = { name: 'status', description: 'How it stands' }
+    const update = { sessionUpdate: 'available_commands_update', availableCommands: [status] }
+    const { start, database, agent } = openBackEnd({ road, script: { opened: [{ do: 'update', update }] } })
+    const first = await start()
+    first.sendPrompt('say remember this')
+    await settled(first, 'unread')
+    await first.terminate()
+    database.deleteSessionUpdates(first.id)
+    const second = await start({ resumeHandle: first.getAcpSessionId() })
+    expect(agent.received('session/load')).toHaveLength(1)
+    expect(second.availableCommands).toMatchObject([status])
+  })
+
   test('asks for a sign-in, and gets it without anybody else reading it', async () => {
     const { start, adapter, create, lines, database } = openBackEnd({ road, script: { needsSignIn: true } })
     const onAuthFailure = vi.fn<NonNullable<ChatSessionCallbacks['onAuthFailure']>>()
