@@ -5,6 +5,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
 import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 import { askAppServer } from './app-server.ts'
+import { restrictChatMode } from './config/chat-mode.ts'
 import { isFolderTrusted, markFolderTrusted } from './config/folder-trust.ts'
 import { carryHookTrust } from './config/hook-trust.ts'
 import { codexMcp } from './config/mcp-servers.ts'
@@ -113,6 +114,16 @@ test("trust in the person's hooks follows them into an account's home, in one ta
     `{"hooks":{"state":{${keyIn('account', 'stop')}:{"enabled":true,"trusted_hash":"h"}}}}`,
   )
   expect([carryHookTrust(own, 'acp'), carryHookTrust({ ...env, CODEX_CONFIG: '[]' }, 'acp')]).toEqual([null, null])
+})
+
+test.each([
+  ['sandbox_mode = "read-only"', 'read-only'],
+  ['sandbox_mode = "workspace-write"', 'workspace-write'],
+  ['sandbox_mode = "workspace-write"\napprovals_reviewer = "auto_review"', undefined],
+  ['sandbox_mode = "danger-full-access"\napproval_policy = "never"', undefined],
+  ['[profiles.careful]\nsandbox_mode = "read-only"', undefined],
+])('with %j in the configuration, a chat begins in the mode %s', (config, mode) => {
+  expect(restrictChatMode(homeWith({ '.codex/config.toml': config })).INITIAL_AGENT_MODE).toBe(mode)
 })
 
 test('a folder is marked as trusted, unless the person has refused it', async () => {

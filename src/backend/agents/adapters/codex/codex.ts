@@ -8,6 +8,7 @@ import type { ForkRequest } from '../members/history.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { homeOf } from '../shared/stored-files.ts'
 import { askAppServer, type AskCodex } from './app-server.ts'
+import { restrictChatMode } from './config/chat-mode.ts'
 import { carryHookTrust } from './config/hook-trust.ts'
 import { codexMcp } from './config/mcp-servers.ts'
 import { codexHome, codexId as id, homeLayout } from './home.ts'
@@ -70,7 +71,9 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
       const program = requireProgram()
       return { ...program.env, CODEX_PATH: program.path }
     },
-    prepareLaunch: ({ env, strategy }) => ({ env: (strategy === 'acp' && carryHookTrust(env, strategy)?.env) || {} }),
+    prepareLaunch: ({ env, strategy }) => ({
+      env: strategy === 'acp' ? { ...restrictChatMode(env), ...carryHookTrust(env, strategy)?.env } : {},
+    }),
 
     acpPromptUsage: 'turn-total',
     acpSleepHostProcesses: [{ name: 'codex' }, { name: 'codex-code-mode-host' }],
