@@ -23,6 +23,9 @@ export default {
       ANTHROPIC_AUTH_TOKEN: 'made-up',
       ENABLE_TOOL_SEARCH: 'false',
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      // As in a company, whose proxy leads to neither the tools nor the model of this machine.
+      HTTP_PROXY: 'http://127.0.0.1:9',
+      HTTPS_PROXY: 'http://127.0.0.1:9',
     }
     await using orvane = await startOrvaneWith({ id: adapterId, program, env })
     const { agent, app, terminal } = orvane.client
