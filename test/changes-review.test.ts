@@ -379,6 +379,16 @@ test('a review stands still while an agent writes, and a copy from it has the by
     await review.locator(`[data-comment-row="${id}"]`).click()
     await review.locator(`[data-review-comment="${id}"]`).getByText(`On the ${id} one`).waitFor()
   }
+  await review.locator('[data-comment-row="moved"]').click()
+  const selected = () =>
+    page.evaluate(() => {
+      const [marked] = CSS.highlights.get('orvane-code-selection') ?? []
+      const range = new Range()
+      if (marked) range.setStart(marked.startContainer, marked.startOffset)
+      if (marked) range.setEnd(marked.endContainer, marked.endOffset)
+      return range.toString()
+    })
+  await expect.poll(selected, { timeout: 60_000 }).toBe(comments.moved.quoted[0])
   await review.locator('[data-comment-row="outside"]').press('ArrowRight')
   await review.locator('[data-review-comment="outside"]').getByRole('button', { name: 'Line 1' }).click()
   await page.getByText('Far from here').last().waitFor()

@@ -356,7 +356,14 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   const hidden = useMemo(() => new Map([...notShown].filter(([id]) => !ledTo.has(id))), [notShown, ledTo])
   const revealed = useRef<object>(undefined)
   const revealWanted = useEffectEvent(() => {
-    if (wanted && revealed.current !== wanted && revealComment(wanted.id)) revealed.current = wanted
+    if (!wanted || revealed.current === wanted || !revealComment(wanted.id)) return
+    revealed.current = wanted
+    const { itemId, placement } = places.get(wanted.id)!
+    // What is selected is the line at which the comment was written, and the file may have changed since.
+    if (selection.current()) {
+      const [anchor, active] = [{ line: placement.startLine, column: 0 }, { line: placement.endLine, column: Infinity }]
+      selection.set({ doc: sideOf(itemId, placement.side), anchor, active })
+    }
   })
   useEffect(() => revealWanted(), [wanted, surface, places])
 
