@@ -361,7 +361,10 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
     const { itemId, placement } = places.get(wanted.id)!
     // What is selected is the line at which the comment was written, and the file may have changed since.
     if (selection.current()) {
-      const [anchor, active] = [{ line: placement.startLine, column: 0 }, { line: placement.endLine, column: Infinity }]
+      const [anchor, active] = [
+        { line: placement.startLine, column: 0 },
+        { line: placement.endLine, column: Infinity },
+      ]
       selection.set({ doc: sideOf(itemId, placement.side), anchor, active })
     }
   })
