@@ -89,6 +89,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
   // Where the person can't write to the installation, they still hear of the update, and what to do.
   const downloads = join(app.path('userData'), 'updates')
   const partial = join(downloads, 'partial')
+  const packageFile = (version: string) => join(downloads, `${version}.tar.gz`)
   let feedVersion: string | null = null
   let found: Found | null = null
   let downloaded: (KnownPackage & { file: string | null }) | null = null
@@ -125,7 +126,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     if (installation.has(update)) return tell(null)
     // It may be being unpacked just now.
     if (downloaded?.file && downloaded.sha256 === sha256) return tell(downloaded.file)
-    const file = join(downloads, `${version}.tar.gz`)
+    const file = packageFile(version)
     // From an earlier run that could not unpack it.
     if (existsSync(file) && (await hashFile(file)) === sha256) return tell(file)
     if (downloaded?.file) downloaded = null
@@ -206,6 +207,8 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     },
     async tidyUp() {
       if (!downloading) rmSync(partial, { force: true })
+      // Somebody else has unpacked it, where this person can't write to the installation.
+      rmSync(packageFile(release.version), { force: true })
       const removed = await installation.removeOld(isRunningFrom)
       if (removed.length > 0) updater.log.info('removed old versions', removed)
     },
