@@ -39,7 +39,8 @@ test('a theme file is chosen, edited, broken and mended live, and another comes 
   write('#0b2239')
   await button('Use Harbor when dark').first().waitFor()
   await page.getByRole('radio', { name: 'Dark' }).click()
-  await button('Use Harbor').click()
+  // Its name chooses it, as its picture does.
+  await page.getByText('Harbor', { exact: true }).click()
   await expect.poll(canvas).not.toBe('')
   const chosen = await canvas()
 

@@ -22,7 +22,7 @@ interface ThemeTileProps {
 
 export function ThemeTile({ state, appearance, update, onChoose, onRemove }: ThemeTileProps) {
   const t = useTranslation()
-  const descriptionId = useId()
+  const [bodyId, descriptionId] = [useId(), useId()]
   const { tile, preview, assigned } = state
   const { file, problems } = tile
   const labels = themeTileLabels(state, appearance, update !== undefined, t)
@@ -36,6 +36,7 @@ export function ThemeTile({ state, appearance, update, onChoose, onRemove }: The
       ) : (
         <OptionalTooltip content={labels.tip}>
           <button
+            id={bodyId}
             type="button"
             className={styles.body}
             aria-label={labels.bodyLabel}
@@ -52,9 +53,9 @@ export function ThemeTile({ state, appearance, update, onChoose, onRemove }: The
       </span>
       {update && <ThemeUpdateButton offer={update} name={labels.name} variant="chip" />}
       <div className={styles.caption}>
-        <span className={styles.name} title={labels.name}>
+        <label htmlFor={bodyId} className={styles.name} title={labels.name}>
           {labels.name}
-        </span>
+        </label>
         {problems && <ProblemsButton problems={problems} />}
         {appearance === 'system' &&
           slots.map((slot) => {
