@@ -32,7 +32,8 @@ export const settingsWork = {
   'settings.tasks.groupsDeleteBody': 'Its tasks stay, without a group.',
   'settings.tasks.groupsDeleteConfirm': 'Delete group',
   'settings.approvals.always': 'Always approved',
-  'settings.approvals.alwaysHelp': 'The kinds of requests that Orvane approves without asking you.',
+  'settings.approvals.alwaysHelp':
+    'What agents may do in Orvane without asking you. Each agent remembers by itself which edits and commands you always allow.',
   'settings.approvals.none': 'Agents ask each time. “Always approve” on a request adds its kind here.',
   'settings.approvals.used': { one: 'Used once', other: 'Used {count} times' },
   'settings.approvals.lastUsed': 'last {when}',

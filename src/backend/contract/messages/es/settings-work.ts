@@ -32,7 +32,8 @@ export const settingsWork: TranslationOf<typeof english> = {
   'settings.tasks.groupsDeleteBody': 'Sus tareas se conservan, sin grupo.',
   'settings.tasks.groupsDeleteConfirm': 'Eliminar grupo',
   'settings.approvals.always': 'Siempre aprobado',
-  'settings.approvals.alwaysHelp': 'Los tipos de solicitudes que Orvane aprueba sin preguntarte.',
+  'settings.approvals.alwaysHelp':
+    'Lo que los agentes pueden hacer en Orvane sin preguntarte. Cada agente recuerda por sí mismo los cambios y comandos que le permites siempre.',
   'settings.approvals.none': 'Los agentes preguntan cada vez. «Aprobar siempre» en una solicitud añade aquí su tipo.',
   'settings.approvals.used': { one: 'Usado una vez', other: 'Usado {count} veces' },
   'settings.approvals.lastUsed': 'última vez: {when}',
