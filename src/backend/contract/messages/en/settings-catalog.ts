@@ -279,7 +279,7 @@ export const settingsCatalog = {
     'The folder where the agent keeps its settings and conversations. Leave it empty for the agent’s own default.',
   'settings.agents.binaryPicker.label': 'Program',
   'settings.catalog.agents.binary-path.description':
-    'The agent’s program file. Leave it empty to let Orvane find the program.',
+    'The agent’s program file. Orvane finds it by itself unless you choose one.',
   'settings.agents.artifactsByDefault.label': 'Let the agent publish artifacts',
   'settings.agents.artifactsByDefault.description':
     'New sessions may show documents and pages that you can open and comment on.',

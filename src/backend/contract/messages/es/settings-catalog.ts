@@ -294,7 +294,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
     'La carpeta donde el agente guarda su configuración y sus conversaciones. Déjalo vacío para usar la predeterminada del agente.',
   'settings.agents.binaryPicker.label': 'Programa',
   'settings.catalog.agents.binary-path.description':
-    'El archivo del programa del agente. Déjalo vacío para que Orvane encuentre el programa.',
+    'El archivo del programa del agente. Orvane lo encuentra por sí mismo si no eliges ninguno.',
   'settings.agents.artifactsByDefault.label': 'Permitir que el agente publique artefactos',
   'settings.agents.artifactsByDefault.description':
     'Las sesiones nuevas pueden mostrar documentos y páginas que puedes abrir y comentar.',
