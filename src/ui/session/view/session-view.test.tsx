@@ -249,6 +249,29 @@ test('who writes while they read further up is taken to the end of the conversat
   await expect.element(end).not.toBeInTheDocument()
 })
 
+test('who stays where they read while an agent answers still sees what they have just sent', async () => {
+  const session = sessionOf()
+  const log = Array.from({ length: 40 }, () => talk).flat()
+  const sendPrompt = async () => {
+    // The conversation has come to its end by then.
+    for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame)
+    const update: SessionUpdate = { type: 'user_prompt', text: 'And now?\n\n'.repeat(9), promptId: 'now' }
+    const frame = numbered([update], log.length + 1)[0]!
+    receiveSessionStreamFrame(queryClient, { sessionId: session.id, epoch: 'log', ...frame })
+    afterSessionStreamApplied(queryClient, session.id, false)
+  }
+  const { queryClient } = await renderView({
+    session,
+    log,
+    agent: { sendPrompt },
+    app: { getSettings: async () => [{ key: 'transcript.autoscroll', value: '"reader"' }] },
+    draw,
+  })
+  await expect.element(page.getByText('It is never added up.').last()).toBeVisible()
+  await userEvent.type(page.getByRole('textbox', { name: 'Prompt' }), 'And now?{Enter}')
+  await expect.element(page.getByText('And now?').last()).toBeInViewport()
+})
+
 test('comments that wait for the next prompt can be seen, taken out, and go with it', async () => {
   const session = sessionOf({ taskId: 'task' })
   const shared = {

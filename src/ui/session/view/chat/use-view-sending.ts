@@ -8,6 +8,7 @@ import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
 import { buildReviewPrompt, withoutComments } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
+import { useReadingPreferences } from '#ui/session/transcript/rows/list/reading-preferences.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
 import { markInterruption } from '#ui/session/transcript/rows/interruptions.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
@@ -27,6 +28,7 @@ export function useViewSending(
   const { mutateAsync: sendPrompt } = useSendPrompt()
   const { mutateAsync: interruptAndSend } = useInterruptAndSend()
   const { scrollToBottom } = useScrollControls()
+  const { followsAnswer } = useReadingPreferences()
   const queryClient = useQueryClient()
   const turnActive = isTurnActive(session)
   const send =
@@ -34,7 +36,10 @@ export function useViewSending(
       // Whoever has read further up sees their words, and what comes of them.
       if (isNext) scrollToBottom()
       try {
-        return await request(prompt)
+        const answer = await request(prompt)
+        // Where the end isn't followed, the words came below what was the end before.
+        if (isNext && !followsAnswer) scrollToBottom()
+        return answer
       } catch (err) {
         if (err instanceof CodedError && err.code === 'auth_failed') onAuthRequired?.(session)
         throw err
