@@ -15,7 +15,10 @@ export function useMenuFocus() {
   return {
     attach: focusReturn.attach,
     restore(event: Event) {
-      if (isHandedOff.current) event.preventDefault()
+      if (isHandedOff.current) {
+        event.preventDefault()
+        focusReturn.handOn()
+      }
       isHandedOff.current = false
       focusReturn.restore(event)
     },

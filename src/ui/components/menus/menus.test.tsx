@@ -175,25 +175,40 @@ test('a tap outside closes the menu of a long press and presses nothing else', a
   await expect.poll(() => onPress.mock.calls).toEqual([['Keep']])
 })
 
+/** Its dialog opens once `code` is there. */
+function Renaming({ code }: { code?: Promise<void> }) {
+  const [isOpen, setOpen] = useState(false)
+  const open = () => setOpen(true)
+  return (
+    <>
+      <Actions onRename={() => (code ? void code.then(open) : open())} />
+      <Dialog open={isOpen} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Rename</DialogTitle>
+          <input aria-label="Name" />
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
 test('an item that opens a dialog hands the focus over to it', async () => {
-  function Renaming() {
-    const [isOpen, setOpen] = useState(false)
-    return (
-      <>
-        <Actions onRename={() => setOpen(true)} />
-        <Dialog open={isOpen} onOpenChange={setOpen}>
-          <DialogContent aria-describedby={undefined}>
-            <DialogTitle>Rename</DialogTitle>
-            <input aria-label="Name" />
-          </DialogContent>
-        </Dialog>
-      </>
-    )
-  }
   await render(<Renaming />)
   await userEvent.click(button('Actions'))
   await userEvent.click(item('Rename'))
   await expect.element(item('Move to')).not.toBeInTheDocument()
+  await expect.poll(() => page.getByRole('dialog').element().contains(focused())).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(focused).toBe(button('Actions').element())
+})
+
+test('a dialog that had to be loaded first also gives the focus back to the button of its menu', async () => {
+  const code = Promise.withResolvers<void>()
+  await render(<Renaming code={code.promise} />)
+  await userEvent.click(button('Actions'))
+  await userEvent.click(item('Rename'))
+  await expect.poll(focused).toBe(document.body)
+  code.resolve()
   await expect.poll(() => page.getByRole('dialog').element().contains(focused())).toBe(true)
   await userEvent.keyboard('{Escape}')
   await expect.poll(focused).toBe(button('Actions').element())

@@ -2,6 +2,8 @@ import { useState } from 'react'
 
 /** For every open layer the elements to give the focus back to, the best one first. */
 const originsOfLayers = new WeakMap<Element, readonly HTMLElement[]>()
+/** Of a menu that has closed for a dialog, whose code may still be loading. */
+let handedOn: readonly HTMLElement[] = []
 
 /**
  * The focused element, then the row that hides it as soon as the focus is elsewhere, then those that the layer around it
@@ -9,7 +11,7 @@ const originsOfLayers = new WeakMap<Element, readonly HTMLElement[]>()
  */
 function listFocusOrigins(): readonly HTMLElement[] {
   const { activeElement, body } = document
-  if (!(activeElement instanceof HTMLElement) || activeElement === body) return []
+  if (!(activeElement instanceof HTMLElement) || activeElement === body) return handedOn
   const row = activeElement.closest<HTMLElement>('[data-action-row]')
   const own = row ? [activeElement, row] : [activeElement]
   for (let element: Element | null = activeElement; element; element = element.parentElement) {
@@ -29,6 +31,8 @@ export interface FocusReturn {
    * dialog from a menu, keeps it there.
    */
   readonly restore: (event: Event) => void
+  /** In place of `restore`, where another layer is about to open. That one gives the focus back. */
+  readonly handOn: () => void
 }
 
 export function useFocusReturn(): FocusReturn {
@@ -55,6 +59,11 @@ function createFocusReturn(): FocusReturn {
         element.focus({ preventScroll: true })
         if (document.activeElement === element) return
       }
+    },
+    handOn() {
+      if (hasFocus()) return
+      handedOn = origins
+      document.addEventListener('focusin', () => (handedOn = []), { once: true, capture: true })
     },
   }
 }
