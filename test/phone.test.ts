@@ -39,8 +39,12 @@ test('on a phone, a task goes from its prompt over a question and a review to it
   await press('Allow')
   await page.getByText('It is rounded now.').waitFor()
 
-  const prompt = page.getByRole('textbox', { name: 'Prompt' })
-  expect(await prompt.evaluate((field) => parseFloat(getComputedStyle(field).fontSize))).toBeGreaterThanOrEqual(16)
+  // Phones zoom in on a field with smaller letters, and stay there.
+  const expectLargeLetters = async (name: string) => {
+    const field = page.getByRole('textbox', { name })
+    expect(await field.evaluate((each) => parseFloat(getComputedStyle(each).fontSize))).toBeGreaterThanOrEqual(16)
+  }
+  await expectLargeLetters('Prompt')
 
   // No pointer ever brings up what is done with a row, and nobody must touch it unseen.
   await press('Sessions')
@@ -56,6 +60,7 @@ test('on a phone, a task goes from its prompt over a question and a review to it
 
   await press('Commit…')
   await page.getByLabel('Commit message').fill('Round the total')
+  await expectLargeLetters('Commit message')
   await page.getByRole('checkbox', { name: 'Stage all changes' }).click()
   await press('Commit')
   await page.getByText('1 commit ahead of origin/main').waitFor()

@@ -144,7 +144,6 @@ test('every control stays within reach in the language with the longer words, on
   const page = await browser.signIn(served)
   const { tasks } = served.furnishing
   const archived = tasks.find(({ taskId }) => served.root.db.getTask(taskId)?.status === 'archived')!
-  const cut: Record<string, string[]> = {}
   for (const size of [{ width: 390, height: 844 }, { width: 1024, height: 844 }, zoomedWindow]) {
     await page.setViewportSize(size)
     for (const place of [
@@ -155,11 +154,10 @@ test('every control stays within reach in the language with the longer words, on
     ]) {
       await goTo(page, place)
       await page.getByText('Cargando...').first().waitFor({ state: 'detached' })
-      const found = await findCutControls(page)
-      if (found.length > 0) cut[`${place}, ${size.width}`] = found
+      // A row makes room once it has seen what is in it.
+      await expect.poll(() => findCutControls(page), { message: `${place}, ${size.width}` }).toEqual([])
     }
   }
-  expect(cut).toEqual({})
 }, 300_000)
 
 test('at 200 %, what a person came for is in view without scrolling', async () => {

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { cdp, page, userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
@@ -190,23 +190,6 @@ test('own words count in place of an option', async () => {
   await expect.element(page.getByRole('radio', { name: 'Red' })).not.toBeChecked()
   await button('Submit').click()
   expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Blue' } } }])
-})
-
-test('a phone does not zoom in on the answer that is written, nor on any other field', async () => {
-  const setTouch = (enabled: boolean) => cdp().send('Emulation.setTouchEmulationEnabled', { enabled })
-  const { innerWidth, innerHeight } = window
-  onTestFinished(async () => {
-    await setTouch(false)
-    await page.viewport(innerWidth, innerHeight)
-  })
-  await setTouch(true)
-  await page.viewport(390, 844)
-  await show([{ ...form, questions: form.questions.slice(0, 1) }])
-  await render(<input aria-label="Find" style={{ fontSize: 13 }} />)
-  for (const name of ['Other', 'Find']) {
-    const field = page.getByRole('textbox', { name }).element()
-    expect(parseFloat(getComputedStyle(field).fontSize)).toBeGreaterThanOrEqual(16)
-  }
 })
 
 test.each([
