@@ -10,6 +10,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { skippedListsNoteText, type SkippedList } from '#ui/providers/data/lists/skipped-lists.ts'
 import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
+import { tokenForms } from '#ui/providers/connect/token-forms.ts'
 import { ProviderRefreshGate } from './refresh-gate.tsx'
 import type { ProviderReadFailure } from './read-failures.ts'
 import styles from './todo.module.css'
@@ -31,13 +32,14 @@ interface ProviderFailureLineProps {
 export function ProviderFailureLine({ failure }: ProviderFailureLineProps) {
   const { providerId, name, kind, rowsKept, pending } = failure
   const t = useTranslation()
+  const accessHint = tokenForms[providerId]?.accessHint
   const names = { provider: <strong className={styles.provider}>{name}</strong> }
   const key = pending === 'renewing' ? 'dashboard.todo.providerFailure.renewing' : failureTexts[kind]
   return (
     <>
       <TextWithSlots text={({ provider = '' }) => t(key, { provider })} names={names} />
       {rowsKept && ` ${t('dashboard.todo.providerFailure.rowsKept')}`}
-      {providerId === 'github' && kind === 'incomplete' && ` ${t('providers.connect.singleSignOn')}`}
+      {accessHint && kind === 'incomplete' && ` ${t(accessHint)}`}
     </>
   )
 }

@@ -145,10 +145,10 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
           form.scopes.length > 0 && (
             <>
               {t('providers.connect.scopes', { scopes: form.scopes.join(', ') })}
-              {providerId === 'github' && (
+              {form.accessHint && (
                 <>
                   <br />
-                  {t('providers.connect.singleSignOn')}
+                  {t(form.accessHint)}
                 </>
               )}
             </>

@@ -1,4 +1,5 @@
 import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 
 export interface TokenForm {
   /** Of a service with a single address. Else the person tells where it lies. */
@@ -13,6 +14,8 @@ export interface TokenForm {
   tokenPage: (address: string) => string
   /** What the token has to allow. */
   scopes: readonly string[]
+  /** What else may keep a token from showing anything. */
+  accessHint?: PlainMessageKey
 }
 
 const githubScopes = ['repo', 'read:user', 'user:email', 'read:org']
@@ -40,7 +43,12 @@ const azurePage = (address: string) => `${address}/_usersSettings/tokens`
 
 /** What it takes to connect a provider with a personal token. */
 export const tokenForms: Partial<Record<ProviderId, TokenForm>> = {
-  github: { domain: 'https://github.com', tokenPage: githubPage, scopes: githubScopes },
+  github: {
+    domain: 'https://github.com',
+    tokenPage: githubPage,
+    scopes: githubScopes,
+    accessHint: 'providers.connect.singleSignOn',
+  },
   githubEnterprise: { example: 'https://github.example.com', tokenPage: githubPage, scopes: githubScopes },
   gitlab: { domain: 'https://gitlab.com', tokenPage: gitlabPage, scopes: gitlabScopes },
   gitlabSelfHosted: { example: 'https://gitlab.example.com', tokenPage: gitlabPage, scopes: gitlabScopes },

@@ -9,6 +9,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isWebAddress, openExternalAddress } from '#ui/foundation/links/external-address.ts'
 import { providerWarningsQuery } from '#ui/foundation/providers/warnings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { tokenForms } from '#ui/providers/connect/token-forms.ts'
 import { denialMessage, listDenialNotices, type DenialNotice } from './denials.ts'
 
 /** Which organizations keep their repositories from Orvane, and where that is changed. */
@@ -35,6 +36,7 @@ export function DenialNotices() {
 function Denial({ notice }: { notice: DenialNotice }) {
   const t = useTranslation()
   const { isGitHub, reason, remedyUrl } = notice
+  const accessHint = tokenForms[notice.providerId]?.accessHint
   const isRequest = isGitHub && reason === 'oauth-app-not-allowed'
   return (
     <div role="alert">
@@ -56,7 +58,7 @@ function Denial({ notice }: { notice: DenialNotice }) {
           )
         }
       >
-        {notice.providerId === 'github' && !remedyUrl && <p>{t('providers.connect.singleSignOn')}</p>}
+        {accessHint && !remedyUrl && <p>{t(accessHint)}</p>}
       </NoticeCard>
     </div>
   )

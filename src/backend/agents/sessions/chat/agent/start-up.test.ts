@@ -8,6 +8,18 @@ import { waitUntil } from '#test/kit/processes.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
 import { openBackEnd, settled, transcriptOf, type Road } from '../testing/test-session.ts'
 
+/** A session whose agent knows the conversation, of which nothing is stored. */
+async function reopenForgotten({ start, database, agent }: ReturnType<typeof openBackEnd>) {
+  const first = await start()
+  first.sendPrompt('say remember this')
+  await settled(first, 'unread')
+  await first.terminate()
+  database.deleteSessionUpdates(first.id)
+  const second = await start({ resumeHandle: first.getAcpSessionId() })
+  expect(agent.received('session/load')).toHaveLength(1)
+  return second
+}
+
 describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   test('goes on with a stored conversation, or with a copy of it', async () => {
     const { start, log, agent } = openBackEnd({ road })
@@ -32,14 +44,9 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 
   test('tells the history of a conversation of which nothing is stored', async () => {
-    const { start, log, database, agent } = openBackEnd({ road })
-    const first = await start()
-    first.sendPrompt('say remember this')
-    await settled(first, 'unread')
-    await first.terminate()
-    database.deleteSessionUpdates(first.id)
-    const second = await start({ resumeHandle: first.getAcpSessionId() })
-    expect(agent.received('session/load')).toHaveLength(1)
+    const backEnd = openBackEnd({ road })
+    const { log } = backEnd
+    const second = await reopenForgotten(backEnd)
     await waitUntil(() => transcriptOf(log()).includes('agent: remember this'), { what: 'the history' })
     expect(transcriptOf(log())).toHaveLength(2)
     expect(second.state).toBe('idle')
@@ -48,14 +55,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   test('lists its commands as it tells the history, and not again', async () => {
     const status = { name: 'status', description: 'How it stands' }
     const update = { sessionUpdate: 'available_commands_update', availableCommands: [status] }
-    const { start, database, agent } = openBackEnd({ road, script: { opened: [{ do: 'update', update }] } })
-    const first = await start()
-    first.sendPrompt('say remember this')
-    await settled(first, 'unread')
-    await first.terminate()
-    database.deleteSessionUpdates(first.id)
-    const second = await start({ resumeHandle: first.getAcpSessionId() })
-    expect(agent.received('session/load')).toHaveLength(1)
+    const second = await reopenForgotten(openBackEnd({ road, script: { opened: [{ do: 'update', update }] } }))
     expect(second.availableCommands).toMatchObject([status])
   })
 
