@@ -74,11 +74,16 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 
   test('that is stopped while it starts is gone', async () => {
-    const { create, adapter, agent } = openBackEnd({ road })
-    for (const delayMs of [0, 40, 150]) {
+    const { create, adapter, agent } = openBackEnd({ road, script: { answers: { 'session/new': 'never' } } })
+    const moments = {
+      'the request for a conversation': () => agent.received('session/new').length > 0,
+      'its program': () => agent.log().some(({ pid }) => isRunning(pid)),
+      'its start': () => true,
+    }
+    for (const [what, isReached] of Object.entries(moments)) {
       const session = create()
       const starting = session.initialize(adapter).catch((err: unknown) => err)
-      await new Promise((resolve) => setTimeout(resolve, delayMs))
+      await waitUntil(isReached, { what })
       await session.terminate({ immediate: true })
       await expect(starting).resolves.toBeInstanceOf(Error)
       expect(session.state).toBe('terminated')
