@@ -79,10 +79,13 @@ export default {
     console.log('  is found and read')
 
     await app.addTrustedFolder(repository.path)
+    const resumedAt = new Date().toISOString()
     const { id: sessionId } = await agent.resumeDiscoveredSession(found)
-    assert(JSON.stringify(await orvane.updatesOf(sessionId)).includes('Begun outside'))
+    const [first] = (await agent.getSessionHistory(sessionId)).updates
+    assert.partialDeepStrictEqual(first!.update, { type: 'user_prompt', text: 'Begun outside' })
+    assert(first!.at! < resumedAt)
     await agent.sendPrompt(sessionId, `${delegateWord} a look`)
-    await orvane.waitForUpdate(sessionId, 'turn_complete')
+    await orvane.waitForUpdate(sessionId, 'turn_complete', 3)
     const sent = model.requests.map(({ body }) => JSON.stringify(body.messages ?? ''))
     assert(sent.some((messages) => messages.includes('Begun outside') && messages.includes(delegateWord)))
     assert.deepEqual(await agent.listDiscoveredSessions(repository.path), { sessions: [] })

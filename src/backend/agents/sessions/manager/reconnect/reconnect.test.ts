@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { setTimeout } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -89,7 +90,7 @@ async function openWithTranscript(setup?: TestManagerSetup) {
   await settled(id, 'unread')
   const promptsIn = ({ db }: Pick<TestManager, 'db'>) =>
     db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'user_prompt' ? update.text : []))
-  return { ...opened, note, promptsIn }
+  return { ...opened, log, note, promptsIn }
 }
 
 test('a chat that the person went on with outside of Orvane has those turns too, once', async () => {
@@ -104,6 +105,20 @@ test('a chat that the person went on with outside of Orvane has those turns too,
     await manager.reconnectSession(id)
   }
   expect(promptsIn(opened)).toEqual(['say one', 'While it rested', 'Outside', 'Outside again'])
+})
+
+test.each([
+  { name: 'begun in a terminal', row: { strategySwitchFrom: 'terminal', hasMessages: true } as const },
+  { name: 'taken over from an agent program', row: { origin: 'import' } as const },
+])('a conversation $name goes on as a chat with the times of its messages', async ({ row }) => {
+  const { manager, id, db, log } = await openWithTranscript()
+  await manager.stopSession(id)
+  const { adapterId, worktreePath, resumeHandle, createdAt, lastActiveAt } = db.getSessionMetadata(id)!
+  const stored = { adapterId, worktreePath, resumeHandle, createdAt, lastActiveAt }
+  db.saveSessionMetadata({ id: 'earlier', ...stored, ...row })
+  await manager.reconnectSession('earlier')
+  const prompts = db.getSessionUpdates('earlier').filter(({ update }) => isPrompt(update))
+  expect(prompts.map(({ at }) => at)).toEqual(log.map(({ at }) => at))
 })
 
 test.each([

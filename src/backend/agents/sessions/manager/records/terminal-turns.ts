@@ -24,7 +24,8 @@ const conversationTypes = new Set<SessionUpdate['type']>([
  * What is said while an agent runs in a terminal stands in its program's own transcript alone. A session that was a chat
  * before has a log, which gets those turns here once the terminal rests: else they would be missing in what is shown of the
  * session, and between the turns of the chat that goes on. With `outside`, it also gets what the person has said to the
- * program outside of Orvane since the chat's last turn.
+ * program outside of Orvane since the chat's last turn, or the whole conversation where it has no log yet: an agent that
+ * repeats it can't say when each message was written.
  */
 export async function takeOverTerminalTurns(
   ground: Ground,
@@ -35,12 +36,12 @@ export async function takeOverTerminalTurns(
   const { id, adapterId } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   const wasInTerminal = adapter && (row.strategySwitchFrom ?? effectiveStrategy(adapter, row.strategy)) === 'terminal'
-  if (!(wasInTerminal || outside)) return
+  if (!outside && !(wasInTerminal && db.hasSessionUpdates(id))) return
   const conversation = conversationOf(ground, row)
   if (!conversation) return
 
   const endOfLog = () =>
-    wasInTerminal
+    wasInTerminal || !db.hasSessionUpdates(id)
       ? Date.parse(db.findLastSessionUpdate(id, ({ type }) => conversationTypes.has(type))?.at ?? '') || 0
       : endOfChat(ground, id)
   try {
@@ -71,6 +72,7 @@ export async function takeOverTerminalTurns(
 
 /** Whether the person has spoken to the program outside of Orvane since the chat's last turn. */
 export async function hasOutsideTurns(ground: Ground, row: SessionMetadata): Promise<boolean> {
+  if (!ground.db.hasSessionUpdates(row.id)) return false
   const source = conversationOf(ground, row)
   if (!source) return false
   const end = endOfChat(ground, row.id)
@@ -81,13 +83,12 @@ export async function hasOutsideTurns(ground: Ground, row: SessionMetadata): Pro
   return log.some(({ update, at }) => isPrompt(update) && Date.parse(at ?? '') > end)
 }
 
-/** Where the program keeps the conversation of a session that has a log; undefined where that can't be told. */
-function conversationOf({ db, launching }: Ground, row: SessionMetadata): TranscriptSource | undefined {
-  const { id, adapterId, accountId, conversationScope, forkPending } = row
+/** Where the program keeps the conversation of a session; undefined where that can't be told. */
+function conversationOf({ launching }: Ground, row: SessionMetadata): TranscriptSource | undefined {
+  const { adapterId, accountId, conversationScope, forkPending } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   const platformSessionId = resumeHandleOf(row)
   if (!adapter?.externalTranscripts || forkPending || !isPlatformSessionId(platformSessionId)) return undefined
-  if (!db.hasSessionUpdates(id)) return undefined
   const isOfAccount =
     conversationScope && conversationScope === launching.accounts.conversationScope(adapterId, accountId)
   if (adapter.conversationStore && !isOfAccount) return undefined
