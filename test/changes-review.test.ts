@@ -93,6 +93,15 @@ test('what an agent changed is discussed, mended, committed, brought up to date 
 
   const draftOn = (line: number) =>
     page.locator('[data-review-draft]').getByRole('textbox', { name: `Comment on line ${line}` })
+  // A key also leads back to a comment that was begun with the pointer.
+  await review.locator('[data-line="33"]').hover()
+  await review.locator('[data-utility-button]').click()
+  await draftOn(33).fill('Later')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('c')
+  await draftOn(33).and(page.locator(':focus')).waitFor()
+  await draftOn(33).fill('')
+  await page.keyboard.press('Escape')
   await page.keyboard.press('F7')
   const { x, y } = (await review.locator('[data-line="33"]').boundingBox())!
   await page.mouse.click(x - 20, y + 5)

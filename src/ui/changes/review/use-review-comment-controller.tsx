@@ -59,7 +59,7 @@ export interface ReviewCommentController extends Pick<AnnotatedItems, 'items' | 
   threads: CommentThreads
   /** The lines that the person has picked. */
   pick: LinePick | null
-  /** Opens a comment on what is selected or picked. Answers false when that is nothing. */
+  /** Opens a comment on what is selected or picked, or goes back to the open one. Answers false when there is neither. */
   commentOnSelection: () => boolean
   /** Why it can't be done now. */
   whyNoComment: () => 'no-home' | 'unselected' | 'unsaved' | undefined
@@ -240,7 +240,9 @@ export function useReviewCommentController(given: ReviewCommentOptions): ReviewC
   function commentOnSelection(): boolean {
     const selected = selectedLines()
     if (selected) void openDraft(selected.id, selected.range)
-    return selected !== undefined
+    // A press beside a line opens a comment there, and selects nothing.
+    else focusDraft()
+    return selected !== undefined || draftPlace !== undefined
   }
 
   function whyNoComment() {
