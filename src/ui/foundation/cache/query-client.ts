@@ -26,7 +26,11 @@ export function createPageQueryClient(): QueryClient {
         // The back end is reached without the internet.
         networkMode: 'always',
       },
-      mutations: { networkMode: 'always' },
+      mutations: {
+        networkMode: 'always',
+        // Nobody asks for what is done, and what was sent holds on to the screen that it was sent from.
+        gcTime: 1000,
+      },
     },
   })
   // Their rows are compared by identity, and walking through thousands of them on each frame costs more than it saves.
