@@ -24,7 +24,11 @@ export interface EditPlace {
   line: number
   /** From 0. */
   character: number
-  anchor?: { line: number; character: number }
+}
+
+/** Where an edit begins, and what the person types there before its editor is. */
+export interface EditBeginning extends EditPlace {
+  takeTyped: () => string
 }
 
 /** Edits of the working copy, where its files are shown. */
@@ -37,7 +41,7 @@ export interface EditController {
   onEditsChanged: (listener: () => void) => () => void
   isArmed: (itemId: string) => boolean
   /** Lets the person type into the item, which writes that file. */
-  arm: (itemId: string, path: string, place?: EditPlace) => void
+  arm: (itemId: string, path: string, at?: EditBeginning) => void
   /** Ends the editing of an item without unsaved edits. */
   disarm: (itemId: string) => void
   /** Saves the text as it stands, and goes on editing. */
@@ -91,7 +95,7 @@ interface ItemEdit {
   unanswered?: Set<string>
   /** The text that was handed to the editor and that it hasn't shown yet, and what was selected before. */
   incoming?: { text: string; selections: Selections }
-  place?: { at: EditPlace; focused: Element | null }
+  place?: { at: EditBeginning; focused: Element | null }
   resumed?: KeptEdit
   /** Until then, what the view has read may be older than what was saved. */
   settlesAt: number
@@ -259,6 +263,15 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
     noteEdited(edit)
   }
 
+  function beginAt(editor: InlineEditor, at: EditBeginning) {
+    const place = { line: Math.max(at.line, 1) - 1, character: at.character }
+    const typed = at.takeTyped()
+    if (typed) editor.applyEdits([{ range: { start: place, end: place }, newText: typed }])
+    const lines = typed.split('\n')
+    const character = lines.at(-1)!.length + (lines.length === 1 ? place.character : 0)
+    editor.focus({ lineNumber: place.line + lines.length, character, preventScroll: true })
+  }
+
   return {
     version: () => version,
     editedItems: () => listed,
@@ -269,7 +282,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       const place = at && { at, focused: document.activeElement }
       const known = edits.get(itemId)
       if (known && !known.ending) {
-        if (at) known.editor?.focus({ lineNumber: at.line, character: at.character })
+        if (at && known.editor) beginAt(known.editor, at)
         return
       }
       edits.set(itemId, { path, isEdited: false, saves: 0, settlesAt: 0, ...(place && { place }) })
@@ -369,7 +382,7 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         else noteEdited(edit)
         const focused = document.activeElement
         if (place && (focused === place.focused || focused === document.body || !focused)) {
-          editor.focus({ lineNumber: Math.max(place.at.line, 1), character: place.at.character, preventScroll: true })
+          beginAt(editor, place.at)
         }
         announce()
       })

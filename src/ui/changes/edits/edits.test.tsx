@@ -45,7 +45,7 @@ const textOf = (line: string) => before.replace('two', line)
 async function openEditor(kind: 'file' | 'diff') {
   let disk = textOf('2')
   const saves: WriteFileRequest[] = []
-  const network = { losesAnswers: false }
+  const network = { losesAnswers: false, reading: Promise.resolve() }
   const [onSaveFailed, onSetAside] = [vi.fn<(path: string, outcome: string) => void>(), vi.fn<(path: string) => void>()]
   const onRefused = vi.fn<(item: ViewerItem, reason: string) => void>()
   const kept = createKeptEdits(() => {})
@@ -64,11 +64,10 @@ async function openEditor(kind: 'file' | 'diff') {
   })
   const texts = createFullTexts({
     findFile: () => ({ path, status: 'modified' }),
-    readContents: async () => ({
-      path,
-      oldContent: { kind: 'text', text: before },
-      newContent: { kind: 'text', text: disk },
-    }),
+    async readContents() {
+      await network.reading
+      return { path, oldContent: { kind: 'text', text: before }, newContent: { kind: 'text', text: disk } }
+    },
     readWholeDiff: async () => undefined,
     onStaleDiff: () => {},
     onNewText: () => {},
@@ -161,7 +160,7 @@ async function openEditor(kind: 'file' | 'diff') {
       await expect.poll(arm).toBeTruthy()
       const column = rowOf(line)!.textContent.replace(/\n$/, '').length
       const at = Number(rowOf(line)!.dataset.line)
-      edits.arm(path, path, { line: at, character: column })
+      edits.arm(path, path, { line: at, character: column, takeTyped: () => '' })
       await userEvent.keyboard(keys)
     },
   }
@@ -252,6 +251,19 @@ test.each(['file', 'diff'] as const)(
     await expect.poll(() => edits.armedEditor(path)?.getLineText(4)).toBe('three!')
   },
 )
+
+test('what is typed before the file is read stands where the person has clicked', async () => {
+  const { click, network, selection, shownText } = await openEditor('diff')
+  const { promise, resolve } = Promise.withResolvers<void>()
+  network.reading = promise
+  await click('three')
+  await userEvent.keyboard('my')
+  resolve()
+  await expect.poll(shownText).toContain('threemy')
+  expect(selection.current()).toBeUndefined()
+  await userEvent.keyboard(' own')
+  await expect.poll(shownText).toContain('threemy own')
+})
 
 test('whoever leaves an editor by key stays at its line, and can still save', async () => {
   const { edits, selection, type, disk } = await openEditor('diff')

@@ -1,8 +1,6 @@
 import { useEffect } from 'react'
-import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
+import { catchTyping } from '#ui/components/primitives/layers/catch-typing.ts'
 import type { PromptDraft } from './drafts/session-drafts.ts'
-
-const modifierKey = /^(Alt|AltGraph|CapsLock|Control|Dead|Meta|Shift)$/
 
 /** In place of a task's id, for the terminal that is being started there. */
 export const newTerminalOf = (taskId: string | null | undefined): string => `terminal:${taskId}`
@@ -29,28 +27,19 @@ export function holdEarlyWords(taskId: string): void {
   const end = new AbortController()
   const listener = { taskId, end }
   listening = listener
-  const startedIn = document.activeElement
-  function take(event: KeyboardEvent): void {
-    const { key, ctrlKey, metaKey, altKey } = event
-    if (modifierKey.test(key)) return
-    const isHere = isFocusLost() || document.activeElement === startedIn
-    const isWriting = key.length === 1 || key === 'Enter' || key === 'Backspace'
-    if (!isHere || !isWriting || ctrlKey || metaKey || altKey) return stopListening()
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    const before = held.get(listener.taskId) ?? ''
-    const text = key === 'Backspace' ? before.slice(0, -1) : before + (key === 'Enter' ? '\n' : key)
+  const { signal } = end
+  catchTyping({
     // The key that has started the task may still be held down.
-    held.set(listener.taskId, text.trimStart())
-  }
+    type: (change) => held.set(listener.taskId, change(held.get(listener.taskId) ?? '').trimStart()),
+    onLeave: stopListening,
+    signal,
+  })
   function press(event: MouseEvent): void {
     // The second one of a double-click on the button that has started the task lands on whatever stands there by now.
     if (event.detail > 1) event.preventDefault()
     else stopListening()
   }
-  const options = { capture: true, signal: end.signal }
-  window.addEventListener('keydown', take, options)
-  window.addEventListener('mousedown', press, options)
+  window.addEventListener('mousedown', press, { capture: true, signal })
 }
 
 /** The terminal has started. Another one, which may be shown before it, must not run what was typed for it. */
