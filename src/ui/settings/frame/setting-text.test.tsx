@@ -55,7 +55,7 @@ test.each([
     reason: 'The address begins with http:// or https://.',
   },
   { settingId: 'tasks.branch-prefix', typed: 'my task', reason: 'Git doesn’t take branches that begin like this.' },
-] as const)('$settingId says why it doesn’t take $typed, and stays readable', async ({ settingId, typed, reason }) => {
+] as const)('$settingId says why it doesn’t take $typed, and keeps it', async ({ settingId, typed, reason }) => {
   await page.viewport(800, 600)
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>()
   await openTestWindow({
@@ -66,6 +66,8 @@ test.each([
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('status')).toHaveTextContent(`Unable to save: ${reason}`)
   expect(setSetting).not.toHaveBeenCalled()
+  await expect.element(page.getByRole('textbox')).toHaveValue(typed)
+  // The description stays readable beside a long reason.
   const row = document.querySelector('[data-slot="setting-field"]')!
   expect(row.firstElementChild!.clientWidth).toBeGreaterThan(row.clientWidth / 3)
 })
@@ -85,15 +87,18 @@ test('a number that is out of range, or half typed, is not saved, and the field 
     client: { app: { getSettings: async () => [{ key: 'terminal.fontSize', value: '14' }], setSetting, clearSetting } },
   })
   const field = page.getByRole('spinbutton').first()
-  for (const typed of ['99', '1e']) {
-    await expect.element(field).toHaveValue(14)
+  await expect.element(field).toHaveValue(14)
+  for (const { typed, left } of [
+    { typed: '99', left: 99 },
+    { typed: '1e', left: 14 },
+  ]) {
     await userEvent.tripleClick(field)
     await userEvent.keyboard(`${typed}{Enter}`)
     await expect
       .element(page.getByRole('status').first())
       .toHaveTextContent('Unable to save: Enter a number from 8 to 32.')
+    await expect.element(field).toHaveValue(left)
   }
-  await expect.element(field).toHaveValue(14)
 
   const unset = page.getByPlaceholder('1.2')
   await unset.click()

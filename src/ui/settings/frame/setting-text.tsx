@@ -69,8 +69,9 @@ export function SettingTextInput({
     if (isHalfTyped.current) return reportRefusedChange(key, describeAcceptedValues(t, type))
     if (clearsWhenEmpty && typed.trim() === '') return clear(key)
     const parsed = parseSettingDraft(type, typed)
-    if (!parsed) return reportRefusedChange(key, describeAcceptedValues(t, type))
-    return formatSettingValue(parsed.value) === text || store({ key, value: JSON.stringify(parsed.value) })
+    if (parsed) return formatSettingValue(parsed.value) === text || store({ key, value: JSON.stringify(parsed.value) })
+    reportRefusedChange(key, describeAcceptedValues(t, type))
+    return false
   })
   return (
     <Input
