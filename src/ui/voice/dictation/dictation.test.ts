@@ -102,11 +102,11 @@ function stubVoice(models: typeof answer) {
   }
 }
 
-function dictate(mode: DictationOptions['mode'], onHeard: DictationPlace['onHeard']) {
+function dictate(mode: DictationOptions['mode'], onHeard: DictationPlace['onHeard'], readDraft = () => '') {
   const model = { size: 'base', modelId: 'model', revision: 'main' } as const
   return startDictation(
     { engine: 'whisper', model, mode, forceLanguage: false, language: undefined, learnedTerms: [], microphone: {} },
-    { target: null, readDraft: () => '', isOnScreen: () => true, onHeard, onNothingHeard() {} },
+    { target: null, readDraft, isOnScreen: () => true, onHeard, onNothingHeard() {} },
   )
 }
 
@@ -128,13 +128,41 @@ test('a dictation that has lasted too long is written, and not sent in the middl
   vi.useRealTimers()
 })
 
-test('what is said while a spoken "Send" is still being recognised is written, and waits for another', async () => {
-  const segmentOf = (streamId: unknown, segmentIndex: number, text: string) => ({
-    type: 'segment-transcription',
-    streamId,
-    segmentIndex,
-    result: { text, runtimeBackend: 'wasm', elapsedMs: 1 },
+const segmentOf = (streamId: unknown, segmentIndex: number, text: string) => ({
+  type: 'segment-transcription',
+  streamId,
+  segmentIndex,
+  result: { text, runtimeBackend: 'wasm', elapsedMs: 1 },
+})
+
+test('what is typed while sentences are still being recognised stays whole, and stands behind them', async () => {
+  let draft = ''
+  const { say } = stubVoice(({ type, streamId, segmentIndex, samples }) => {
+    if (type === 'follow') {
+      return {
+        type: 'followed',
+        news: isSpoken(samples) ? [{ type: 'speech-start' }, { type: 'speech-end', samples }] : [],
+      }
+    }
+    if (type === 'stop-following') return { type: 'followed', news: [] }
+    if (type === 'start-stream') return { type: 'stream-started' }
+    if (segmentIndex !== 2) return []
+    draft += 'app.ts'
+    return [segmentOf(streamId, 1, 'Mend the login '), segmentOf(streamId, 2, 'and the doors in ')]
   })
+  const write = ({ text, draftThen = draft }: Heard) => {
+    draft = draftThen + text + draft.slice(draftThen.length)
+  }
+  const dictation = dictate('streaming', write, () => draft)
+  await vi.waitFor(() => expect(dictation.status.read().state).toBe('streaming-listening'))
+  say()
+  say()
+  await vi.waitFor(() => expect(draft).toBe('Mend the login and the doors in app.ts'))
+  dictation.stop('keep-draft')
+  await vi.waitFor(() => expect(dictation.status.read().state).toBe('idle'))
+})
+
+test('what is said while a spoken "Send" is still being recognised is written, and waits for another', async () => {
   const { say } = stubVoice(({ type, streamId, segmentIndex, samples }) => {
     if (type === 'follow') return { type: 'followed', news: isSpoken(samples) ? [{ type: 'speech-end', samples }] : [] }
     if (type === 'stop-following') return { type: 'followed', news: [] }

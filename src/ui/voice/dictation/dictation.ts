@@ -33,8 +33,15 @@ export interface Heard {
   streaming: boolean
   /** Nothing may be sent: the dictation was stopped for something else. */
   keepDraft: boolean
-  /** What stood in the prompt when the person stopped speaking. They may have written on since. */
-  draftThen?: string | undefined
+  /** What stood in the prompt when it was said. The person may have written on since. */
+  draftThen: string | undefined
+}
+
+/** Of a hands-free dictation, and not written yet. */
+interface Sentence {
+  samples: Samples
+  /** What stood in the prompt when it began. */
+  draftThen: string
 }
 
 /** The prompt that somebody speaks into. */
@@ -84,7 +91,8 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   let interruption: VoiceErrorKind | undefined
   let stream: MediaStream | undefined
   let heard: Samples | undefined
-  let draftThen: string | undefined
+  /** What stood in the prompt when the recording ended. */
+  let recordedDraft: string | undefined
 
   function stopFor(reason: StopReason): void {
     keepsDraft ||= reason === 'keep-draft'
@@ -113,7 +121,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     closeMicrophone()
     stop()
   }
-  const hand = (text: string, streaming: boolean) => {
+  const hand = (text: string, streaming: boolean, draftThen: string | undefined) => {
     if (text === '') return
     const command = readSpokenCommand(text)
     const stopListening = command === 'cancel' ? cancel : () => stopFor('keep-draft')
@@ -158,7 +166,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     const limit = setTimeout(() => interrupt('too-long'), maxRecordingMs)
     await Promise.race([stopped, failed]).catch(() => {})
     clearTimeout(limit)
-    draftThen = place.readDraft()
+    recordedDraft = place.readDraft()
     handle.setPhase('transcribing')
     status.set({ state: 'transcribing' })
     const recording = await recorder.stop()
@@ -171,16 +179,16 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     const request = run.client.transcribe(speech, { language: options.language, draft: place.readDraft() })
     const { text } = await run.wait(request.result)
     if (text === '') place.onNothingHeard()
-    else hand(text, false)
+    else hand(text, false, recordedDraft)
   }
 
   async function listen(): Promise<void> {
     const vadBaseUrl = await run.prepare()
     const { client } = run
     const frames = createPartialWindow(recordedSpeechGate.preSpeechPadMs, speechSampleRate)
-    /** By their number, until they are written. */
-    const segments = new Map<number, Samples>()
-    let lastSegment = 0
+    /** By their number, from their beginning until they are written. */
+    const sentences = new Map<number, Sentence>()
+    let lastSentence = 0
     let snapshot: VoiceRequest<SpokenText> | undefined
     let hasTimeForPartials = true
     let isSpeech = false
@@ -210,9 +218,20 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       draft: place.readDraft(),
       onPartial: (_index, text) => showPartial(text),
       onSegment(index, { text }) {
-        segments.delete(index)
+        const written = sentences.get(index)
+        sentences.delete(index)
         showPartial('')
-        if (run.active) hand(text, true)
+        if (!run.active) return
+        const before = place.readDraft()
+        hand(text, true, written?.draftThen)
+        const after = place.readDraft()
+        // What was said after it goes behind it.
+        for (const later of sentences.values()) {
+          const typedOn = before.slice(later.draftThen.length)
+          if (before.startsWith(later.draftThen) && after.endsWith(typedOn)) {
+            later.draftThen = after.slice(0, after.length - typedOn.length)
+          }
+        }
       },
       onFailed(_index, error) {
         failure ??= error
@@ -230,6 +249,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       const hear = (news: SpeechNews) => {
         switch (news.type) {
           case 'speech-start':
+            sentences.set(lastSentence + 1, { samples: new Float32Array(), draftThen: place.readDraft() })
             return frames.open()
           case 'speech-confirmed':
             isSpeech = true
@@ -239,14 +259,18 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
             return audio && hearSnapshot(audio)
           }
           case 'misfire':
+            sentences.delete(lastSentence + 1)
             forgetSnapshot()
             return showPartial('')
-          case 'speech-end':
+          case 'speech-end': {
+            const { draftThen } = sentences.get(lastSentence + 1) ?? { draftThen: place.readDraft() }
+            sentences.delete(lastSentence + 1)
             forgetSnapshot()
             if (!run.active || !hasSpeechEnergy(news.samples, speechSampleRate, recordedSpeechGate)) return
-            segments.set(++lastSegment, news.samples)
+            sentences.set(++lastSentence, { samples: news.samples, draftThen })
             // A recognizer that is slower than the speaker has them wait. One that failed answers no more.
-            if (!failure) speech.enqueue(lastSegment, news.samples)
+            if (!failure) speech.enqueue(lastSentence, news.samples)
+          }
         }
       }
       const listener = await listenForSpeech(vadBaseUrl, open, hear)
@@ -265,7 +289,10 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       await run.wait(speech.finish())
       if (failure) throw failure
     } catch (err) {
-      heard = joinSegments([...segments.values()], speechSampleRate / 2)
+      heard = joinSegments(
+        Array.from(sentences.values(), ({ samples }) => samples),
+        speechSampleRate / 2,
+      )
       speech.cancel()
       throw err
     }

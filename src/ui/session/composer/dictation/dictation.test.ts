@@ -58,6 +58,7 @@ test.each([
   { name: 'a text', spokenInto: 'First,', now: 'First,', next: 'First, spoken' },
   { name: 'a text that is typed on', spokenInto: 'First,', now: 'First, and th', next: 'First, spoken and th' },
   { name: 'the first words that are typed', spokenInto: '', now: 'and th', next: 'spoken and th' },
+  { name: 'a text whose last word was being typed', spokenInto: 'In th', now: 'In the', next: 'In spoken the' },
   { name: 'a text that was changed', spokenInto: 'First,', now: 'Now, ', next: 'Now, spoken' },
   { name: 'a text while more is heard', spokenInto: undefined, now: 'First, and', next: 'First, and spoken' },
 ])('spoken words go into $name', ({ spokenInto, now, next }) => {

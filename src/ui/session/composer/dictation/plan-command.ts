@@ -46,7 +46,9 @@ export function planComposerCommand({
 
 /** Spoken words go behind what stood in the prompt when they were said. What was typed on since then stays whole. */
 export function insertSpoken(spoken: string, text: string, draftThen = text): string {
-  const end = text.startsWith(draftThen) ? draftThen.length : text.length
+  const said = text.startsWith(draftThen) ? draftThen.length : text.length
+  const isInWord = /^[\p{L}\p{N}]/u.test(text.slice(said))
+  const end = isInWord ? text.slice(0, said).search(/[\p{L}\p{N}]*$/u) : said
   const [before, after] = [text.slice(0, end), text.slice(end)]
   return [
     before,
