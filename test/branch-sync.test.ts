@@ -251,6 +251,7 @@ test('conflicts are named before and after a try, and git leads on from there', 
   await area.getByText('Rebase paused', { exact: true }).waitFor()
   await press('Continue rebase')
   await area.getByText('Not published').waitFor()
+  expect(await area.getByRole('button', { name: 'Prepare update' }).count()).toBe(0)
   await picture('unpublished')
   expect(await repository.git('log', '--format=%s', 'origin/main..')).toBe('#3 Topic')
 

@@ -50,7 +50,8 @@ interface GitUpdateRequest {
 }
 
 export interface GitUpdate {
-  start: (request: GitUpdateRequest) => Promise<void>
+  /** Answers whether git did it, or waits at conflicts. */
+  start: (request: GitUpdateRequest) => Promise<boolean>
   isPending: boolean
 }
 
@@ -69,9 +70,11 @@ export function useGitUpdate(path: string): GitUpdate {
       try {
         const outcome = await mutateAsync(request)
         if (outcome.conflicted) await warnOfConflicts({ t, git, path }, t(operationNameKeys[request.operation]))
+        return true
       } catch (err) {
         const title = t(`sync.update.git.failed.${request.operation}`, { base: request.base })
         toast.error({ title, cause: err })
+        return false
       }
     },
   }
@@ -79,7 +82,7 @@ export function useGitUpdate(path: string): GitUpdate {
 
 export interface RebaseWithGit {
   target: string
-  rebase: () => Promise<void>
+  rebase: () => Promise<boolean>
   isPending: boolean
 }
 

@@ -17,12 +17,14 @@ interface UpdateConflictsProps {
   predicted: readonly string[]
   /** Of the run that they stopped; null before one. */
   answer: SyncRunAnswer | null
+  /** Git has taken the update over. */
+  onHandedOver: () => void
 }
 
 const noFiles: readonly UnresolvedFile[] = []
 
 /** Why an update can't be prepared, or won't be: the conflicts, file by file, and git itself as the way on. */
-export function UpdateConflicts({ path, base, update, predicted, answer }: UpdateConflictsProps) {
+export function UpdateConflicts({ path, base, update, predicted, answer, onHandedOver }: UpdateConflictsProps) {
   const t = useTranslation()
   const { operation, base: chosen } = update
   const { unresolvedFiles = noFiles, errorReason } = answer ?? {}
@@ -79,7 +81,7 @@ export function UpdateConflicts({ path, base, update, predicted, answer }: Updat
         size="sm"
         variant={needsGit(update) ? 'primary' : 'secondary'}
         loading={git.isPending}
-        onClick={() => void git.start({ operation, base })}
+        onClick={() => void git.start({ operation, base }).then((isHandedOver) => isHandedOver && onHandedOver())}
       >
         {t(`sync.update.git.${operation}`)}
       </Button>

@@ -63,7 +63,7 @@ export function UpdateView(props: UpdateViewProps) {
     >
       {dialog ? <DialogTitle>{title}</DialogTitle> : <h3 className={styles.title}>{title}</h3>}
       <UpdateChoices path={path} update={update} />
-      <UpdateBody path={path} branch={branch} update={update} />
+      <UpdateBody path={path} branch={branch} update={update} onClose={onClose} />
       <UpdateFooter update={update} dialog={dialog} onClose={onClose} />
       {push.dialog}
     </section>
@@ -166,7 +166,12 @@ function BasePicker({ path, update: { shownBase, busy, isLocked, pickBase }, ano
   )
 }
 
-function UpdateBody({ path, branch, update }: { path: string; branch: string; update: BranchUpdate }) {
+interface UpdateBodyProps extends Pick<UpdateViewProps, 'branch' | 'onClose'> {
+  path: string
+  update: BranchUpdate
+}
+
+function UpdateBody({ path, branch, update, onClose }: UpdateBodyProps) {
   const t = useTranslation()
   const { view, busy, isLocked, shownBase, status, lastRun } = update
   const base = view === 'prepared' || view === 'applied' ? resultBaseOf(update) : (shownBase ?? '')
@@ -208,11 +213,20 @@ function UpdateBody({ path, branch, update }: { path: string; branch: string; up
         </>
       )
     case 'failed':
-      return <UpdateConflicts path={path} base={base} update={update} predicted={[]} answer={lastRun} />
+      return (
+        <UpdateConflicts
+          path={path}
+          base={base}
+          update={update}
+          predicted={[]}
+          answer={lastRun}
+          onHandedOver={onClose}
+        />
+      )
     case 'empty':
       return <p>{t('sync.update.empty', { branch, base })}</p>
     default:
-      return <Outlook path={path} branch={branch} update={update} />
+      return <Outlook path={path} branch={branch} update={update} onClose={onClose} />
   }
 }
 
@@ -224,7 +238,7 @@ const Notice = ({ children }: { children: ReactNode }) => (
 )
 
 /** What an update would bring, before anything is done. */
-function Outlook({ path, branch, update }: { path: string; branch: string; update: BranchUpdate }) {
+function Outlook({ path, branch, update, onClose }: UpdateBodyProps) {
   const t = useTranslation()
   const { shownBase, base: chosen, published, pushAfterUpdate, choosePushAfterUpdate, hasModel, ai, chooseAi } = update
   const { data: detection, isLoading, error } = useSyncDetect(path, chosen)
@@ -239,7 +253,16 @@ function Outlook({ path, branch, update }: { path: string; branch: string; updat
           ? t('sync.update.empty', { branch, base: shownBase })
           : t('sync.update.behind', { count: behind, branch, base: shownBase })}
       </p>
-      {conflicts && <UpdateConflicts path={path} base={shownBase} update={update} predicted={files} answer={null} />}
+      {conflicts && (
+        <UpdateConflicts
+          path={path}
+          base={shownBase}
+          update={update}
+          predicted={files}
+          answer={null}
+          onHandedOver={onClose}
+        />
+      )}
       {hasModel && (
         <Option checked={ai} onChange={chooseAi}>
           {t('sync.update.ai.option')}
