@@ -356,17 +356,24 @@ test('a started draft becomes its session wherever the person is, and a discarde
   expect(await selected.innerText()).toContain('Say Hello from afar')
 }, 400_000)
 
-test('whoever writes for a task that is deleted elsewhere can still copy their words', async () => {
+test('whoever writes for a session or task that is deleted elsewhere can still copy their words', async () => {
   await using opened = await openTask()
-  const { page, path, rail, requests } = opened
+  const { page, path, rail, requests, secondId } = opened
   await opened.show()
+  await rowOf(rail, 'Say Here is the second').click()
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('For the second session')
+  await requests.agent.deleteSession(secondId)
+  const ofSession = page.getByRole('listitem').filter({ hasText: '“Say Here is the second” was deleted' })
+  expect(await ofSession.innerText()).toContain('For the second session')
+
+  await rowOf(rail, 'Write 200 lines').click()
   await page.getByRole('textbox', { name: 'Prompt' }).fill('For the first session')
   await rowOf(rail, 'New session').click()
   await page.getByRole('textbox', { name: 'First message' }).fill('For another one')
   await requests.app.deleteTasks([path.split('/').at(-1)!], {})
   await page.getByText('This task is not here').waitFor()
   const notice = page.getByRole('listitem').filter({ hasText: '“Cart” was deleted' })
-  expect(await notice.innerText()).toMatch(/For the first session\s+For another one/)
+  expect(await notice.innerText()).toMatch(/For the first session\s+For the second session\s+For another one/)
 }, 200_000)
 
 test('a window that becomes narrow and wide again leaves the person where they write', async () => {

@@ -6,6 +6,7 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { noteDeletedHere } from '#ui/tasks/dialogs/cleanup/use-deleted-while-writing.ts'
 import { isFailure, isQuiet } from '../failures/error-kinds.ts'
 import { orgBlockedTitles } from '../failures/organisation.ts'
 import { agentErrorText } from '../status/agent-error-text.ts'
@@ -23,8 +24,13 @@ export const useArchiveSession = () =>
     tellsQuietFailures: true,
   })
 
+function deleteHere(agent: BackendClient['agent'], { sessionId }: OfSession & { cwd?: string }) {
+  noteDeletedHere([sessionId])
+  return agent.deleteSession(sessionId)
+}
+
 export const useDeleteSession = () =>
-  useSessionAction((agent, { sessionId }: OfSession & { cwd?: string }) => agent.deleteSession(sessionId), {
+  useSessionAction(deleteHere, {
     failed: 'session.deleteFailed',
     succeeded(_answer, { cwd }, { queryClient }) {
       // The conversation may still be among those of the agent's program.
