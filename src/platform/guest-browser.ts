@@ -54,13 +54,21 @@ export interface GuestPage {
   go(move: PageMove): Promise<void>
   /** Gives the page another viewport than that of its window, until it is null again. */
   emulate(viewport: Viewport | null): Promise<void>
-  /** Shows the page to a person, in that size. Who gets a frame says so, or no further ones come. */
-  openView(size: PageSize, onFrame: (frame: PageFrame) => void): Promise<GuestView>
+  /** Shows the page to a person, in that size. */
+  openView(size: PageSize, viewer: GuestViewer): Promise<GuestView>
   /** The next frame that the page paints, as a PNG in base64. */
   capture(signal: AbortSignal): Promise<string>
   /** Fails while another client holds the page's debugger. */
   attachDebugger(client: DebuggerClient): Promise<GuestDebugger>
   close(): Promise<void>
+}
+
+/** The person who sees a page. */
+export interface GuestViewer {
+  /** Who gets a frame says so, or no further ones come. */
+  onFrame(frame: PageFrame): void
+  /** For a field of the page. Answers paths of this machine; none leave the field as it is. */
+  chooseFiles(isMultiple: boolean): Promise<string[]>
 }
 
 export interface GuestView {

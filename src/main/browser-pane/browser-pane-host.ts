@@ -17,6 +17,8 @@ export interface BrowserPaneHost {
   /** The page behind a tab, for what the person does there. */
   pageOf(tabId: string): GuestPage | undefined
   setWaiting(tabId: string, isWaiting: boolean): void
+  /** An agent does something in the page now. */
+  isActing(tabId: string): boolean
   /** The windows that its page opened go with it, unless they have become tabs. */
   close(tabId: string): Promise<void>
 }
@@ -76,6 +78,7 @@ export function createBrowserPaneHost({
       return tabs.get(tabId)?.driver.runPageOperation(parsed.value) ?? { ok: false, error: tabClosed().error }
     },
     pageOf: (tabId) => tabs.get(tabId)?.page,
+    isActing: (tabId) => tabs.get(tabId)?.driver.isActing() ?? false,
     setWaiting: (tabId, isWaiting) => tabs.get(tabId)?.driver.setWaiting(isWaiting),
     close: async (tabId) => tabs.get(tabId)?.page.close(),
   }

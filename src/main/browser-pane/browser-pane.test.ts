@@ -1,12 +1,14 @@
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { BrowserResult } from '#common/browser/operations.ts'
 import type { PageFrame } from '#common/browser/pages.ts'
 import { createChromiumGuests } from '#platform/chromium/chromium-guests.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
-import type { GuestBrowser } from '#platform/guest-browser.ts'
+import type { GuestBrowser, GuestViewer } from '#platform/guest-browser.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createBrowserPaneHost, type BrowserPaneHost, type OpenedWindow } from './browser-pane-host.ts'
 import { captureTabScreenshot } from './page-reads.ts'
@@ -25,6 +27,12 @@ const pages: Record<string, (port: number) => string> = {
   '/order': () => `<form action="/held"><textarea name="q" aria-label="Note"></textarea><input aria-label="Name">
     <button>Send</button></form>`,
   '/visit': () => `<input type="date" aria-label="Day"><input type="time" aria-label="Hour">`,
+  '/board': () => `<body style="margin: 0"><div draggable="true" style="width: 100px; height: 100px"
+      ondragstart="event.dataTransfer.setData('text', 'card'); out.textContent = 'On its way'">Card</div>
+    <div style="position: fixed; top: 0; left: 200px; width: 100px; height: 100px" ondragover="event.preventDefault()"
+      ondrop="event.preventDefault(); this.textContent = 'Has ' + event.dataTransfer.getData('text')">Done</div>
+    <input type="file" multiple aria-label="Photos" style="position: fixed; top: 100px; left: 0; width: 100px; height: 100px"
+      onchange="out.textContent = Array.from(this.files, ({ name }) => name)"><p id="out"></p>`,
   '/next': () => `<title>Next</title><button onclick="for (;;);">Hang</button>`,
 }
 
@@ -143,12 +151,39 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     await expect(unread).rejects.toThrow('The field takes no such date')
   })
 
+  const viewerOf = (frames: PageFrame[], files: string[] = []): GuestViewer => ({
+    onFrame: (frame) => frames.push(frame),
+    chooseFiles: async () => files,
+  })
+
+  test('a person drags from one place of a page to another, and gives it files', async () => {
+    const { snapshot } = await openTab('board', '/board')
+    const files = ['one.txt', 'two.txt'].map((name) => join(folder.path, name))
+    for (const file of files) writeFileSync(file, '')
+    const view = await host.pageOf('board')!.openView({ width: 500, height: 400 }, viewerOf([], files))
+    const point = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) => {
+      const buttons = type === 'mouseReleased' ? 0 : 1
+      view.input({ type, x, y, button: 'left', buttons, clickCount: type === 'mouseMoved' ? 0 : 1, modifiers: 0 })
+    }
+    const read = async () => (await snapshot()).tree
+    point('mousePressed', 50, 50)
+    for (const x of [60, 80]) point('mouseMoved', x, 50)
+    await expect.poll(read, { timeout: timeoutMs }).toContain('On its way')
+    for (const x of [240, 250]) point('mouseMoved', x, 50)
+    point('mouseReleased', 250, 50)
+    await expect.poll(read, { timeout: timeoutMs }).toContain('Has card')
+
+    for (const type of ['mousePressed', 'mouseReleased'] as const) point(type, 50, 150)
+    await expect.poll(read, { timeout: timeoutMs }).toContain('one.txt,two.txt')
+    view.close()
+  })
+
   test('a person sees a page that stands still, also when they come while it changes to another site', async () => {
     const page = await guests.openPage('about:blank')
     for (const host of ['127.0.0.1', 'localhost', '127.0.0.1']) {
       await page.go({ url: `http://${host}:${port()}/next` })
       const frames: PageFrame[] = []
-      const view = await page.openView({ width: 500, height: 400 }, (frame) => frames.push(frame))
+      const view = await page.openView({ width: 500, height: 400 }, viewerOf(frames))
       await expect.poll(() => frames.length, { timeout: timeoutMs }).toBeGreaterThan(0)
       view.close()
     }
@@ -161,7 +196,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
       const page = await guests.openPage('about:blank')
       const frames: PageFrame[] = []
       const [view] = await Promise.all([
-        page.openView({ width: 500, height: 400 }, (frame) => frames.push(frame)),
+        page.openView({ width: 500, height: 400 }, viewerOf(frames)),
         page.go({ url: at('/next') }),
       ])
       await expect.poll(() => frames.length, { timeout: timeoutMs }).toBeGreaterThan(0)

@@ -15,7 +15,7 @@ interface HeldTab {
 
 /** Gives each window the tabs of its browser pane. */
 export function installBrowserPane({ shell, offer }: Pick<DesktopContext, 'shell' | 'offer'>): void {
-  const { guests } = shell
+  const { guests, dialog } = shell
   if (!guests) return
   const tabs = new Map<string, HeldTab>()
   const followedOwners = new WeakSet<Page>()
@@ -91,7 +91,12 @@ export function installBrowserPane({ shell, offer }: Pick<DesktopContext, 'shell
       if (size === null) return closeView(tab)
       const wanted = parsePageSize(size)
       if (tab.view) return (await tab.view).resize(wanted)
-      const view = (tab.view = page.openView(wanted, (frame) => owner.send(windowEvents.agentPageFrame, { id, frame })))
+      const view = (tab.view = page.openView(wanted, {
+        onFrame: (frame) => owner.send(windowEvents.agentPageFrame, { id, frame }),
+        // Nobody is asked for what an agent has clicked.
+        chooseFiles: async (multiple) =>
+          host.isActing(id) ? [] : ((await dialog.open?.(owner.window, { multiple })) ?? []),
+      }))
       await view.catch((err: unknown) => {
         // The person may have left the page meanwhile, and come back to it.
         if (tab.view === view) tab.view = undefined

@@ -1,6 +1,6 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { chmodSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -27,6 +27,8 @@ const shop = `<!doctype html><title>Shop</title><body style="margin: 0">
     oninput="out.textContent = 'Typed ' + this.value">
   <select aria-label="Size" style="position: fixed; top: 200px; left: 0; width: 200px; height: 100px"
     onchange="out.textContent = 'Size ' + this.value"><option>Small<option>Large</select>
+  <input type="file" aria-label="Photo" style="position: fixed; top: 0; left: 200px; width: 100px; height: 100px"
+    onchange="out.textContent = 'Photo ' + this.files[0].name">
   <p id="out" style="position: fixed; top: 300px">Nothing yet</p>
   <script>document.title = typeof __native + typeof __ipc</script>`
 
@@ -34,7 +36,9 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
   shareTestScreen()
 
   test('an agent and a person use the same page, which no frame could show, and it ends with Orvane', async () => {
-    using folder = temporaryFolder()
+    using folder = temporaryFolder({ 'bin/zenity': '#!/bin/sh\necho "$HOME/hat.png"\n', 'hat.png': '' })
+    const bin = join(folder.path, 'bin')
+    chmodSync(join(bin, 'zenity'), 0o755)
     using agent = scriptedAgent()
     const site = createServer((_request, response) =>
       response.writeHead(200, { 'content-type': 'text/html', 'x-frame-options': 'DENY' }).end(shop),
@@ -48,7 +52,7 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
         command: process.execPath,
         args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
         cwd: fileURLToPath(new URL('../../../', import.meta.url)),
-        env: { HOME: folder.path, ...windows.env },
+        env: { HOME: folder.path, ...windows.env, PATH: `${bin}:${process.env.PATH}` },
       })
       const page = await windows.findMain()
       page.setDefaultTimeout(patiently.timeout)
@@ -102,6 +106,8 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       await canvas.click({ position: { x: 100, y: 250 } })
       await pane.getByRole('combobox', { name: 'Choices' }).selectOption('Large')
       await expect.poll(read, patiently).toContain('Size Large')
+      await canvas.click({ position: { x: 250, y: 50 } })
+      await expect.poll(read, patiently).toContain('Photo hat.png')
 
       await pane.getByRole('button', { name: 'Comment on an element' }).click()
       await canvas.click({ position: { x: 100, y: 50 } })

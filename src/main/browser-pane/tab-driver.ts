@@ -21,6 +21,8 @@ export interface BrowserTabDriver {
   runPageOperation(operation: PageOperation): Promise<PageOperationResult>
   /** While the person picks an element, the page must stay as it is. */
   setWaiting(isWaiting: boolean): void
+  /** What the page asks now, it asks because of the agent. */
+  isActing(): boolean
   end(): void
 }
 
@@ -42,6 +44,7 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
   let refs: ReadonlySet<string> | null = null
   let emulated: Viewport | null = null
   let running: PageOperation | undefined
+  const isActing = () => running?.kind === 'act' || running?.kind === 'navigate'
   let isWaiting = false
   let hasEnded = false
   const stops = [tab.on('navigated', () => (refs = null)), tab.on('crashed', () => attached?.detach())]
@@ -67,7 +70,7 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
       }
       // A question that the agent's own action raises gets its yes; the person answers the others, if they see them.
       page.on('dialog', (dialog) => {
-        const isOwn = running?.kind === 'act' || running?.kind === 'navigate'
+        const isOwn = isActing()
         if (isOwn || !tab.isViewed()) void (isOwn ? dialog.accept() : dialog.dismiss()).catch(ignore)
       })
       await tabDebugger.send('Emulation.setFocusEmulationEnabled', { enabled: true })
@@ -183,6 +186,7 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
       }
     },
     setWaiting: (waiting) => void (isWaiting = waiting),
+    isActing,
     end() {
       hasEnded = true
       for (const stop of stops) stop()

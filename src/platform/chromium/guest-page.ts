@@ -141,11 +141,11 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
     },
     emulate: size.emulate,
     isViewed: () => views > 0,
-    async openView(wanted, onFrame) {
+    async openView(wanted, viewer) {
       const view = await openGuestView(browser, targetId, {
+        ...viewer,
         size,
         wanted,
-        onFrame,
         onChoice: (choice) => change({ choice }),
       })
       views++

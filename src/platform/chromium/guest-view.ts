@@ -1,7 +1,7 @@
 import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { Viewport } from '#common/browser/operations.ts'
 import type { PageChoice, PageFrame, PageInput, PageSize } from '#common/browser/pages.ts'
-import type { GuestView } from '../guest-browser.ts'
+import type { GuestView, GuestViewer } from '../guest-browser.ts'
 import type { Browser } from './browser.ts'
 import type { DevtoolsSession } from './devtools.ts'
 import { pickElement } from './element-picker.ts'
@@ -53,10 +53,11 @@ interface ScreencastFrame {
   metadata: { deviceWidth: number; deviceHeight: number; pageScaleFactor: number }
 }
 
-interface ViewOptions {
+type PagePlace = Pick<Extract<PageInput, { type: 'mouseMoved' }>, 'x' | 'y' | 'modifiers'>
+
+interface ViewOptions extends GuestViewer {
   size: GuestSize
   wanted: PageSize
-  onFrame: (frame: PageFrame) => void
   onChoice: (choice: PageChoice | null) => void
 }
 
@@ -68,7 +69,7 @@ interface ChromiumView extends Omit<GuestView, 'answer'> {
 export async function openGuestView(
   browser: Browser,
   targetId: string,
-  { size, wanted, onFrame, onChoice }: ViewOptions,
+  { size, wanted, onFrame, onChoice, chooseFiles }: ViewOptions,
 ): Promise<ChromiumView> {
   const { sessionId } = await browser.session.send<{ sessionId: string }>('Target.attachToTarget', {
     targetId,
@@ -83,10 +84,26 @@ export async function openGuestView(
     pageScale = metadata.pageScaleFactor || 1
     onFrame({ data, width: metadata.deviceWidth, height: metadata.deviceHeight })
   })
+  session.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+    chooseFiles(mode === 'selectMultiple')
+      .then((files) => files.length > 0 && session.send('DOM.setFileInputFiles', { files, backendNodeId }))
+      .catch(ignore)
+  })
   /** Inputs reach the page in their order, also when one of them waits for a look at the page. */
   let inputs = Promise.resolve()
   let list: string | undefined
   let isPicking = false
+  let lastMove: PagePlace = { x: 0, y: 0, modifiers: 0 }
+  /** What the person drags from one place of the page to another, which takes a window to follow, or us. */
+  let dragged: object | undefined
+  session.on<{ data: object }>('Input.dragIntercepted', ({ data }) => {
+    dragged = data
+    drag('dragEnter', lastMove)
+  })
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop', { x, y, modifiers }: PagePlace) =>
+    void session
+      .send('Input.dispatchDragEvent', { type, x: x / pageScale, y: y / pageScale, modifiers, data: dragged })
+      .catch(ignore)
 
   async function pass(input: PageInput): Promise<void> {
     if (input.type === 'mousePressed' && input.button === 'left' && !isPicking) {
@@ -98,6 +115,12 @@ export async function openGuestView(
     }
     // The press did not reach the page either.
     if (input.type === 'mouseReleased' && list) return
+    if (input.type === 'mouseMoved') lastMove = input
+    if (dragged && (input.type === 'mouseMoved' || input.type === 'mouseReleased')) {
+      drag(input.buttons === 0 ? 'drop' : 'dragOver', input)
+      if (input.buttons === 0) dragged = undefined
+      return
+    }
     // Not awaited: a page that asks something answers only when it was answered itself.
     session.send(...inputCommand(input, pageScale)).catch(ignore)
   }
@@ -115,6 +138,8 @@ export async function openGuestView(
     // Of the tabs that share a window only the front one paints.
     session.send('Page.bringToFront'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+    session.send('Input.setInterceptDrags', { enabled: true }),
+    session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
   ]).catch((err: unknown) => {
     // Else the frames of a page that crashed meanwhile would come as soon as it is reloaded, and nobody would take them.
     close()
