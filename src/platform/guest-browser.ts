@@ -66,9 +66,9 @@ export interface GuestPage {
 /** The person who sees a page. */
 export interface GuestViewer {
   /** Who gets a frame says so, or no further ones come. */
-  onFrame(frame: PageFrame): void
+  onFrame: (frame: PageFrame) => void
   /** For a field of the page. Answers paths of this machine; none leave the field as it is. */
-  chooseFiles(isMultiple: boolean): Promise<string[]>
+  chooseFiles: (isMultiple: boolean) => Promise<string[]>
 }
 
 export interface GuestView {

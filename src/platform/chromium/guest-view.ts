@@ -1,6 +1,6 @@
 import { waitWithTimeout } from '#common/async/cancellation.ts'
 import type { Viewport } from '#common/browser/operations.ts'
-import type { PageChoice, PageFrame, PageInput, PageSize } from '#common/browser/pages.ts'
+import type { PageChoice, PageInput, PageSize } from '#common/browser/pages.ts'
 import type { GuestView, GuestViewer } from '../guest-browser.ts'
 import type { Browser } from './browser.ts'
 import type { DevtoolsSession } from './devtools.ts'
@@ -53,7 +53,7 @@ interface ScreencastFrame {
   metadata: { deviceWidth: number; deviceHeight: number; pageScaleFactor: number }
 }
 
-type PagePlace = Pick<Extract<PageInput, { type: 'mouseMoved' }>, 'x' | 'y' | 'modifiers'>
+type PagePlace = Pick<Extract<PageInput, { type: 'mouseWheel' }>, 'x' | 'y' | 'modifiers'>
 
 interface ViewOptions extends GuestViewer {
   size: GuestSize
