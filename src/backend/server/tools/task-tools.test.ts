@@ -15,6 +15,12 @@ test('an agent creates, finds, groups and sets aside tasks', async () => {
     places: [{ name: 'repository@cart', path: me.place.worktreePath, gone: false }],
     sessions: [{ id: me.session, relation: 'self', state: 'idle' }],
   })
+  const quotaHold = { releaseAt: Date.parse('2030-01-01') }
+  const goesOn = { promptId: 'p', position: 0, text: 'Go on', limitContinue: true as const, quotaHold }
+  root.db.replaceSessionPendingPrompts(rawOf(me.session), [goesOn])
+  const held = { until: expect.stringContaining('2030-01-01'), continues: true }
+  expect((await me.record('task_get')).sessions).toMatchObject([{ heldForUsageLimit: held }])
+  root.db.replaceSessionPendingPrompts(rawOf(me.session), [])
 
   for (const color of ['red', 'blue']) root.taskGroups.createTaskGroup({ name: 'Twice', color })
   for (const [args, sentence] of [

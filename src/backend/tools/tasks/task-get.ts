@@ -9,6 +9,7 @@ import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
 import { toLinkRow } from '../ports/content/link-row.ts'
 import { readRepoNames } from '../ports/creation/place-names.ts'
 import { toPlaceRows } from '../ports/places/place-rows.ts'
+import { readLimitHolds } from '../ports/sessions/session-rows.ts'
 import { describeWake } from '../ports/stages/task-stage-port.ts'
 import { recordAnswer } from '../server/answers.ts'
 import { noTask, unknownTask } from '../server/refusals.ts'
@@ -55,11 +56,13 @@ export function createTaskGetTool(ports: TaskToolPorts) {
     )
     const group = task.groupId ? taskGroups.listTaskGroups().find(({ id }) => id === task.groupId) : undefined
     const prompt = isFull ? task.prompt : clipText(task.prompt, shortPromptChars)
+    const limitHolds = readLimitHolds(db)
     const sessions = agent.listTaskSessions(taskId).map((session) => ({
       id: typedId('session', session.id),
       name: session.label,
       agentId: session.adapterId,
       state: agentStateWord(session),
+      heldForUsageLimit: limitHolds.get(session.id),
       ...(session.id === callerSessionId && { relation: 'self' }),
     }))
     const related = relatedTasksOf(db, taskId).map(({ otherId, otherName: name, phrase }) => ({

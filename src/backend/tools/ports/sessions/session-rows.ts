@@ -36,7 +36,6 @@ export function buildSessionRowContext(
     const relation = creatorId === callerSessionId ? 'started-by-you' : 'started-you'
     return [otherId, { relation, role: isStartRole(kind) ? kind : undefined, reason: reason ?? undefined }] as const
   })
-  const ownOnly = db.listSessionsHeldOnlyByLimitContinue()
   const catalogs = new Map<string, ModelCatalog | undefined>()
   const repoNames = readRepoNames(db)
 
@@ -56,14 +55,7 @@ export function buildSessionRowContext(
         .map(({ id, requesterSessionId }) => [requesterSessionId, id] as const)
         .reverse(),
     ),
-    limitHolds: new Map([
-      ...db
-        .getSessionResetWaits()
-        .map(({ sessionId, cutoff }) => [sessionId, holdOf(cutoff.continueAtReset?.releaseAt, true)] as const),
-      ...db
-        .getQuotaHeldSessions()
-        .map(({ sessionId, releaseAt }) => [sessionId, holdOf(releaseAt, ownOnly.has(sessionId))] as const),
-    ]),
+    limitHolds: readLimitHolds(db),
     catalogOf: ({ adapterId, accountId }: RowSource) =>
       catalogs.getOrInsertComputed(`${accountId}/${adapterId}`, () => catalogFor(adapterId, accountId)),
     placeOf({ worktreeId }: RowSource) {
@@ -76,6 +68,19 @@ export function buildSessionRowContext(
         : {}
     },
   }
+}
+
+/** By session that waits for the reset of a usage limit. */
+export function readLimitHolds(db: AppDatabase) {
+  const ownOnly = db.listSessionsHeldOnlyByLimitContinue()
+  return new Map([
+    ...db
+      .getSessionResetWaits()
+      .map(({ sessionId, cutoff }) => [sessionId, holdOf(cutoff.continueAtReset?.releaseAt, true)] as const),
+    ...db
+      .getQuotaHeldSessions()
+      .map(({ sessionId, releaseAt }) => [sessionId, holdOf(releaseAt, ownOnly.has(sessionId))] as const),
+  ])
 }
 
 /** `continues`: no prompt waits, only Orvane's own word to go on after the reset. */
