@@ -11,9 +11,9 @@ export interface AnchoringFacts {
 
 /** `anchor`: the list scrolls so that the row stays where it is on the screen. `reveal`: as little as shows the row. */
 export function decideAnchoring({ leased, moved, wasInView, sameRun, clamps }: AnchoringFacts) {
-  if (!moved) return null
-  if (wasInView && sameRun && !clamps) return 'anchor'
-  return leased ? 'reveal' : null
+  // A row that was answered by mouse goes to another group. The list stays, for whoever is about to press the next one.
+  if (!moved || !leased) return null
+  return wasInView && sameRun && !clamps ? 'anchor' : 'reveal'
 }
 
 /** Less than this is no move: browsers round. */

@@ -54,13 +54,13 @@ test('a row has no owner where another group lies between', () => {
 })
 
 test.each([
-  { name: 'a row that stays', facts: { moved: false, leased: true }, decision: null },
-  { name: 'a row that was seen', facts: { wasInView: true }, decision: 'anchor' },
-  { name: 'a row at the end of the list', facts: { wasInView: true, clamps: true }, decision: null },
-  { name: 'the same under the keyboard', facts: { wasInView: true, clamps: true, leased: true }, decision: 'reveal' },
-  { name: 'a row that was out of sight', facts: {}, decision: null },
-  { name: 'a row in another column', facts: { leased: true, wasInView: true, sameRun: false }, decision: 'reveal' },
+  { name: 'a row that stays', facts: { moved: false }, decision: null },
+  { name: 'a row that was seen', facts: {}, decision: 'anchor' },
+  { name: 'a row that was answered by mouse', facts: { leased: false }, decision: null },
+  { name: 'a row at the end of the list', facts: { clamps: true }, decision: 'reveal' },
+  { name: 'a row that was out of sight', facts: { wasInView: false }, decision: 'reveal' },
+  { name: 'a row in another column', facts: { sameRun: false }, decision: 'reveal' },
 ])('$name: $decision', ({ facts, decision }) => {
-  const usual = { leased: false, moved: true, wasInView: false, sameRun: true, clamps: false }
+  const usual = { leased: true, moved: true, wasInView: true, sameRun: true, clamps: false }
   expect(decideAnchoring({ ...usual, ...facts })).toBe(decision)
 })
