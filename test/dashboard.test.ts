@@ -296,14 +296,14 @@ test('a search hides no task that is asked for, and the next start finds the das
   await page.setViewportSize({ width: 390, height: 800 })
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await tasks.waitFor()
-  // The last task can be picked too, whatever covers the end of the list.
+  // The last task can be picked too, whatever covers the end of the list. With Shift, all up to there are.
   await explored.click()
-  await tasks.getByRole('link', { name: /^Ask2/ }).focus()
+  await tasks.getByRole('link', { name: /^Finish/ }).focus()
   await page.keyboard.press('x')
   await page.getByRole('region', { name: '1 task selected' }).waitFor()
   const last = tasks.getByRole('checkbox').last()
-  await last.check()
-  await page.getByRole('region', { name: '2 tasks selected' }).getByRole('button', { name: 'Clear' }).click()
+  await last.click({ modifiers: ['Shift'] })
+  await page.getByRole('region', { name: '3 tasks selected' }).getByRole('button', { name: 'Clear' }).click()
   await page.setViewportSize({ width: 1280, height: 720 })
   await asks.waitFor()
 

@@ -121,6 +121,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           tabIndex={-1}
           aria-label={t('dashboard.selection.pick', { name: title })}
           checked={isPicked}
+          // With Shift, as anywhere on the row: up to this one.
+          onClick={(event) => event.shiftKey && handlers.onPress(row, event)}
           onCheckedChange={(checked) => handlers.onPick(row, checked === true)}
         />
       )}
