@@ -1,11 +1,14 @@
 import { QueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { requestNoticeKey } from '#common/attention/notice-rule.ts'
 import type { LimitOutcome, SessionRecord } from '#common/session/record.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { ProgramStatus } from '#common/terminal/program-status.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import type { HostNotification } from '#contract/desktop-channels/host-bridge.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { isSessionViewed, useSessionSeenEffect } from '#ui/session/view/actions/seen.ts'
@@ -182,6 +185,22 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   await expect.element(page.getByText('Chat: Done')).toBeInTheDocument()
 })
 
+test('the notice of a request goes once the person has gone to its session', async () => {
+  const { queryClient, router } = await openTestWindow({
+    hosts: [{ windows: ['main'], gates: 'outside', Component: SessionBehindButton }],
+  })
+  const client = fakeClient({})
+  const preferences = { permissions: { desktop: false, inApp: true } } as PageNotificationPreferences
+  const follow = createSessionNotices(() => ({ queryClient, router, client, preferences }))
+  connectNotifications(client)
+  follow([sessionOf('running')])
+  follow([sessionOf('waiting', { pendingRequests: [request('r')] })])
+  await expect.element(page.getByText('Run npm test')).toBeInTheDocument()
+  await page.getByRole('button', { name: 'Open the session' }).click()
+  await vi.waitFor(() => expect(isSessionViewed('s')).toBe(true))
+  expect(toast.get(requestNoticeKey('s'))).toBeUndefined()
+})
+
 test('what happens in front of the person reaches the desktop too, where they want to hear of it', async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   const shown: HostNotification[] = []
@@ -214,6 +233,11 @@ test('what happens in front of the person reaches the desktop too, where they wa
 function ViewedSession() {
   useSessionSeenEffect(sessionOf('running'), true)
   return null
+}
+
+function SessionBehindButton() {
+  const [isOpen, setOpen] = useState(false)
+  return isOpen ? <ViewedSession /> : <button onClick={() => setOpen(true)}>Open the session</button>
 }
 
 test('a notice names the session while the page doesn’t know its task yet', () => {

@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { requestNoticeKey } from '#common/attention/notice-rule.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { hasUnreadReply } from '../status/session-facts.ts'
@@ -12,6 +14,8 @@ const viewed = new Map<string, number>()
 export const isSessionViewed = (sessionId: string): boolean => viewed.has(sessionId)
 
 function registerView(sessionId: string): () => void {
+  // What it asks is in front of the person now.
+  toast.dismiss(requestNoticeKey(sessionId))
   viewed.set(sessionId, (viewed.get(sessionId) ?? 0) + 1)
   return () => {
     const left = (viewed.get(sessionId) ?? 1) - 1
