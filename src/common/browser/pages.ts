@@ -1,6 +1,7 @@
-/** The page stands still until it is answered. */
+/** The page stands still until it is answered, except for a `download`, which was refused already. */
 export interface PageDialog {
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'download'
+  /** For a download, the name of the file. */
   message: string
   /** For a prompt. */
   defaultText: string

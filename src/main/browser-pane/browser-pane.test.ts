@@ -32,7 +32,8 @@ const pages: Record<string, (port: number) => string> = {
     <div style="position: fixed; top: 0; left: 200px; width: 100px; height: 100px" ondragover="event.preventDefault()"
       ondrop="event.preventDefault(); this.textContent = 'Has ' + event.dataTransfer.getData('text')">Done</div>
     <input type="file" multiple aria-label="Photos" style="position: fixed; top: 100px; left: 0; width: 100px; height: 100px"
-      onchange="out.textContent = Array.from(this.files, ({ name }) => name)"><p id="out"></p>`,
+      onchange="out.textContent = Array.from(this.files, ({ name }) => name)"><p id="out"></p>
+    <a href="/next" download="list.csv" style="position: fixed; top: 200px; left: 0; width: 100px; height: 100px">Export</a>`,
   '/next': () => `<title>Next</title><button onclick="for (;;);">Hang</button>`,
 }
 
@@ -156,11 +157,12 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     chooseFiles: async () => files,
   })
 
-  test('a person drags from one place of a page to another, and gives it files', async () => {
+  test('a person drags in a page, gives it files, and hears that it can save none', async () => {
     const { snapshot } = await openTab('board', '/board')
+    const page = host.pageOf('board')!
     const files = ['one.txt', 'two.txt'].map((name) => join(folder.path, name))
     for (const file of files) writeFileSync(file, '')
-    const view = await host.pageOf('board')!.openView({ width: 500, height: 400 }, viewerOf([], files))
+    const view = await page.openView({ width: 500, height: 400 }, viewerOf([], files))
     const point = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) => {
       const buttons = type === 'mouseReleased' ? 0 : 1
       view.input({ type, x, y, button: 'left', buttons, clickCount: type === 'mouseMoved' ? 0 : 1, modifiers: 0 })
@@ -173,8 +175,16 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     point('mouseReleased', 250, 50)
     await expect.poll(read, { timeout: timeoutMs }).toContain('Has card')
 
-    for (const type of ['mousePressed', 'mouseReleased'] as const) point(type, 50, 150)
+    const click = (x: number, y: number) => {
+      for (const type of ['mousePressed', 'mouseReleased'] as const) point(type, x, y)
+    }
+    click(50, 150)
     await expect.poll(read, { timeout: timeoutMs }).toContain('one.txt,two.txt')
+    click(50, 250)
+    const asked = { type: 'download', message: 'list.csv' }
+    await expect.poll(() => page.state().dialog, { timeout: timeoutMs }).toMatchObject(asked)
+    view.answer({ accept: true })
+    expect(page.state().dialog).toBeNull()
     view.close()
   })
 

@@ -109,8 +109,14 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
     else if (!state.debugged) answerDialog(false)
   })
   session.on('Page.javascriptDialogClosed', () => change({ dialog: null }))
-  const answerDialog = (accept: boolean, promptText?: string) =>
-    void session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(ignore)
+  // Whoever has clicked for it would wait for a file that never comes.
+  session.on<{ suggestedFilename: string }>('Page.downloadWillBegin', ({ suggestedFilename: message }) => {
+    if (views > 0) change({ dialog: { type: 'download', message, defaultText: '' } })
+  })
+  function answerDialog(accept: boolean, promptText?: string): void {
+    if (shown.dialog?.type === 'download') change({ dialog: null })
+    else session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(ignore)
+  }
   session.send('Page.enable').catch(ignore)
   await readHistory()
 

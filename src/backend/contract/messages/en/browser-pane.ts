@@ -14,6 +14,7 @@ export const browserPane = {
   'browser.comment.send': 'Send to the agent',
   'browser.comment.title': 'Comment on an element',
   'browser.crashed.text': 'This page has crashed.',
+  'browser.dialog.downloadText': '“{name}” can’t be saved here. Open the page in your own browser for that.',
   'browser.dialog.leave': 'Leave',
   'browser.dialog.leaveText': 'Leave this page? What was written there and not saved is lost.',
   'browser.dialog.ok': 'OK',

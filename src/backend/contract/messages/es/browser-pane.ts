@@ -15,6 +15,7 @@ export const browserPane: TranslationOf<typeof english> = {
   'browser.comment.send': 'Enviar al agente',
   'browser.comment.title': 'Comentar un elemento',
   'browser.crashed.text': 'Esta página ha fallado.',
+  'browser.dialog.downloadText': '«{name}» no se puede guardar aquí. Abre la página en tu propio navegador para eso.',
   'browser.dialog.leave': 'Salir',
   'browser.dialog.leaveText': '¿Salir de esta página? Se pierde lo que se escribió en ella sin guardarlo.',
   'browser.dialog.ok': 'Aceptar',

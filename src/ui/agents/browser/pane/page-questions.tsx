@@ -17,6 +17,11 @@ export function PageDialogCard({ asked, onAnswer }: QuestionProps<PageDialog>) {
   const { type, message, defaultText } = asked
   const [text, setText] = useState(defaultText)
   const leaves = type === 'beforeunload'
+  const question = leaves
+    ? t('browser.dialog.leaveText')
+    : type === 'download'
+      ? t('browser.dialog.downloadText', { name: message })
+      : message
   return (
     <form
       role="alertdialog"
@@ -33,12 +38,12 @@ export function PageDialogCard({ asked, onAnswer }: QuestionProps<PageDialog>) {
         onAnswer({ accept: false })
       }}
     >
-      <p id={messageId}>{leaves ? t('browser.dialog.leaveText') : message}</p>
+      <p id={messageId}>{question}</p>
       {type === 'prompt' && (
         <Input autoFocus aria-labelledby={messageId} value={text} onChange={(event) => setText(event.target.value)} />
       )}
       <div>
-        {type !== 'alert' && (
+        {type !== 'alert' && type !== 'download' && (
           <Button type="button" onClick={() => onAnswer({ accept: false })}>
             {t(leaves ? 'browser.dialog.stay' : 'common.cancel')}
           </Button>
