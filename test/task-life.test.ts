@@ -53,6 +53,12 @@ test('whoever has nothing but a repository and an agent takes a task from its pr
   await page.keyboard.type('pwd > here.txt\n')
   const wasTypedIn = () => [first!, second].filter((path) => existsSync(join(path, 'here.txt'))).length
   await expect.poll(wasTypedIn, { timeout: 60_000 }).toBe(1)
+  const drawer = page.locator('[data-slot-id=terminal]')
+  await drawer.getByRole('button', { name: 'New terminal' }).click()
+  const [places, terminals] = await Promise.all([page.getByRole('menu').boundingBox(), drawer.boundingBox()])
+  // Beside the button, at the drawer's other end.
+  expect(places!.x).toBeGreaterThan(terminals!.x + terminals!.width / 2)
+  await page.keyboard.press('Escape')
 
   await row('Add resource').click()
   const dialog = page.getByRole('dialog', { name: 'Add to the task' })

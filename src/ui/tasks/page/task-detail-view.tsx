@@ -225,7 +225,7 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
                 used={used}
                 items={sections.flatMap(({ rows }) => rows.flatMap(({ item }) => item ?? []))}
                 onCloseTab={(key) => (draftOfTab(key) ? discard.onCloseDraft(key) : tabs.close(key))}
-                onNewTerminal={() => requestTerminal(null)}
+                onNewTerminal={requestTerminal}
                 empty={empty}
               />
             </div>

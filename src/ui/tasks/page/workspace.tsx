@@ -21,7 +21,8 @@ export interface WorkspaceProps {
   items: readonly RailItem[]
   /** Asks before a draft is lost. */
   onCloseTab: (key: string) => void
-  onNewTerminal: () => void
+  /** Asks beside the element in which place, if there are several. */
+  onNewTerminal: (beside: HTMLElement | null) => void
   /** In place of the conversation while there is none. */
   empty: ReactNode
 }
@@ -47,11 +48,11 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
       if (shown?.kind === 'terminal') markTerminalFocusIntent(shown.terminalId)
       slotTabs.showSlot('terminal')
       slotTabs.activateSlot('terminal')
-    } else onNewTerminal()
+    } else onNewTerminal(null)
   }
   usePaneCommands({ tabs: paneTabs, state: layout.panes, enabled: tabsEnabled, onCloseTab })
   useSlotCommands({ tabs: slotTabs, focused: layout.focused, slots: layout.slots, enabled: !tabsEnabled })
-  usePageCommand('toggle-terminal', tabsEnabled ? onNewTerminal : toggleDrawer)
+  usePageCommand('toggle-terminal', tabsEnabled ? () => onNewTerminal(null) : toggleDrawer)
   usePageCommand('maximize-drawer', () => setMaximized(!isMaximized), !tabsEnabled && isDrawerShown)
 
   function controlsOf(selection: TaskSelection): ReactNode {

@@ -21,7 +21,7 @@ interface SlotWorkspaceProps {
   isDrawerMaximized: boolean
   onMaximizeDrawer: (isMaximized: boolean) => void
   controlsOf: (selection: TaskSelection) => ReactNode
-  onNewTerminal: (() => void) | undefined
+  onNewTerminal: ((beside: HTMLElement) => void) | undefined
   emptyChat: ReactNode
 }
 
@@ -88,7 +88,11 @@ function DrawerActions({ tabs, isDrawerMaximized, onMaximizeDrawer, onNewTermina
   return (
     <div className={styles.drawerActions}>
       {onNewTerminal && (
-        <IconButton size="xs" label={t('taskDetail.rail.newTerminal')} onClick={onNewTerminal}>
+        <IconButton
+          size="xs"
+          label={t('taskDetail.rail.newTerminal')}
+          onClick={({ currentTarget }) => onNewTerminal(currentTarget)}
+        >
           <Plus aria-hidden />
         </IconButton>
       )}
