@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parsePageOperation } from './parse-operation.ts'
+import { parsePageOperation, parseTypedUrl } from './parse-operation.ts'
 
 const set = (viewport: object) => ({
   kind: 'viewport',
@@ -49,4 +49,16 @@ test.each([
   ],
 ])('%j is accepted', (operation, fields) => {
   expect(parsePageOperation(operation)).toEqual({ ok: true, value: { kind: operation.kind, ...fields } })
+})
+
+test.each([
+  ['shop.test', 'http://shop.test/'],
+  ['192.168.1.5:5173/cart', 'http://192.168.1.5:5173/cart'],
+  ['buildbox:8080', 'http://buildbox:8080/'],
+  ['https://shop.test', 'https://shop.test/'],
+  ['javascript:alert(1)', undefined],
+  ['a hat', undefined],
+])('whoever types %s comes to %s', (typed, url) => {
+  const parsed = parseTypedUrl(typed)
+  expect(parsed.ok ? parsed.value : undefined).toBe(url)
 })

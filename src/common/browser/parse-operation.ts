@@ -38,6 +38,12 @@ export function parsePageUrl(text: string): Parsed<string> {
   return refuse('Only http, https and about:blank pages can be opened.', 'blocked-url')
 }
 
+/** People leave the scheme out. What they build seldom has https, and a site that has it takes them there. */
+export function parseTypedUrl(typed: string): Parsed<string> {
+  const isHost = /^[\w-]+(\.[\w-]+)*(\.[\w-]+|:\d+)([:/?#]|$)/.test(typed.trim())
+  return parsePageUrl(isHost ? `http://${typed.trim()}` : typed)
+}
+
 export function normalizeTimeout(value: unknown): number {
   const { defaultTimeoutMs, maxTimeoutMs } = browserLimits
   return typeof value === 'number' && value > 0 ? Math.min(Math.ceil(value), maxTimeoutMs) : defaultTimeoutMs

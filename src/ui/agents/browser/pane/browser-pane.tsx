@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, Bot, Plus, RotateCw, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { PageMove } from '#common/browser/pages.ts'
-import { parsePageUrl } from '#common/browser/parse-operation.ts'
+import { parseTypedUrl } from '#common/browser/parse-operation.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -201,7 +201,7 @@ function AddressField({ url, isNew, onOpen }: AddressFieldProps) {
       className={styles.address}
       onSubmit={(event) => {
         event.preventDefault()
-        const address = parseTyped(typed ?? shown)
+        const address = parseTypedUrl(typed ?? shown)
         setIsRefused(!address.ok)
         if (!address.ok) return
         setTyped(undefined)
@@ -234,11 +234,4 @@ function AddressField({ url, isNew, onOpen }: AddressFieldProps) {
       </Tooltip>
     </form>
   )
-}
-
-/** People leave the scheme out. */
-function parseTyped(typed: string) {
-  const address = parsePageUrl(typed)
-  const isHost = /^[\w-]+(\.[\w-]+)+([:/?#]|$)/.test(typed.trim())
-  return address.ok || !isHost ? address : parsePageUrl(`https://${typed.trim()}`)
 }
