@@ -99,6 +99,7 @@ test('whoever has nothing but a repository and an agent takes a task from its pr
   await page.reload()
   await page.getByRole('button', { name: 'Restore', exact: true }).first().click()
   await row('New session').waitFor()
+  await page.locator('[aria-label="Actions of the task"]:focus').waitFor({ timeout: 20_000 })
   await row('Rules').click()
   await page.getByText('Never drop a cart again').waitFor()
   await row('plan.md').waitFor()

@@ -1,6 +1,6 @@
 import { Archive, Ellipsis, FolderKanban, MessageSquareText, Pencil, Share2, Trash2 } from 'lucide-react'
 import { useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import {
   DropdownMenu,
@@ -13,6 +13,7 @@ import {
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCanShareTasks } from '#ui/foundation/host/host-capabilities.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -54,6 +55,15 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
   const canShare = useCanShareTasks()
   const hasStrandedComments = useHasStrandedComments(task.id)
   const isArchived = task.status === 'archived'
+  const trigger = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    const button = trigger.current
+    if (!isArchived) return undefined
+    // The button that restores the task goes, and with it the focus.
+    return () => {
+      if (isFocusLost()) button?.focus()
+    }
+  }, [isArchived])
   usePageCommand('rename-task', onRename)
   usePageCommand('delete-task', () => setCleanup('delete'))
   return (
@@ -61,7 +71,7 @@ export function TaskMenu({ task, onRename, onOpenChanges, onRestore, onDeleted }
       {isArchived && <ArchivedTaskActions onRestore={onRestore} onDelete={() => setCleanup('delete')} />}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button variant="ghost" size="sm" iconOnly aria-label={t('task.actions.menu')}>
+          <Button ref={trigger} variant="ghost" size="sm" iconOnly aria-label={t('task.actions.menu')}>
             <Ellipsis aria-hidden />
           </Button>
         </DropdownMenuTrigger>
