@@ -8,6 +8,8 @@ test.each([
   {
     providerId: 'azure',
     resourceName: 'acme',
+    // Reads that the token doesn't allow leave the connection a working one.
+    status: 'ok',
     typed: 'new',
     sent: { domain: 'https://dev.azure.com/acme', pat: 'new' },
   },
@@ -19,10 +21,10 @@ test.each([
   },
   { providerId: 'bitbucket', typed: 'ada@example.com{Tab}{Tab}new', sent: { pat: 'ada@example.com:new' } },
 ] as const)(
-  'a refused token of $providerId is replaced by typing the new one',
+  'a token of $providerId is replaced by typing the new one',
   async ({ providerId, typed, sent, ...place }) => {
     const requests: RegistrationRequest[] = []
-    const connection = { tokenId: 'old', accountName: 'Ada', status: 'auth-failed', ...place }
+    const connection = { tokenId: 'old', type: 'pat', accountName: 'Ada', status: 'auth-failed', ...place }
     await openTestWindow({
       pages: { dashboard: () => <ConnectDialog request={{ providerId, opener: null }} onClose={() => {}} /> },
       client: {

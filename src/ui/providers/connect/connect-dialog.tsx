@@ -105,7 +105,7 @@ function ConnectionList({ providerId, connections, onReplace }: ConnectionListPr
               <span className={styles.state} data-state={needsAttention ? 'trouble' : 'connected'}>
                 {t(label)}
               </span>
-              {needsAttention && (
+              {(needsAttention || connection.type === 'pat') && (
                 <Button size="xs" variant="quiet" onClick={() => onReplace(connection)}>
                   {t('providers.connect.replaceToken')}
                 </Button>
