@@ -109,6 +109,11 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       await canvas.click({ position: { x: 250, y: 50 } })
       await expect.poll(read, patiently).toContain('Photo hat.png')
 
+      // Also in a page that the agent has left in the size of a phone.
+      await call('browser_viewport', { width: 390, height: 844, mobile: true })
+      await pane.getByRole('button', { name: 'Show the page in the size of this pane' }).click()
+      await expect.poll(() => call('browser_viewport'), patiently).not.toContain('emulated')
+
       await pane.getByRole('button', { name: 'Comment on an element' }).click()
       await canvas.click({ position: { x: 100, y: 50 } })
       await pane.getByRole('textbox', { name: 'What should be different here?' }).fill('Make it green')

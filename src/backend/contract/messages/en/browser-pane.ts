@@ -30,4 +30,5 @@ export const browserPane = {
   'browser.pane.hide': 'Hide the browser',
   'browser.pane.title': 'Browser',
   'browser.tab.new': 'New tab',
+  'browser.viewport.reset': 'Show the page in the size of this pane',
 } satisfies MessageCatalog

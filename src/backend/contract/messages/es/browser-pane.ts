@@ -31,4 +31,5 @@ export const browserPane: TranslationOf<typeof english> = {
   'browser.pane.hide': 'Ocultar el navegador',
   'browser.pane.title': 'Navegador',
   'browser.tab.new': 'Nueva pestaña',
+  'browser.viewport.reset': 'Mostrar la página al tamaño de este panel',
 }

@@ -1,4 +1,4 @@
-import { ArrowLeft, ArrowRight, Bot, Plus, RotateCw, X } from 'lucide-react'
+import { ArrowLeft, ArrowRight, Bot, Maximize, Plus, RotateCw, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { PageMove } from '#common/browser/pages.ts'
@@ -20,6 +20,7 @@ import { CommentCard } from '../comments/comment-card.tsx'
 import { PickButton } from '../comments/pick-button.tsx'
 import { attachEmbeddedPage, openBrowserTab } from '../live-pages.ts'
 import { browserTabStore, closeBrowserTab, selectBrowserTab, type AgentBrowserTab } from '../tabs.ts'
+import { handleBrowserToolRequest } from '../tool-requests.ts'
 import { PageView } from './page-view.tsx'
 import styles from './browser-pane.module.css'
 
@@ -114,6 +115,12 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
   if (!tab) return null
   const comment = comments.get(tab.sessionId)
   const go = (move: PageMove) => void host.go(tabId, move).catch(ignore)
+  /** Agents often leave a page in the size of a phone. */
+  const fitPane = () =>
+    void handleBrowserToolRequest(
+      { operation: { kind: 'viewport', change: { type: 'reset' } }, sessionId: tab.sessionId, tabId },
+      host,
+    )
   const reload = () => (tab.attached ? go({ action: 'reload' }) : void attachEmbeddedPage(host, tabId).catch(ignore))
   return (
     <div className={styles.tab}>
@@ -140,9 +147,14 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
         )}
         <AddressField url={tab.url} isNew={isNew} onOpen={(url) => go({ url })} />
         {tab.emulated && (
-          <span className={styles.agent}>
-            {t('browser.agent.viewport', { width: tab.emulated.width, height: tab.emulated.height })}
-          </span>
+          <>
+            <span className={styles.agent}>
+              {t('browser.agent.viewport', { width: tab.emulated.width, height: tab.emulated.height })}
+            </span>
+            <IconButton size="xs" label={t('browser.viewport.reset')} disabled={busy.has(tabId)} onClick={fitPane}>
+              <Maximize aria-hidden />
+            </IconButton>
+          </>
         )}
         {busy.has(tabId) && <AgentMark />}
         {tab.loading && <Spinner size="sm" />}
