@@ -99,6 +99,7 @@ test('the machines are listed before anything is typed, and the window goes to t
 
 test.each([
   ['microphone', 'Voice'],
+  ['transcribe', 'Voice'],
   ['ssh', 'Remote environments'],
 ])('by “%s”, the page “%s” of the settings is found', async (typed, name) => {
   await openPalette(typed)

@@ -8,6 +8,7 @@ import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
+import { settingsEntriesForChannel } from '#ui/foundation/settings/settings-entries.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenHostProfile } from '#ui/remote/profiles/use-open-host-profile.ts'
 import { hostName } from '#ui/remote/settings/hosts/describe-host.ts'
@@ -51,15 +52,17 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
     }),
   )
   // Which pages there are, the browser may have to ask its other processes, which is too slow for each key.
-  const settings = useMemo(
-    () =>
-      pages.settings.listPages().map(({ id, titleKey, descriptionKey, sections }): PaletteCommand => {
-        const texts = [titleKey, descriptionKey, ...sections.map((section) => section.titleKey)]
-        const keywords = texts.flatMap((key) => (key ? t(key).split(/[\s.,]+/) : []))
-        return { kind: 'settings-page', key: `settings:${id}`, label: t(titleKey), keywords, firstSectionId: id }
-      }),
-    [pages, t],
-  )
+  const settings = useMemo(() => {
+    const entries = Map.groupBy(settingsEntriesForChannel([]), ({ sectionId }) => sectionId)
+    return pages.settings.listPages().map(({ id, titleKey, descriptionKey, sections }): PaletteCommand => {
+      const ofSettings = sections
+        .flatMap((section) => entries.get(section.id) ?? [])
+        .flatMap(({ labelKey, synonymsKey }) => [labelKey, synonymsKey])
+      const texts = [titleKey, descriptionKey, ...sections.map((section) => section.titleKey), ...ofSettings]
+      const keywords = texts.flatMap((key) => (key ? t(key).split(/[\s.,]+/) : []))
+      return { kind: 'settings-page', key: `settings:${id}`, label: t(titleKey), keywords, firstSectionId: id }
+    })
+  }, [pages, t])
   const others = (profiles ? listProfiles(profiles, t) : [])
     .filter(({ isCurrent }) => !isCurrent)
     .map(({ id, name }): PaletteCommand => ({
