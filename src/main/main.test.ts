@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
@@ -16,6 +16,24 @@ import { passSetUp } from '#test/kit/set-up.ts'
 import { watchProgramWindows } from './testing/program-windows.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
+/** A start by an icon, whose dialogs somebody closes at once. */
+async function startByIcon(folder: string, switches: readonly string[], env: NodeJS.ProcessEnv = {}) {
+  const [bin, dialog] = [join(folder, 'bin'), join(folder, 'dialog')]
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'zenity'), '#!/bin/sh\necho "${3#--text=}" >"$HOME/dialog"\n', { mode: 0o755 })
+  const args = ['src/main/entry.ts', `--user-data-dir=${join(folder, 'data')}`, ...switches]
+  const options = { cwd: root, env: { ...process.env, HOME: folder, PATH: `${bin}:${process.env.PATH}`, ...env } }
+  const outcome = await promisify(execFile)(process.execPath, args, options).catch((err: unknown) => err)
+  return { outcome, dialog: existsSync(dialog) ? readFileSync(dialog, 'utf8') : '' }
+}
+
+test.runIf(process.platform === 'linux')('a start by an icon that finds no browser says so and ends', async () => {
+  using folder = temporaryFolder()
+  const { outcome, dialog } = await startByIcon(folder.path, [], { ORVANE_BROWSER: '/none', DISPLAY: ':none' })
+  expect(outcome).toMatchObject({ code: 1 })
+  expect(dialog).toContain('Install Chromium')
+})
+
 // Elsewhere a real dialog would wait for somebody.
 test.runIf(process.platform === 'linux').for([
   ['cannot be made', { data: 'A file stands here.' }, [], /^Orvane can't write to \S+\. Make \S+data a folder.*\n$/],
@@ -28,15 +46,11 @@ test.runIf(process.platform === 'linux').for([
 ] as const)(
   'a data folder that %s ends the start with one sentence, which a person who sees no console gets in a dialog',
   async ([, files, switches, sentence]) => {
-    using folder = temporaryFolder({ 'bin/zenity': '#!/bin/sh\necho "${3#--text=}" >"$HOME/dialog"\n', ...files })
-    const [bin, dialog] = [join(folder.path, 'bin'), join(folder.path, 'dialog')]
-    chmodSync(join(bin, 'zenity'), 0o755)
-    const args = ['src/main/entry.ts', `--user-data-dir=${join(folder.path, 'data')}`, ...switches]
-    const env = { ...process.env, HOME: folder.path, PATH: `${bin}:${process.env.PATH}` }
-    const outcome = await promisify(execFile)(process.execPath, args, { cwd: root, env }).catch((err: unknown) => err)
+    using folder = temporaryFolder(files)
+    const { outcome, dialog } = await startByIcon(folder.path, switches)
     expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(sentence) })
     // Nobody waits for a start in the background, which other profiles try again and again.
-    expect(existsSync(dialog) ? readFileSync(dialog, 'utf8') : '').toMatch(switches.length > 0 ? /^$/ : sentence)
+    expect(dialog).toMatch(switches.length > 0 ? /^$/ : sentence)
   },
 )
 

@@ -18,7 +18,7 @@ import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPage } from './start/first-page.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
-import { refuseStart } from './start/refuse-start.ts'
+import { refuseStart, showStartError } from './start/refuse-start.ts'
 import { isPerfCategoryOn, logStartupNavigation, type StartMarks } from './start/start-marks.ts'
 import { createTokenEncryptor } from './start/token-encryptor.ts'
 import { refuseNewerData } from './updates/downgrade-recovery.ts'
@@ -174,7 +174,12 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     desktop.remote.restore(plan)
     mark('windows open')
   } catch (err) {
-    await serveBrowsers((err as Error).message)
+    const { message } = err as Error
+    const hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+    const isStartedByIcon = hasScreen && !background && !process.stdout.isTTY
+    // The next click on the icon, as after a browser was installed, must not lead to this start without windows.
+    if (isStartedByIcon && (await showStartError(shell, message))) await shell.app.exit(1)
+    else await serveBrowsers(message)
   }
   if (shell.windows().length === 0) firstPage.giveUp()
   return desktop
