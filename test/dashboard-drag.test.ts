@@ -168,6 +168,11 @@ test('cards are dragged between stages, into groups and into an order', async ()
   await moveOver(page, bar.getByText('Restore'))
   await page.mouse.up()
   await expect.poll(() => statusOf('Delta')).toBe('active')
+  // An archive that is empty now gives way to the other tasks.
+  await page
+    .getByRole('region', { name: 'Tasks', exact: true })
+    .getByRole('link', { name: /^Delta/ })
+    .waitFor()
 }, 300_000)
 
 test('a card shows at once where it was put, and goes back only when that fails', async () => {

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Link } from '@tanstack/react-router'
 import { ArchiveRestore } from 'lucide-react'
-import { useMemo, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TaskBucket } from '#common/attention/task-rows.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
@@ -193,6 +193,10 @@ function Tasks(props: TasksProps) {
     together,
     taskGroups,
   ])
+  useLayoutEffect(() => {
+    // Whoever has restored the last one goes on among the others.
+    if (known && !hasArchived) archivedShown.set(false)
+  }, [known, hasArchived])
   useSearchMatchAnnouncement({
     request: isSearching ? JSON.stringify(search) : null,
     pending: answer.pending,
@@ -221,7 +225,7 @@ function Tasks(props: TasksProps) {
       <div data-drop-bar-place="" className={mergeClassNames(styles.heading, !hasHeaders && styles.apart)}>
         <h2>{title}</h2>
         {rows.length > 0 && toolbar}
-        {(hasArchived || showsArchived) && (
+        {hasArchived && (
           <Button
             variant="ghost"
             size="xs"
@@ -273,7 +277,7 @@ function Tasks(props: TasksProps) {
 
 /** Whoever looks for old work must not take it for gone. */
 function emptyKey({ isSearching, showsArchived, archivedCount }: EmptyListFacts): PlainMessageKey {
-  if (!isSearching) return showsArchived ? 'home.noArchivedTasks' : 'home.noTasks'
+  if (!isSearching) return 'home.noTasks'
   if (showsArchived) return 'home.nothingArchivedFound'
   return archivedCount > 0 ? 'home.onlyArchivedFound' : 'dashboard.toolbar.nothingFound'
 }

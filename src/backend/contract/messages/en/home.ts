@@ -8,7 +8,6 @@ export const home = {
   'home.back': 'Back to all tasks',
   'home.gone': 'It may have been deleted in another window.',
   'home.noArchivedSessions': 'No session is archived.',
-  'home.noArchivedTasks': 'No task is archived.',
   'home.noSessions': 'All sessions belong to tasks.',
   'home.noTasks': 'Your tasks will be listed here. Write above what is to be done.',
   'home.notStarted': 'Not started',

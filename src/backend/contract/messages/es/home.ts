@@ -8,7 +8,6 @@ export const home: TranslationOf<typeof english> = {
   'home.back': 'Volver a todas las tareas',
   'home.gone': 'Puede que se haya eliminado en otra ventana.',
   'home.noArchivedSessions': 'No hay sesiones archivadas.',
-  'home.noArchivedTasks': 'No hay tareas archivadas.',
   'home.noSessions': 'Todas las sesiones pertenecen a tareas.',
   'home.noTasks': 'Aquí verás tus tareas. Escribe arriba qué hay que hacer.',
   'home.notStarted': 'Sin empezar',
