@@ -109,6 +109,10 @@ describe.skipIf(noWindows)(`the browser pane of a window${noWindows ? ` (skipped
       await canvas.click({ position: { x: 250, y: 50 } })
       await expect.poll(read, patiently).toContain('Photo hat.png')
 
+      // The page is loaded anew, and not the window around it.
+      await pane.getByRole('textbox', { name: 'Address' }).press('ControlOrMeta+r')
+      await expect.poll(read, patiently).toContain('Nothing yet')
+
       // Also in a page that the agent has left in the size of a phone.
       await call('browser_viewport', { width: 390, height: 844, mobile: true })
       await pane.getByRole('button', { name: 'Show the page in the size of this pane' }).click()

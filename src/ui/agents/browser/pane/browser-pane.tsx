@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Bot, Maximize, Plus, RotateCw, X } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo, useState, type KeyboardEvent } from 'react'
 import type { HostAgentBrowser } from '#contract/desktop-channels/agent-browser.ts'
 import type { PageMove } from '#common/browser/pages.ts'
 import { parseTypedUrl } from '#common/browser/parse-operation.ts'
@@ -7,6 +7,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
@@ -19,7 +20,7 @@ import { takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import { CommentCard } from '../comments/comment-card.tsx'
 import { PickButton } from '../comments/pick-button.tsx'
 import { attachEmbeddedPage, openBrowserTab } from '../live-pages.ts'
-import { browserTabStore, closeBrowserTab, selectBrowserTab, type AgentBrowserTab } from '../tabs.ts'
+import { browserTabStore, closeBrowserTab, currentBrowserTab, selectBrowserTab, type AgentBrowserTab } from '../tabs.ts'
 import { handleBrowserToolRequest } from '../tool-requests.ts'
 import { PageView } from './page-view.tsx'
 import styles from './browser-pane.module.css'
@@ -42,7 +43,9 @@ function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostA
   const t = useTranslation()
   const { id: sessionId } = session
   const mayComment = takesPrompts(session)
-  const { tabs, currentBySession } = usePageValue(browserTabStore)
+  const store = usePageValue(browserTabStore)
+  const { tabs, currentBySession } = store
+  const current = currentBrowserTab(store, sessionId)
   /** The tab whose address the person is about to write. */
   const [newTabId, setNewTabId] = useState<string>()
   function open(url: string): string {
@@ -68,7 +71,17 @@ function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostA
     </IconButton>
   )
   return (
-    <aside aria-label={t('browser.pane.title')} className={styles.pane}>
+    <aside
+      aria-label={t('browser.pane.title')}
+      className={styles.pane}
+      onKeyDownCapture={(event) => {
+        if (!current || !isReloadKey(event)) return
+        // Else the whole window would be loaded anew, and all its browser tabs would go.
+        event.preventDefault()
+        event.stopPropagation()
+        reload(host, current)
+      }}
+    >
       {definitions.length > 0 ? (
         <TabStrip
           tabs={definitions}
@@ -97,6 +110,12 @@ function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostA
   )
 }
 
+const reload = (host: HostAgentBrowser, { tabId, attached }: AgentBrowserTab) =>
+  void (attached ? host.go(tabId, { action: 'reload' }) : attachEmbeddedPage(host, tabId)).catch(ignore)
+
+const isReloadKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key === 'F5' || (key.toLowerCase() === 'r' && (isMacPlatform() ? metaKey : ctrlKey) && !altKey)
+
 const nameOf = ({ title, url }: AgentBrowserTab) =>
   title || (url === 'about:blank' ? '' : url.replace(/^https?:\/\//, ''))
 
@@ -121,7 +140,6 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
       { operation: { kind: 'viewport', change: { type: 'reset' } }, sessionId: tab.sessionId, tabId },
       host,
     )
-  const reload = () => (tab.attached ? go({ action: 'reload' }) : void attachEmbeddedPage(host, tabId).catch(ignore))
   return (
     <div className={styles.tab}>
       <PaneToolbar aria-label={t('browser.pane.title')}>
@@ -141,7 +159,7 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
             <X aria-hidden />
           </IconButton>
         ) : (
-          <IconButton size="xs" label={t('browser.nav.reload')} onClick={reload}>
+          <IconButton size="xs" label={t('browser.nav.reload')} onClick={() => reload(host, tab)}>
             <RotateCw aria-hidden />
           </IconButton>
         )}
@@ -163,7 +181,7 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
       {tab.isLost || tab.crashed ? (
         <div className={styles.message}>
           <p>{t(tab.isLost ? 'browser.lost.text' : 'browser.crashed.text')}</p>
-          <Button onClick={reload}>{t('browser.nav.reload')}</Button>
+          <Button onClick={() => reload(host, tab)}>{t('browser.nav.reload')}</Button>
         </div>
       ) : (
         tab.attached && (
