@@ -10,6 +10,9 @@ import {
 import { forgetLongLeftReads } from './forget-long-left.ts'
 import { queryKeys } from './query-keys.ts'
 
+/** The `gcTime` of what is sent from one place of a page and whose end is told in another, or to who comes back later. */
+export const outcomeMs = 5 * 60_000
+
 /**
  * The page's one cache of what it read. The event bridge brings reads up to date as soon as the back end says that they
  * changed; that an old read is also made anew when it is shown again, or the window gets the focus, is for changes that
@@ -28,7 +31,7 @@ export function createPageQueryClient(): QueryClient {
       },
       mutations: {
         networkMode: 'always',
-        // Nobody asks for what is done, and what was sent holds on to the screen that it was sent from.
+        // What was sent holds on to the screen that it was sent from. Whoever tells how it ended sets `outcomeMs`.
         gcTime: 1000,
       },
     },

@@ -6,6 +6,7 @@ import { decodeErrorText } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { showToast, toast } from '#ui/components/toasts/toast.tsx'
+import { outcomeMs } from '#ui/foundation/cache/query-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { cleanupReportToast } from './cleanup-report-toast.ts'
 import { refreshConnections } from './reads.ts'
@@ -111,6 +112,7 @@ export const useConnectSavedWindow = () =>
 export const useOpenTargetHere = () =>
   useMutation({
     mutationKey: connectHereKey,
+    gcTime: outcomeMs,
     mutationFn: async ({ config, credentials, postConnectRoute, prompts }: ConnectRequest) =>
       remoteMember('openTargetHere')(config, credentials, postConnectRoute, prompts).catch(throwDesktopError),
   })
@@ -118,6 +120,7 @@ export const useOpenTargetHere = () =>
 export const useConnectSavedHere = () =>
   useMutation({
     mutationKey: connectHereKey,
+    gcTime: outcomeMs,
     mutationFn: async ({ config }: Pick<ConnectRequest, 'config'>) => remoteMember('connectSavedHere')(config.id),
   })
 

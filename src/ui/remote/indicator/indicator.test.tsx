@@ -5,6 +5,7 @@ import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { WindowConnectionState } from '#common/remote/window-connection-state.ts'
 import type { HostChoice, HostProfilesBridge, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import type { HostRemote } from '#contract/desktop-channels/page-prompts.ts'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import indicator from './remote-indicator.top-bar.tsx'
 
@@ -87,7 +88,7 @@ test('a window of this computer goes to a host, and says why that failed', async
   const progress = createChannel<unknown>()
   const answer = Promise.withResolvers<void>()
   const openTargetHere = vi.fn<NonNullable<HostRemote['openTargetHere']>>(() => answer.promise)
-  await openTestWindow({
+  const { queryClient } = await openTestWindow({
     topBar: [indicator],
     client: nothingRuns,
     native: {
@@ -103,6 +104,8 @@ test('a window of this computer goes to a host, and says why that failed', async
       ),
     },
   })
+  queryClient.setDefaultOptions(createPageQueryClient().getDefaultOptions())
+  vi.useFakeTimers({ shouldAdvanceTime: true })
   await button(/This computer/).click()
   await button(/Laboratory/).click()
   await button(/This computer/).click()
@@ -111,6 +114,9 @@ test('a window of this computer goes to a host, and says why that failed', async
   await userEvent.keyboard('{Escape}')
   progress.send({ windowId: 1, progress: null })
   answer.reject(new Error('ssh: connect to host lab port 22: Connection refused'))
+  // The person may come back to the window only now.
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
   await expect.element(page.getByRole('alert')).toHaveTextContent(/Unable to connect to Laboratory.*does not answer/)
   await userEvent.keyboard('{Escape}')
 })

@@ -8,6 +8,7 @@ import {
 } from '@tanstack/react-query'
 import type { MutationResult } from '#common/agents/installs.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { outcomeMs } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -101,6 +102,7 @@ export function useInstallAdapter(adapterId: string) {
   const mutationKey = ['install-agent', adapterId]
   const { mutateAsync } = useMutation({
     mutationKey,
+    gcTime: outcomeMs,
     mutationFn: (methodId: string) => agent.installAdapter(adapterId, methodId),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.agentAdapters() }),
   })
