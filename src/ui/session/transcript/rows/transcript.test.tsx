@@ -8,6 +8,7 @@ import { frames, numberedRows, openTranscript, viewOf } from './testing/test-pag
 
 interface Protocol {
   send(method: 'Input.dispatchMouseEvent', event: object): Promise<unknown>
+  send(method: 'HeapProfiler.collectGarbage'): Promise<unknown>
 }
 
 /** A real turn of the wheel, which the browser answers as it does for a person. */
@@ -295,4 +296,22 @@ test('a transcript in a hidden pane waits for room, and then opens on its latest
   await transcript.show({ width: 900 })
   await expect.poll(() => transcript.topOf('row-199')).toBeDefined()
   await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+})
+
+test('transcripts that were left take up no memory', async () => {
+  async function openAndLeave(firstRow: number) {
+    const { node, screen } = await openTranscript({ transcript: viewOf(numberedRows(firstRow, firstRow + 50)) })
+    const left = new WeakRef(node())
+    await screen.unmount()
+    return left
+  }
+  const left: WeakRef<HTMLElement>[] = []
+  for (let firstRow = 0; firstRow < 200; firstRow += 50) left.push(await openAndLeave(firstRow))
+  await expect
+    .poll(async () => {
+      await (cdp() as Protocol).send('HeapProfiler.collectGarbage')
+      return left.filter((list) => list.deref()).length
+    })
+    // The browser remembers the last one.
+    .toBeLessThanOrEqual(1)
 })

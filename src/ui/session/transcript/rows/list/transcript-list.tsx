@@ -116,6 +116,12 @@ function MountedList({
   useLayoutEffect(() => scroller?.itemsChanged(), [scroller, entries])
   useEffect(() => (scroller ? watchForStaleRows(scroller.getScrollNode()) : undefined), [scroller])
 
+  // As long as this function lives, the library keeps the heights of its rows, and with them the whole list.
+  const [idOf] = useState(
+    () =>
+      ({ id }: ListEntry) =>
+        id,
+  )
   const knownHeight = useCallback((rowId: string) => list.current?.getState().sizes.get(rowId), [])
   const renderRow = useCallback(
     ({ item }: LegendListRenderItemProps<ListEntry>) => (
@@ -175,7 +181,6 @@ function seqOf(entry: ListEntry | undefined): number | undefined {
 /** In pixels. A new line shows in the room at the end at once, and the view follows after it. */
 const roomAround = { paddingTop: 12, paddingBottom: 32 }
 
-const idOf = ({ id }: ListEntry) => id
 const typeOf = ({ type }: ListEntry) => type
 
 /** A page that was out of sight may have missed how far it was scrolled, or how large it is. */
