@@ -1,10 +1,21 @@
-/** The page stands still until it is answered, except for a `download`, which was refused already. */
+/**
+ * The page stands still until it is answered. A `download` and a `login` only tell why nothing came: the file was refused,
+ * and the server wants a name and a password.
+ */
 export interface PageDialog {
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'download'
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'download' | 'login'
   /** For a download, the name of the file. */
   message: string
   /** For a prompt. */
   defaultText: string
+}
+
+/** An address as it is shown, also to agents: the name and password that a person may have put into it are theirs. */
+export function hideLogin(address: string): string {
+  const url = URL.parse(address)
+  if (!url?.username && !url?.password) return address
+  url.username = url.password = ''
+  return url.href
 }
 
 /** A list that its browser would open in a window of its own, which nobody sees. */

@@ -43,8 +43,11 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
   const opened: OpenedWindow[] = []
   /** Pages that are asked for and have not come yet. */
   const held: ServerResponse[] = []
-  const server = createServer(({ url = '' }, response) => {
+  const server = createServer(({ url = '', headers }, response) => {
     if (url.startsWith('/held')) return void held.push(response)
+    if (url === '/staging' && !headers.authorization) {
+      return response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
+    }
     response.writeHead(200, { 'content-type': 'text/html' }).end(pages[url]?.(port()))
   })
   const port = () => (server.address() as AddressInfo).port
@@ -188,6 +191,17 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     view.answer({ accept: true })
     expect(page.state().dialog).toBeNull()
     view.close()
+  })
+
+  test('a person hears that a page wants a password, and nobody sees the one in its address', async () => {
+    const { run } = await openTab('staging', '/next')
+    const page = host.pageOf('staging')!
+    await expect(page.go({ url: at('/staging') })).rejects.toThrow('CREDENTIALS')
+    expect(page.state().dialog).toMatchObject({ type: 'login' })
+    await page.go({ url: at('/staging').replace('//', '//ada:secret@') })
+    await expect.poll(() => page.state(), { timeout: timeoutMs }).toMatchObject({ dialog: null, url: at('/staging') })
+    expect(await run({ kind: 'navigate', action: 'reload' })).toMatchObject({ tab: { url: at('/staging') } })
+    await host.close('staging')
   })
 
   test('a person sees a page that stands still, also when they come while it changes to another site', async () => {

@@ -9,6 +9,7 @@ import {
   type PageOperationResult,
   type Viewport,
 } from '#common/browser/operations.ts'
+import { hideLogin } from '#common/browser/pages.ts'
 import type { GuestDebugger, GuestPage } from '#platform/guest-browser.ts'
 import { BrowserOperationError, tabClosed, toBrowserError } from './errors.ts'
 import { isOnlyPageAwaited, measureViewport, performPageAction, waitForPageCondition } from './page-actions.ts'
@@ -87,7 +88,7 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
 
   async function describeTab(page: Page): Promise<BrowserTab> {
     const title = await waitWithTimeout(page.title().catch(ignore), titleMs)
-    return { tabId, url: page.url(), title: title || '', loading: tab.isLoading() }
+    return { tabId, url: hideLogin(page.url()), title: title || '', loading: tab.isLoading() }
   }
 
   async function perform({ page, tabDebugger }: Connection, operation: PageOperation): Promise<BrowserResult> {

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { rejectOnAbort, waitWithTimeout } from '#common/async/cancellation.ts'
-import type { PageDialog, PageState } from '#common/browser/pages.ts'
+import { hideLogin, type PageDialog, type PageState } from '#common/browser/pages.ts'
 import { Events } from '../events.ts'
 import type { DebuggerClient, GuestDebugger, GuestPage, GuestPageEvents } from '../guest-browser.ts'
 import type { Browser } from './browser.ts'
@@ -63,7 +63,7 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
     const { url = '', title = '' } = entries[currentIndex] ?? {}
     // Before its first document a page has no address.
     change({
-      url: url || 'about:blank',
+      url: hideLogin(url) || 'about:blank',
       title,
       canGoBack: currentIndex > 0,
       canGoForward: currentIndex < entries.length - 1,
@@ -89,7 +89,8 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
   })
   session.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
-    change({ crashed: false, choice: null, documents: shown.documents + 1, url: frame.unreachableUrl ?? frame.url })
+    const url = hideLogin(frame.unreachableUrl ?? frame.url)
+    change({ crashed: false, choice: null, documents: shown.documents + 1, url })
     events.emit('navigated')
     followHistory()
   })
@@ -113,8 +114,9 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
   session.on<{ suggestedFilename: string }>('Page.downloadWillBegin', ({ suggestedFilename: message }) => {
     if (views > 0) change({ dialog: { type: 'download', message, defaultText: '' } })
   })
+  const isNotice = () => shown.dialog?.type === 'download' || shown.dialog?.type === 'login'
   function answerDialog(accept: boolean, promptText?: string): void {
-    if (shown.dialog?.type === 'download') change({ dialog: null })
+    if (isNotice()) change({ dialog: null })
     else session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(ignore)
   }
   session.send('Page.enable').catch(ignore)
@@ -134,7 +136,12 @@ export async function holdGuestPage(browser: Browser, targetId: string, userAgen
     },
     async go(move) {
       if ('url' in move) {
+        if (isNotice()) change({ dialog: null })
         const { errorText } = await session.send<{ errorText?: string }>('Page.navigate', { url: move.url })
+        // The browser shows nothing of it.
+        if (errorText === 'net::ERR_INVALID_AUTH_CREDENTIALS') {
+          change({ dialog: { type: 'login', message: '', defaultText: '' } })
+        }
         // The person has gone elsewhere meanwhile.
         if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(errorText)
         return

@@ -17,6 +17,8 @@ export const browserPane = {
   'browser.dialog.downloadText': '“{name}” can’t be saved here. Open the page in your own browser for that.',
   'browser.dialog.leave': 'Leave',
   'browser.dialog.leaveText': 'Leave this page? What was written there and not saved is lost.',
+  'browser.dialog.loginText':
+    'This page wants a name and a password. Write them into its address: https://name:password@example.com',
   'browser.dialog.ok': 'OK',
   'browser.dialog.stay': 'Stay',
   'browser.dialog.title': 'The page asks',

@@ -18,6 +18,8 @@ export const browserPane: TranslationOf<typeof english> = {
   'browser.dialog.downloadText': '«{name}» no se puede guardar aquí. Abre la página en tu propio navegador para eso.',
   'browser.dialog.leave': 'Salir',
   'browser.dialog.leaveText': '¿Salir de esta página? Se pierde lo que se escribió en ella sin guardarlo.',
+  'browser.dialog.loginText':
+    'Esta página pide un nombre y una contraseña. Escríbelos en su dirección: https://nombre:contraseña@example.com',
   'browser.dialog.ok': 'Aceptar',
   'browser.dialog.stay': 'Quedarse',
   'browser.dialog.title': 'La página pregunta',

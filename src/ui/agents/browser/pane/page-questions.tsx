@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react'
+import type { Translator } from '#contract/messages/translator.ts'
 import type { PageAnswer, PageChoice, PageDialog } from '#common/browser/pages.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -14,14 +15,10 @@ interface QuestionProps<Asked> {
 export function PageDialogCard({ asked, onAnswer }: QuestionProps<PageDialog>) {
   const t = useTranslation()
   const messageId = useId()
-  const { type, message, defaultText } = asked
+  const { type, defaultText } = asked
   const [text, setText] = useState(defaultText)
   const leaves = type === 'beforeunload'
-  const question = leaves
-    ? t('browser.dialog.leaveText')
-    : type === 'download'
-      ? t('browser.dialog.downloadText', { name: message })
-      : message
+  const isNotice = type === 'alert' || type === 'download' || type === 'login'
   return (
     <form
       role="alertdialog"
@@ -38,12 +35,12 @@ export function PageDialogCard({ asked, onAnswer }: QuestionProps<PageDialog>) {
         onAnswer({ accept: false })
       }}
     >
-      <p id={messageId}>{question}</p>
+      <p id={messageId}>{textOf(asked, t)}</p>
       {type === 'prompt' && (
         <Input autoFocus aria-labelledby={messageId} value={text} onChange={(event) => setText(event.target.value)} />
       )}
       <div>
-        {type !== 'alert' && type !== 'download' && (
+        {!isNotice && (
           <Button type="button" onClick={() => onAnswer({ accept: false })}>
             {t(leaves ? 'browser.dialog.stay' : 'common.cancel')}
           </Button>
@@ -54,6 +51,12 @@ export function PageDialogCard({ asked, onAnswer }: QuestionProps<PageDialog>) {
       </div>
     </form>
   )
+}
+
+function textOf({ type, message }: PageDialog, t: Translator): string {
+  if (type === 'beforeunload') return t('browser.dialog.leaveText')
+  if (type === 'download') return t('browser.dialog.downloadText', { name: message })
+  return type === 'login' ? t('browser.dialog.loginText') : message
 }
 
 /** A list of the page, with the same choices and at its place. */
