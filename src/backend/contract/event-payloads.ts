@@ -90,7 +90,8 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'task-context-pending-changed': { taskId: string }
   'task-start-failures-changed': { taskId: string }
   'task-resources-changed': { taskId: string }
-  'task-name-generating': { taskId: string; active: boolean }
+  /** `failure`: why the model names no task, told once until it is another one. */
+  'task-name-generating': { taskId: string; active: boolean; failure?: string }
   'task-cleanup-failed': { taskName: string; failures: readonly CleanupFailure[] }
   'worktree-moved': MovedWorktree
   'worktree-delete-failed': WorktreeDeleteFailedEvent

@@ -87,6 +87,31 @@ test.each<{ name: string; generate: (rename: () => void) => TaskNamer['generate'
   expect([db.getTaskName(taskId), track.mock.calls]).toMatchObject([taskName, [['taskNamingResolved', ends]]])
 })
 
+test('why a model names no task is told once, and again after it has named one', async () => {
+  const ground = openGround()
+  const { db, events } = ground
+  const told: unknown[] = []
+  events.on('task-name-generating', ({ active, failure }) => active || told.push(failure))
+  const generate = vi.fn<TaskNamer['generate']>().mockRejectedValue(new Error('Not found'))
+  const { scheduleSmartName } = smartNameTask({
+    ...ground,
+    track() {},
+    namer: { generate },
+    isEnabled: () => true,
+    renameTask: async (id, name) => db.renameTask(id, name),
+    reportAiError() {},
+    readBranchConventions: async () => null,
+  })
+  for (const title of [null, null, 'Titled', null]) {
+    if (title) generate.mockResolvedValueOnce(title)
+    const { id: taskId } = db.createTask({ name: 'Plain', prompt: 'Work' })
+    const count = told.length
+    scheduleSmartName({ taskId, prompt: 'Work', resourceLabels: [] })
+    await expect.poll(() => told.length).toBe(count + 1)
+  }
+  expect(told).toEqual(['Not found', undefined, undefined, 'Not found'])
+})
+
 test('a used-up quota is noted once in each credit cycle', async () => {
   const ground = openGround()
   const settings = createSettingsWriter(ground)

@@ -1,5 +1,6 @@
 import { rejectOnAbort } from '#common/async/cancellation.ts'
 import type { BranchNameInput } from '#common/tasks/launch.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { conventionalBranchName, generateBranchName } from '../places/branch-names.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 import { collectResourceLabels } from './resource-labels.ts'
@@ -29,6 +30,7 @@ interface NamingContext extends Pick<TaskParts, 'db' | 'events' | 'logger' | 'tr
 export function smartNameTask(context: NamingContext): SmartNaming {
   const { db, events, namer, track, timeLimitMs = defaultTimeLimitMs } = context
   const logger = context.logger.child('smart-name')
+  let lastFailure: string | undefined
 
   async function generate(request: NamingRequest) {
     const limit = new AbortController()
@@ -42,10 +44,12 @@ export function smartNameTask(context: NamingContext): SmartNaming {
       )
       return { title, reason: reason ?? 'empty-reply' }
     } catch (err) {
-      if (signal.aborted) return { title: null, reason: reason ?? 'timeout' }
+      if (signal.aborted) {
+        return { title: null, reason: reason ?? 'timeout', failure: 'The model gave no answer in time.' }
+      }
       logger.debug('generation failed', { taskId: request.taskId, err })
       context.reportAiError(err)
-      return { title: null, reason: reason ?? 'error' }
+      return { title: null, reason: reason ?? 'error', failure: errorMessage(err) }
     } finally {
       clearTimeout(timer)
     }
@@ -56,15 +60,18 @@ export function smartNameTask(context: NamingContext): SmartNaming {
     const nameBefore = db.getTaskName(taskId)
     if (nameBefore === undefined) return
     events.emit('task-name-generating', { taskId, active: true })
+    let news: string | undefined
     try {
       const startedAt = Date.now()
-      const { title, reason } = await generate(request)
+      const { title, reason, failure } = await generate(request)
+      if (failure !== lastFailure) news = failure
+      lastFailure = failure
       const outcome: Record<string, string> = title ? { outcome: 'ai' } : { outcome: 'fallback', reason }
       track('taskNamingResolved', { taskId, kind: 'title', ...outcome, durationMs: Date.now() - startedAt })
       // Whoever renamed it meanwhile knew better.
       if (title && !db.isClosed() && db.getTaskName(taskId) === nameBefore) await context.renameTask(taskId, title)
     } finally {
-      events.emit('task-name-generating', { taskId, active: false })
+      events.emit('task-name-generating', { taskId, active: false, ...(news && { failure: news }) })
     }
   }
 

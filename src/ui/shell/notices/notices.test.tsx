@@ -93,6 +93,8 @@ test('what went wrong after a request was answered is told once, in its own word
   await expect.element(page.getByText('fix was left as it is')).toBeVisible()
   emit('branch-fetch-refused', { repoId: 'r', branch: 'origin/main', reason: 'The remote refused.' })
   await expect.element(page.getByText('Tasks start from what was fetched last. The remote refused.')).toBeVisible()
+  emit('task-name-generating', { taskId: 't', active: false, failure: 'The model could not be reached.' })
+  await expect.element(page.getByText('The model could not be reached.')).toBeVisible()
   emit('session-archive-failed', { sessionId: 's', message: 'The disk is full' })
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   emit('session-end-unconfirmed', { sessionId: 's', taskId: null, label: 'Mend the cart', pid: 4712 })

@@ -38,6 +38,14 @@ function WorkNotices() {
           duration: 30_000,
         }),
       ),
+      events.onTaskNameGenerating(({ failure }) => {
+        if (failure === undefined) return
+        toast.warning({
+          title: translate('notification.taskNaming.title'),
+          message: translate('notification.taskNaming.body', { page: translate('settings.page.agent-tools') }),
+          quote: failure,
+        })
+      }),
       events.onSessionArchiveFailed(({ message }) =>
         toast.error({ title: translate('session.archiveFailed'), message }),
       ),

@@ -35,6 +35,9 @@ export const pageNotices: TranslationOf<typeof english> = {
   'notification.divertedBranch.title': '{branch} se ha dejado como está',
   'notification.divertedBranch.body':
     'Tiene commits que faltan en la pull request, así que la tarea trabaja en {divertedTo}.',
+  'notification.taskNaming.title': 'El modelo no dio nombre a la tarea',
+  'notification.taskNaming.body':
+    'Las tareas conservan como nombre las primeras palabras de su prompt. El modelo está en los ajustes, en {page}.',
   'notification.refusedFetch.title': 'No se pudo hacer fetch de {branch}',
   'notification.refusedFetch.body': 'Las tareas parten del último fetch. {reason}',
   'notification.abandonedTerminal.title': 'Es posible que {label} siga en marcha',
