@@ -91,6 +91,7 @@ export const settingPlaces: readonly SettingPlace[] = [
     id: 'repositories.list',
     sectionId: 'repositories',
     labelKey: 'settings.repositories.sectionTitle',
+    synonymsKey: 'settings.search.synonyms.repositories',
     notChangeable: 'complex',
   },
   {

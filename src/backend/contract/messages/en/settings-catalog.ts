@@ -304,6 +304,7 @@ export const settingsCatalog = {
   'settings.search.synonyms.mcpServers': 'MCP tools connectors plugins context',
   'settings.search.synonyms.agentTools': 'git tools rebase merge commits browser',
   'settings.search.synonyms.taskPage': 'tabs preview panel layout open',
+  'settings.search.synonyms.repositories': 'commands setup set up install dependencies packages env new worktree',
   'settings.search.synonyms.worktrees': 'disk space delete stale unused branches folders',
   'settings.search.synonyms.account': 'profile sign in sign out email login',
   'settings.search.synonyms.aiCredits': 'quota billing usage plan balance',

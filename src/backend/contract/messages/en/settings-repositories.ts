@@ -66,7 +66,8 @@ export const settingsRepositories = {
   'repo.trustedFolders.title': 'Trusted folders',
   'runCommand.commandLine': 'Command line',
   'runCommand.commandLineMissing': 'Enter a command line, or remove the command.',
-  'runCommand.listHelp': 'Each can be run in any worktree of the repository.',
+  'runCommand.listHelp':
+    'Each can be run in any worktree of the repository. New worktrees lack what Git ignores, such as packages or a .env file: let a command install it there, or copy it from {folder}, the repository’s folder.',
   'runCommand.listTitle': 'Commands',
   'runCommand.moveDown': 'Move down',
   'runCommand.moveUp': 'Move up',

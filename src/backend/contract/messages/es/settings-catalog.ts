@@ -321,6 +321,8 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.search.synonyms.mcpServers': 'MCP herramientas conectores complementos contexto',
   'settings.search.synonyms.agentTools': 'herramientas de git rebase fusión commits navegador',
   'settings.search.synonyms.taskPage': 'pestañas vista previa panel diseño abrir',
+  'settings.search.synonyms.repositories':
+    'comandos preparar preparación instalar dependencias paquetes env worktree nuevo',
   'settings.search.synonyms.worktrees': 'espacio en disco eliminar antiguos sin usar ramas carpetas',
   'settings.search.synonyms.account': 'perfil iniciar sesión cerrar sesión correo acceso',
   'settings.search.synonyms.aiCredits': 'cuota facturación uso plan saldo',

@@ -68,7 +68,8 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'repo.trustedFolders.title': 'Carpetas de confianza',
   'runCommand.commandLine': 'Línea de comandos',
   'runCommand.commandLineMissing': 'Escribe una línea de comandos o quita el comando.',
-  'runCommand.listHelp': 'Cada uno puede ejecutarse en cualquier worktree del repositorio.',
+  'runCommand.listHelp':
+    'Cada uno puede ejecutarse en cualquier worktree del repositorio. A los worktrees nuevos les falta lo que Git ignora, como paquetes o un archivo .env: haz que un comando lo instale allí, o que lo copie de {folder}, la carpeta del repositorio.',
   'runCommand.listTitle': 'Comandos',
   'runCommand.moveDown': 'Bajar',
   'runCommand.moveUp': 'Subir',

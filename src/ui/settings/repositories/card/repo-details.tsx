@@ -110,7 +110,7 @@ function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
       <SettingsSection
         id="repository-commands"
         title={t('runCommand.listTitle')}
-        description={t('runCommand.listHelp')}
+        description={t('runCommand.listHelp', { folder: '{{repo}}' })}
       >
         <div className={styles.editor}>
           <CommandsEditor draft={draft} />
