@@ -117,11 +117,7 @@ function MountedList({
   useEffect(() => (scroller ? watchForStaleRows(scroller.getScrollNode()) : undefined), [scroller])
 
   // As long as this function lives, the library keeps the heights of its rows, and with them the whole list.
-  const [idOf] = useState(
-    () =>
-      ({ id }: ListEntry) =>
-        id,
-  )
+  const idOf = useCallback(({ id }: ListEntry) => id, [])
   const knownHeight = useCallback((rowId: string) => list.current?.getState().sizes.get(rowId), [])
   const renderRow = useCallback(
     ({ item }: LegendListRenderItemProps<ListEntry>) => (
