@@ -1,5 +1,6 @@
 import type { PushIcon } from '#common/remote-access/web-push.ts'
 import type { ExposedAttention } from '#common/session/attention.ts'
+import { isFoundAgain } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
@@ -64,6 +65,10 @@ export function snapshotOf(record: SessionRecord): SessionSnapshot {
   const failure = state === 'errored' && lastError ? `${lastError.code}:${lastError.message}` : undefined
   return { state, isHeld: !!record.backgroundTasks?.length, failure, request }
 }
+
+/** Whatever it says now, Orvane is about to change it. */
+export const isInTransition = (record: SessionRecord): boolean =>
+  Boolean(record.stopping ?? record.archiving ?? record.turnRetry) || isFoundAgain(record)
 
 export function kindOfRequest({ kind, reason }: WaitingRequest): DescriptorKind {
   if (kind !== 'program' && kind !== 'bare') return kind

@@ -27,6 +27,9 @@ export const isErrorSetAside = (record: SessionRecord) =>
   limitWaitOf(record) !== undefined ||
   record.limitOutcome?.kind === 'deciding' ||
   record.authRecovered === true
+/** Orvane was started anew and finds its agent again, which may have rested all the time. */
+export const isFoundAgain = ({ state, lastState, recoveryPhase }: SessionRecord): boolean =>
+  recoveryPhase !== undefined || (state === 'spawning' && lastState !== undefined && lastState !== 'spawning')
 const isStarting = ({ state, recoveryPhase }: SessionRecord) => state === 'spawning' || recoveryPhase !== undefined
 
 export function sessionDisplayState(record: SessionRecord): SessionDisplayState {

@@ -1,6 +1,7 @@
 import {
   decideOnChange,
   descriptors,
+  isInTransition,
   kindOfRequest,
   requestNoticeKey,
   snapshotOf,
@@ -22,10 +23,6 @@ import { permissionAnswerActions } from './permission-actions.ts'
 import { pendingRequestOf, sessionAttentionChanges, turnRetryNoticeState } from './session-attention.ts'
 
 type Sessions = readonly SessionRecord[]
-
-/** Whatever it says now, Orvane is about to change it. */
-const isInTransition = ({ stopping, archiving, recoveryPhase, turnRetry, limitOutcome }: SessionRecord) =>
-  Boolean(stopping ?? archiving ?? recoveryPhase ?? turnRetry) || limitOutcome?.kind === 'deciding'
 
 const retryKey = (sessionId: string) => `retry:${sessionId}`
 const turnKey = (sessionId: string) => `turn:${sessionId}`
@@ -71,7 +68,7 @@ export function createSessionNotices(readContext: () => NoticeContext) {
 
   function followTurns(roster: Sessions) {
     for (const session of roster) {
-      if (isInTransition(session)) continue
+      if (isInTransition(session) || session.limitOutcome?.kind === 'deciding') continue
       const before = snapshots.get(session.id)
       const after = snapshotOf(session)
       snapshots.set(session.id, after)

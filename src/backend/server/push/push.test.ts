@@ -87,6 +87,8 @@ test.each<[string, Partial<SessionRecord>[], string[]]>([
   ['first seen at rest or errored', [failed, idle], []],
   ['first seen waiting, and told once', [asking(), asking()], [needs]],
   ['a request that outlived a restart', [asking({ restored: true })], []],
+  ['a failure that outlived a restart', [{ state: 'spawning', lastState: 'errored' }, failed], []],
+  ['an agent that cannot start', [{ state: 'spawning' }, failed], ['Failed']],
   [
     'one request after another',
     [asking(), asking({ requestId: 'r2' }), running],

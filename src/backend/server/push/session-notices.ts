@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import {
   decideOnChange,
   descriptors,
+  isInTransition,
   snapshotOf,
   type DescriptorKind,
   type SessionSnapshot,
@@ -39,10 +40,6 @@ interface TrackedSession {
 const requestKey = (sessionId: string, requestId: string) =>
   `req:${sessionId}:${hash('sha256', requestId, 'base64url').slice(0, 16)}`
 const doneKey = (taskId: string) => `done:${taskId}`
-
-/** Whatever it says now, Orvane is about to change it. */
-const isInTransition = ({ stopping, archiving, recoveryPhase, turnRetry }: SessionRecord) =>
-  Boolean(stopping ?? archiving ?? recoveryPhase ?? turnRetry)
 
 /** Tells when an agent waits, has finished or has failed. */
 export function createSessionNotices({ schedule, wordsFor, readLastReply, logger }: SessionNoticeOptions) {

@@ -1,4 +1,4 @@
-import { isErrorSetAside } from '#common/session/activity.ts'
+import { isErrorSetAside, isFoundAgain } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
 
@@ -39,10 +39,9 @@ export function displayPhase(session: SessionRecord): DisplayPhase {
 }
 
 /** Whether the session's agent is found again, or what it said meanwhile is taken in. */
-export function linkPhase({ lastState, recoveryPhase, state }: SessionRecord): 'reconnecting' | 'catching-up' | null {
-  if (recoveryPhase === 'reconnecting') return 'reconnecting'
-  const hasRunBefore = lastState !== undefined && lastState !== 'spawning'
-  return state === 'spawning' && hasRunBefore ? 'catching-up' : null
+export function linkPhase(session: SessionRecord): 'reconnecting' | 'catching-up' | null {
+  if (session.recoveryPhase === 'reconnecting') return 'reconnecting'
+  return isFoundAgain(session) ? 'catching-up' : null
 }
 
 /** Milliseconds; 0 when nobody knows. */
