@@ -274,6 +274,11 @@ test('a task leaves the running ones a moment after its agent rests, however lon
   expect(stepRunningPresence(resting.state, [row('idle')], restsSince + lingerMs).presence.enteredAt.size).toBe(0)
   expect(stepRunningPresence(undefined, [row('running', 'archived')], 1)).toMatchObject({ state: { seeded: true } })
 
+  // Its agent rested all the time while Orvane was started anew.
+  const found = { ...row('spawning'), sessions: [{ ...sessionOf('spawning'), lastState: 'idle' as const }] }
+  const { state } = stepRunningPresence(undefined, [found], 5000)
+  expect(stepRunningPresence(state, [row('idle')], 6000).presence.lingering.size).toBe(0)
+
   // Its place among the working ones is that of its agent, which follows in a moment.
   const preparing = { ...row('idle'), sessions: [], task: taskOf('t', { hasLaunchSession: true }) }
   expect(stepRunningPresence(undefined, [preparing], 5000).presence.enteredAt.get('t')).toBe(1000)

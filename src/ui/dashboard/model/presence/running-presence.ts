@@ -1,5 +1,7 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { isTaskWorking } from '#common/attention/task-rows.ts'
+import { isSessionWorking } from '#common/attention/session-buckets.ts'
+import { isPreparing, isTaskWorking } from '#common/attention/task-rows.ts'
+import { isFoundAgain } from '#common/session/activity.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 
 /** Which tasks stand among the running ones. */
@@ -20,6 +22,8 @@ interface PresenceEntry {
   enteredAt: number
   /** Since when it rests; absent while it works. */
   restsSince?: number
+  /** So far, its agents have only been found again. */
+  hasNotWorked: boolean
 }
 
 type PresenceRow = Pick<DashboardTaskRow, 'id' | 'task' | 'sessions' | 'sortStamp'>
@@ -48,14 +52,15 @@ export function stepRunningPresence(
     if (isWorking) {
       const stamp = previous?.seeded ? Number.NaN : Date.parse(sortStamp)
       const entered = known?.enteredAt ?? (Number.isFinite(stamp) ? stamp : now)
-      entries.set(id, { enteredAt: entered })
+      const hasNotWorked = !isPreparing(row) && row.sessions.filter(isSessionWorking).every(isFoundAgain)
+      entries.set(id, { enteredAt: entered, hasNotWorked })
       enteredAt.set(id, entered)
-    } else if (known) {
+    } else if (known && !known.hasNotWorked) {
       // Not since the last news of its work: an agent may have been silent for minutes.
       const restsSince = known.restsSince ?? now
       const expiresAt = restsSince + lingerMs
       if (now >= expiresAt) continue
-      entries.set(id, { enteredAt: known.enteredAt, restsSince })
+      entries.set(id, { ...known, restsSince })
       enteredAt.set(id, known.enteredAt)
       lingering.add(id)
       nextExpiryAt = Math.min(nextExpiryAt ?? expiresAt, expiresAt)
