@@ -126,10 +126,12 @@ describe.skipIf(noWindows)(`a day's work${noWindows ? ` (skipped: ${noWindows})`
 
     // The work comes from a host, and goes back there.
     github.addIssue('ada/shop', { title: 'The footer jumps', assignees: ['ada'] })
-    await page.getByRole('tab', { name: 'To do' }).click()
-    await press(/^GitHub Not connected/)
+    await press('Push and pull options', branch)
+    await choose('menuitem', 'Create pull request Connect GitHub')
     await page.getByRole('dialog', { name: 'Connect GitHub' }).getByRole('textbox').fill(machine.token)
     await page.keyboard.press('Enter')
+    await page.getByRole('dialog', { name: 'Connect GitHub' }).waitFor({ state: 'detached' })
+    await page.getByRole('tab', { name: 'To do' }).click()
     await press(/^#1 The footer jumps/)
     await press('Implement')
     await page.getByText('The footer stands still.').waitFor()

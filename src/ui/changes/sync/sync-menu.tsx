@@ -11,10 +11,14 @@ import {
   Undo2,
 } from 'lucide-react'
 import { useRef, useState, type RefObject } from 'react'
+import { providerNames } from '#common/providers/provider-ids.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
+import { useConnectableByToken } from '#ui/providers/connect/use-connectable.ts'
 import { findPullRequestConnection, useGitHubProvider } from '#ui/providers/data/connections/connection-choice.ts'
+import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import { dropdownMenuParts } from '#ui/tasks/menus/drawing/menu-kinds.ts'
 import { useTargetRemote } from '../data/hosted-repository.ts'
 import { openPullRequestDialog } from '../dialogs/github/open-dialogs.ts'
@@ -130,8 +134,14 @@ function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigg
           Item={Item}
           icon={GitPullRequestCreate}
           label={t('githubPullRequests.create')}
+          hint={pullRequest.connectionId ? undefined : t('providers.connect.title', { provider: providerNames.github })}
           handsOffFocus
-          onSelect={() => openPullRequestDialog({ kind: 'create', ...pullRequest, opener: trigger.current })}
+          onSelect={() => {
+            const { connectionId, branch } = pullRequest
+            const opener = trigger.current
+            if (connectionId) openPullRequestDialog({ kind: 'create', connectionId, branch, opener })
+            else openConnectDialog('github', opener)
+          }}
         />
       )}
       <Separator />
@@ -154,11 +164,17 @@ function SyncMenuBody({ path, actions, hasPullRequest, onUpdate, onRename, trigg
   )
 }
 
-/** What a pull request of a published branch begins with. Null where GitHub has no place for one. */
+/**
+ * What a pull request of a published branch begins with. Null where GitHub has no place for one. Without a connection, the
+ * person has to connect GitHub first.
+ */
 function usePullRequestStart(path: string, upstream: string | null) {
+  const { isPending } = useProvidersQuery()
+  const isConnectable = useConnectableByToken()
   const connectionId = findPullRequestConnection(useGitHubProvider())
   const { hosted, remote, branch } = useTargetRemote(path) ?? {}
-  if (!connectionId || hosted?.providerId !== 'github' || !branch || !upstream?.startsWith(`${remote}/`)) return null
+  if (isPending || !(connectionId || isConnectable('github'))) return null
+  if (hosted?.providerId !== 'github' || !branch || !upstream?.startsWith(`${remote}/`)) return null
   const headRef = upstream.slice(`${remote}/`.length)
   const repository = new URL(hosted.webUrl).pathname.slice(1)
   return headRef === branch ? null : { connectionId, branch: { repository, headRef, baseRef: branch } }
