@@ -20,7 +20,9 @@ const colours = {
 export function ApprovalsCard({ query }: CardProps) {
   const t = useTranslation()
   const results = useMetricCards([{ id: 'approvals', groupBy: ['subject', 'decision'] }], query)
-  const all = approvalRows(results[0]!.result?.groups ?? [])
+  const groups = results[0]!.result?.groups ?? []
+  const all = approvalRows(groups)
+  const emptyTitle = groups.length === 0 ? 'dashboard.insights.approvals.empty' : 'dashboard.insights.approvals.unnamed'
   const { rows, toggle } = useExpandableRows(all)
   const scale = Math.max(...all.map(({ total }) => total), 1)
   const describe = (row: ApprovalRow) =>
@@ -34,7 +36,7 @@ export function ApprovalsCard({ query }: CardProps) {
       results={results}
       shape="rows"
       isEmpty={all.length === 0}
-      empty={{ icon: ShieldCheck, title: t('dashboard.insights.approvals.empty') }}
+      empty={{ icon: ShieldCheck, title: t(emptyTitle) }}
       legend={
         <span className={styles.legend}>
           {decisions.map((decision) => (

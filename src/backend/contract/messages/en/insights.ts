@@ -17,6 +17,7 @@ export const insights = {
   'dashboard.insights.approvals.other': 'Other',
   'dashboard.insights.approvals.reject': 'Rejected',
   'dashboard.insights.approvals.title': 'Permissions',
+  'dashboard.insights.approvals.unnamed': 'No agent named what it asked permission for',
   'dashboard.insights.backfill.hint': 'Figures grow until all are read.',
   'dashboard.insights.backfill.progress': '{done} of {total} sessions',
   'dashboard.insights.backfill.title': 'Reading earlier sessions',

@@ -18,6 +18,7 @@ export const insights: TranslationOf<typeof english> = {
   'dashboard.insights.approvals.other': 'Otros',
   'dashboard.insights.approvals.reject': 'Rechazados',
   'dashboard.insights.approvals.title': 'Permisos',
+  'dashboard.insights.approvals.unnamed': 'Ningún agente dijo para qué pedía permiso',
   'dashboard.insights.backfill.hint': 'Las cifras crecen hasta leerlas todas.',
   'dashboard.insights.backfill.progress': '{done} de {total} sesiones',
   'dashboard.insights.backfill.title': 'Leyendo sesiones anteriores',
