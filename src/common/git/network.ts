@@ -33,6 +33,12 @@ export interface PublishTarget {
   branch: string
 }
 
+/** Where an unpublished branch would go. */
+export interface ProposedTarget extends PublishTarget {
+  /** The remote has a branch of that name, as after a push that set no upstream. */
+  exists?: true
+}
+
 export interface RepoFetchOutcome {
   repoId: string
   ok: boolean

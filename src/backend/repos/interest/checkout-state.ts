@@ -19,9 +19,12 @@ export interface CheckoutState {
   refTips: ReadonlyMap<string, string> | undefined
 }
 
-/** An upstream may be a local branch too. */
-const refsOfUpstream = (name: string | undefined) => (name ? [`refs/remotes/${name}`, `refs/heads/${name}`] : [])
-const refsOfBranch = (name: string | null | undefined) => (name ? [`refs/heads/${name}`] : [])
+/** An upstream may be a local branch too. A branch without one may have been pushed all the same. */
+function refsOfBranch(name: string | null | undefined, upstream: string | undefined): string[] {
+  const own = name ? [`refs/heads/${name}`] : []
+  if (upstream) return [...own, `refs/remotes/${upstream}`, `refs/heads/${upstream}`]
+  return name ? [...own, `refs/remotes/origin/${name}`] : []
+}
 
 export async function readWorktreeRefs(
   repo: RepositoryHandle,
@@ -46,14 +49,14 @@ export async function readWorktreeRefs(
           .getAheadOfBase(branch, { priority: 'background' })
           .catch((err: unknown) => logger.debug('ahead-of-base read', { path, branch, err }))
       : undefined
-  const own = [...refsOfBranch(branch), ...refsOfUpstream(current?.upstream?.name)]
+  const own = refsOfBranch(branch, current?.upstream?.name)
   return { branch, relevantRefs: [...new Set([...own, ...defaults, ...(measured?.dependsOn ?? [])])] }
 }
 
 /** A stale summary may lack refs that still count. */
 export function relevantRefsOf(summary: WorktreeSummary, known: string[] | undefined): string[] | undefined {
   if (summary.stale && !known) return undefined
-  const own = [...refsOfBranch(summary.branch), ...refsOfUpstream(summary.upstream?.name)]
+  const own = refsOfBranch(summary.branch, summary.upstream?.name)
   return [...new Set([...summary.baseDependsOn, ...(summary.stale ? known! : []), ...own])]
 }
 

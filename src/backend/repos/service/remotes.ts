@@ -1,8 +1,9 @@
-import type { FetchIntent, PublishTarget, RepoFetchOutcome } from '#common/git/network.ts'
+import type { FetchIntent, ProposedTarget, RepoFetchOutcome } from '#common/git/network.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { FetchError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
+import { remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -127,11 +128,12 @@ export function createRemoteOperations({
       prepareSyncPushLease(lib, remoteAccess, repo, request),
     ),
 
-    getPublishTarget: repositoryOperation(
-      lib,
-      async (repo): Promise<PublishTarget | null> =>
-        (await findPublishTarget(repo, await repo.branches.getBranch())) ?? null,
-    ),
+    getPublishTarget: repositoryOperation(lib, async (repo): Promise<ProposedTarget | null> => {
+      const target = await findPublishTarget(repo, await repo.branches.getBranch())
+      if (!target) return null
+      const [tip] = await repo.refs.resolveCommits([`${remotesPrefix}${target.remote}/${target.branch}`])
+      return { ...target, ...(tip && { exists: true }) }
+    }),
 
     getDefaultBranch: repositoryOperation(lib, (repo, options?: DefaultBranchOptions) =>
       getDefaultBranch(lib, repo, logger, options),

@@ -79,11 +79,16 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
   const t = useTranslation()
   const now = useNow()
   const { checkedAt, failures, fetching, fetch } = remoteFetch
-  const { hasNoRemote, remotes, remote, tips } = actions
+  const { hasNoRemote, namesake, remotes, remote, tips } = actions
   const { upstream, goneUpstream, next } = remote
   const isPushedBelow = isUpdating && !actions.hasLeftUpdate && (next === 'push' || next === 'force-push')
   const Icon = upstream ? Cloud : CloudUpload
   const checked = checkedAt && messageAgeText(t, new Date(checkedAt).toISOString(), now)
+  function missingUpstreamText(): string {
+    if (goneUpstream) return t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
+    if (namesake) return t('worktreeTab.sync.notLinked', { upstream: namesake })
+    return t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished')
+  }
   async function refresh() {
     const [failure] = await fetch(true)
     if (!failure) return
@@ -93,12 +98,7 @@ export function RemoteRow({ remoteFetch, actions, menu, isUpdating }: RemoteRowP
   return (
     <SyncRow
       icon={<Icon aria-hidden className={iconClass()} />}
-      name={
-        upstream ??
-        (goneUpstream
-          ? t('worktreeTab.sync.notOnRemote', { upstream: goneUpstream })
-          : t(hasNoRemote ? 'sync.noRemote' : 'worktreeTab.sync.notPublished'))
-      }
+      name={upstream ?? missingUpstreamText()}
       detail={remoteDetail(t, actions, wasFetched(upstream ?? '', failures, remotes))}
       actions={
         <>

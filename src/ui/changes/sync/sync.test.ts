@@ -209,7 +209,10 @@ test('a branch that tracks its base is not published, and never pushed there', (
   })
   const places = { publishTarget: { remote: 'origin', branch: 'topic' }, remotes: ['fork', 'origin'] }
   expect(syncTips(t, { ...gone, ...places })).toEqual({ fetch: 'Asks fork and origin what is new' })
-  expect(syncTips(t, { ...clean, upstream: null, ...places }).push).toBe('Creates origin/topic on the remote')
+  const unpublished = { ...clean, upstream: null, ...places }
+  expect(syncTips(t, unpublished).push).toBe('Creates origin/topic on the remote')
+  const pushed = { ...unpublished, publishTarget: { ...places.publishTarget, exists: true } as const }
+  expect(syncTips(t, pushed).push).toBe('Sends your commits to origin/topic')
 })
 
 test('pickers name what is chosen, also when it is gone', () => {

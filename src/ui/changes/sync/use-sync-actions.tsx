@@ -10,7 +10,7 @@ import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
 import { readRemoteState, type RemoteAction, type RemoteState } from './status/remote-state.ts'
-import { syncTips, type SyncTips } from './status/sync-tips.ts'
+import { namesakeOf, syncTips, type SyncTips } from './status/sync-tips.ts'
 import { usePull } from './update/git-update.ts'
 import { missedSinceUpdate } from './update/update-state.ts'
 import { useQuickActions, type QuickActionState } from './status/use-quick-action.ts'
@@ -24,6 +24,8 @@ export interface SyncActions {
   /** Known to have none. */
   hasNoRemote: boolean
   remote: RemoteState
+  /** The branch's like on the remote, which it doesn't follow. */
+  namesake: string | null
   /** The branch holds its last update, and there is nothing newer to update from. */
   canUndoUpdate: boolean
   /** The branch has changed since its last update, whose view no longer pushes then. */
@@ -90,6 +92,7 @@ export function useSyncActions(
     remotes,
     hasNoRemote: names?.length === 0,
     remote,
+    namesake: namesakeOf(publishTarget),
     canUndoUpdate: syncStatus?.state === 'resolved' && missedSinceUpdate(syncStatus) === 0,
     hasLeftUpdate: syncStatus?.state === 'modified',
     tips: syncTips(t, { ...status, upstream: remote.upstream ?? remote.goneUpstream, publishTarget, remotes }),

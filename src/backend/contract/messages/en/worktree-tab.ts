@@ -8,6 +8,7 @@ export const worktreeTab = {
   'worktreeTab.sync.forcePush': 'Force push',
   'worktreeTab.sync.forcePushHint': 'Replaces {upstream} with your branch',
   'worktreeTab.sync.loading': 'Reading branch status',
+  'worktreeTab.sync.notLinked': 'Not linked to {upstream}',
   'worktreeTab.sync.notOnRemote': '{upstream} is gone from the remote',
   'worktreeTab.sync.notOnRemoteChoose': '{upstream} is gone from the remote. Choose where to publish this branch.',
   'worktreeTab.sync.notPublished': 'Not published',

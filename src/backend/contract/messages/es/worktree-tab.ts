@@ -9,6 +9,7 @@ export const worktreeTab: TranslationOf<typeof english> = {
   'worktreeTab.sync.forcePush': 'Forzar el push',
   'worktreeTab.sync.forcePushHint': 'Reemplaza {upstream} por tu rama',
   'worktreeTab.sync.loading': 'Leyendo el estado de la rama',
+  'worktreeTab.sync.notLinked': 'Sin vincular con {upstream}',
   'worktreeTab.sync.notOnRemote': '{upstream} ya no está en el remoto',
   'worktreeTab.sync.notOnRemoteChoose': '{upstream} ya no está en el remoto. Elige dónde publicar esta rama.',
   'worktreeTab.sync.notPublished': 'Sin publicar',

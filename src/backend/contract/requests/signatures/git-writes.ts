@@ -1,4 +1,4 @@
-import type { FetchIntent, PublishTarget, PushOptions, RepoFetchOutcome } from '#common/git/network.ts'
+import type { FetchIntent, ProposedTarget, PushOptions, RepoFetchOutcome } from '#common/git/network.ts'
 import type {
   CommitOptions,
   ConflictedFile,
@@ -37,6 +37,6 @@ export interface GitWriteSignatures {
   'git.pull': (repoPath: string) => void
   'git.fetch': (repoPath: string) => void
   'git.fetchRepoRemotes': (repoIds: readonly string[], intent: FetchIntent) => RepoFetchOutcome[]
-  'git.getPublishTarget': (repoPath: string) => PublishTarget | null
+  'git.getPublishTarget': (repoPath: string) => ProposedTarget | null
   'git.getDefaultBranch': (repoPath: string) => string | null
 }

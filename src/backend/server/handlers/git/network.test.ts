@@ -41,6 +41,10 @@ test('a branch is published, and never onto the branch that it was started from'
     false,
   ])
 
+  // A plain push sets no upstream.
+  await repository.git('push', '-q', 'origin', 'topic')
+  await expect.poll(() => git.getPublishTarget(path)).toMatchObject({ exists: true })
+
   const changes = record('git-changed')
   await git.push(path, { publish: true })
   expect(changes).toContainEqual({ repoPath: path, scopes: ['refs', 'config'], origin: 'core' })

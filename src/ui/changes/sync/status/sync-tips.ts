@@ -1,13 +1,17 @@
 import type { StatusAnswer } from '#common/git/status.ts'
-import type { PublishTarget } from '#common/git/network.ts'
+import type { ProposedTarget } from '#common/git/network.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { liveUpstreamOf } from './branch-summary.ts'
 
 interface TipFacts extends Pick<StatusAnswer, 'upstream' | 'upstreamMissing'> {
-  publishTarget: PublishTarget | null | undefined
+  publishTarget: ProposedTarget | null | undefined
   /** Their names. */
   remotes: readonly string[]
 }
+
+/** The remote branch that a branch without an upstream has all the same, as after a plain `git push`. */
+export const namesakeOf = (target: ProposedTarget | null | undefined): string | null =>
+  target?.exists ? `${target.remote}/${target.branch}` : null
 
 /** Where each action goes; absent where there is nothing to say. */
 export interface SyncTips {
@@ -21,9 +25,10 @@ export function syncTips(t: Translator, facts: TipFacts): SyncTips {
   const live = liveUpstreamOf(facts)
   const publish = upstream === null && publishTarget ? publishTarget : undefined
   const [remote] = remotes
+  const pushedTo = live ?? namesakeOf(publish)
   return {
-    push: live
-      ? t('sync.tip.pushTo', { upstream: live })
+    push: pushedTo
+      ? t('sync.tip.pushTo', { upstream: pushedTo })
       : publish && t('worktreeTab.sync.publishCreates', { ...publish }),
     pull: live ? t('sync.tip.pullFrom', { upstream: live }) : undefined,
     fetch:
