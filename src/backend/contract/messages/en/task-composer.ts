@@ -53,7 +53,8 @@ export const taskComposer = {
   'taskComposer.repoStrategy.worktreeDefaultWhere': 'Change it in {path}',
   'taskComposer.repoStrategy.worktreeOffDetail': 'The agent works in the repository’s own folder.',
   'taskComposer.repoStrategy.worktreeOffTitle': 'No worktree',
-  'taskComposer.repoStrategy.worktreeOnDetail': 'The agent works in a folder of its own. Yours stays as it is.',
+  'taskComposer.repoStrategy.worktreeOnDetail':
+    'The agent works in a folder of its own, without what you haven’t committed. Your folder stays as it is.',
   'taskComposer.repoStrategy.worktreeOnTitle': 'Own worktree',
   'taskComposer.sessionPlaceholder': 'What is the next session to do?',
   'taskComposer.sessionPrompt': 'First message',

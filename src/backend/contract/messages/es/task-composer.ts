@@ -53,7 +53,8 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.repoStrategy.worktreeDefaultWhere': 'Cámbialo en {path}',
   'taskComposer.repoStrategy.worktreeOffDetail': 'El agente trabaja en la propia carpeta del repositorio.',
   'taskComposer.repoStrategy.worktreeOffTitle': 'Sin worktree',
-  'taskComposer.repoStrategy.worktreeOnDetail': 'El agente trabaja en una carpeta suya. La tuya queda como está.',
+  'taskComposer.repoStrategy.worktreeOnDetail':
+    'El agente trabaja en una carpeta suya, sin lo que aún no está en un commit. Tu carpeta queda como está.',
   'taskComposer.repoStrategy.worktreeOnTitle': 'Worktree propio',
   'taskComposer.sessionPlaceholder': '¿Qué ha de hacer la próxima sesión?',
   'taskComposer.sessionPrompt': 'Primer mensaje',
