@@ -1,16 +1,21 @@
+import { chunk } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
+import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import type { PullRequestStateFilter, RepositoriesInput, RepositoryInput } from '#common/providers/search-criteria.ts'
 import type { ModelOptions, RepositoryName } from '#backend/providers/clients/bitbucket/app/call.ts'
 import {
   BitbucketCommitLinksAppMissingError,
   BitbucketCommitNotFoundError,
 } from '#backend/providers/clients/bitbucket/app/cloud-commits.ts'
-import { maxPullRequestsPerRequest } from '#backend/providers/clients/bitbucket/app/cloud-pull-requests.ts'
+import {
+  maxBranchesPerRequest,
+  maxPullRequestsPerRequest,
+} from '#backend/providers/clients/bitbucket/app/cloud-pull-requests.ts'
 import { bitbucketEtagFields } from '#backend/providers/clients/bitbucket/model/cloud-models.ts'
 import {
   bitbucketApiUrl,
@@ -20,6 +25,7 @@ import {
 import { path } from '#backend/providers/clients/core/addresses.ts'
 import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
+import type { BranchPullRequests } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import type { ProviderSession } from '../frame/session.ts'
 import { readPullRequestsBatched } from '../git-host/batches.ts'
@@ -41,6 +47,9 @@ interface Workspaces {
 }
 
 const isComplete = ({ metadata }: Workspaces) => !metadata || metadata.completeness === 'complete'
+
+const byNumber = <Value>(numbers: readonly number[], found: readonly Value[]) =>
+  new Map(numbers.map((number, index) => [number, found[index]]))
 
 /** Bitbucket Cloud. */
 export class BitbucketIntegration extends BitbucketIntegrationBase {
@@ -160,6 +169,19 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     return client.getPullRequest(call, repository, number, options)
   }
 
+  protected override async getProviderPullRequestsBatch(
+    session: ProviderSession,
+    targets: readonly Hook.ItemCoordinate[],
+    { currentAccount }: Hook.PullRequestBatchOptions,
+    signal?: AbortSignal,
+  ) {
+    const { client, call } = await this.clientOf(session, { signal, deferFailure: true })
+    const options = { currentAccount, projection: 'batch' } as const
+    const readChunk = async (repository: RepositoryName, numbers: number[]) =>
+      byNumber(numbers, await client.getPullRequests(call, repository, numbers, options))
+    return readPullRequestsBatched(targets, maxPullRequestsPerRequest, readChunk, (pullRequest) => pullRequest)
+  }
+
   protected override async getProviderPullRequestsEtagFields(
     session: ProviderSession,
     targets: readonly Hook.ItemCoordinate[],
@@ -167,10 +189,8 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     signal?: AbortSignal,
   ) {
     const { client, call } = await this.clientOf(session, { signal, deferFailure: true })
-    const readChunk = async (repository: RepositoryName, numbers: number[]) => {
-      const found = await client.getPullRequestsEtagFields(call, repository, numbers, etagIncludes)
-      return new Map(numbers.map((number, index) => [number, found[index]]))
-    }
+    const readChunk = async (repository: RepositoryName, numbers: number[]) =>
+      byNumber(numbers, await client.getPullRequestsEtagFields(call, repository, numbers, etagIncludes))
     return readPullRequestsBatched(targets, maxPullRequestsPerRequest, readChunk, (raw) =>
       bitbucketEtagFields(raw, etagIncludes),
     )
@@ -183,11 +203,11 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     options?: Hook.BranchLookupOptions,
   ) {
     const { client, call } = await this.clientOf(session)
-    const { pullRequests } = await client.getPullRequestsForBranch(call, nameOf(repository), branch, {
+    const [found] = await client.getPullRequestsForBranches(call, nameOf(repository), [{ branch }], {
       limit: branchCandidateLimit,
       projection: 'point',
     })
-    return pickBranchPullRequest(pullRequests, options?.include)
+    return pickBranchPullRequest(found?.pullRequests ?? [], options?.include)
   }
 
   protected override async getProviderPullRequestsForBranches(
@@ -197,9 +217,15 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
     signal?: AbortSignal,
   ) {
     const { client, call } = await this.clientOf(session, { signal, deferFailure: true })
-    return mapSettledWithConcurrency(targets, providerConcurrency, (target) =>
-      client.getPullRequestsForBranch(call, target, target.branch, { ...options, headOwner: target.headOwner }),
-    )
+    const byRepository = Map.groupBy(targets, ({ owner, repo }) => `${owner}/${repo}`)
+    const chunks = [...byRepository.values()].flatMap((group) => [...chunk(group, maxBranchesPerRequest)])
+    const answers = new Map<Hook.BranchCoordinate, SettledItem<BranchPullRequests<PullRequest>>>()
+    await mapSettledWithConcurrency(chunks, providerConcurrency, async (heads) => {
+      const [read] = await Promise.allSettled([client.getPullRequestsForBranches(call, heads[0]!, heads, options)])
+      for (const [index, head] of heads.entries())
+        answers.set(head, read.status === 'rejected' ? read : { status: 'fulfilled', value: read.value[index] })
+    })
+    return targets.map((target) => answers.get(target)!)
   }
 
   protected async getProviderPullRequestForCommit(

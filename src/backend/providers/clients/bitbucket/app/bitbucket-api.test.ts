@@ -25,19 +25,24 @@ async function start() {
   }
 }
 
-test("a branch finds its own pull requests in every state, and a fork's only by the fork's owner", async () => {
+test("branches find their own pull requests in every state in one request, and a fork's only by the fork's owner", async () => {
   await using t = await start()
   const branch = 'a"b\\c'
   t.cloud.addPullRequest('acme/app', { branch, state: 'DECLINED' })
   t.cloud.addPullRequest('acme/app', { branch })
   t.cloud.addPullRequest('acme/app', { branch, fork: t.cloud.addRepository('bob/app') })
   t.cloud.addPullRequest('acme/app', { branch, fork: null })
-  const find = async (headOwner?: string) =>
-    (await t.api.getPullRequestsForBranch(t.call, app, branch, { limit: 10, headOwner })).pullRequests.map(
-      ({ id }) => id,
+  t.cloud.addPullRequest('acme/app', { branch: 'fix' })
+  const heads = [{ branch }, { branch, headOwner: 'BOB' }, { branch: 'fix' }, { branch: 'new' }]
+  const find = async () =>
+    (await t.api.getPullRequestsForBranches(t.call, app, heads, { limit: 10 })).map(({ pullRequests }) =>
+      pullRequests.map(({ id }) => id),
     )
-  expect(await find()).toEqual(['2', '1'])
-  expect(await find('BOB')).toEqual(['3'])
+  const expected = [['2', '1'], ['3'], ['5'], []]
+  expect(await find()).toEqual(expected)
+  expect(t.hosts.requests).toHaveLength(1)
+  for (let n = 0; n < 50; n++) t.cloud.addPullRequest('acme/app', { branch: 'new', fork: null })
+  expect(await find()).toEqual(expected)
   expect(await t.api.getPullRequest(t.call, app, 4)).toMatchObject({ refs: { head: { exists: false, branch } } })
 })
 

@@ -1,5 +1,6 @@
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import {
   type BranchPullRequests,
   namesEqual,
@@ -7,13 +8,15 @@ import {
 } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
-import { quote, stateClause } from '../model/cloud-query.ts'
+import { anyOf, quote, stateClause } from '../model/cloud-query.ts'
 import { ownerAndNameOf, providerStates } from '../model/cloud-records.ts'
 import type { BitbucketPage, BitbucketPullRequest } from '../model/cloud-wire.ts'
 import type { BitbucketCall, Get, ModelOptions, RepositoryName } from './call.ts'
 
 /** Bitbucket refuses a longer page of pull requests. */
 export const maxPullRequestsPerRequest = 50
+/** Their names have to fit into an address, and their pull requests onto a page. */
+export const maxBranchesPerRequest = 20
 
 const peopleFields = '+values.reviewers,+values.participants'
 const etagFields = [
@@ -33,11 +36,88 @@ const reviewEtagFields = [
   'values.reviewers.uuid',
 ]
 
+/** Without `headOwner` the branch is the repository's own, else that of this owner's fork. */
+interface Head {
+  branch: string
+  headOwner?: string
+}
+
 type Listed = Partial<BitbucketPage<BitbucketPullRequest>>
 
 const listRoute = ({ owner, repo }: RepositoryName) => path`repositories/${owner}/${repo}/pullrequests`
 
 export function cloudPullRequestLookups(get: Get) {
+  async function readNumbers(
+    call: BitbucketCall,
+    repository: RepositoryName,
+    numbers: readonly number[],
+    fields: string,
+  ): Promise<(BitbucketPullRequest | undefined)[]> {
+    if (numbers.length === 0) return []
+    if (numbers.length > maxPullRequestsPerRequest) {
+      throw new Error(`Cannot read more than ${maxPullRequestsPerRequest} Bitbucket pull requests in one request`)
+    }
+    const route = withQuery(listRoute(repository), {
+      q: `id IN (${numbers.map(Number).join(',')})`,
+      fields,
+      pagelen: numbers.length,
+      // Without them only open ones are listed.
+      state: Object.keys(providerStates),
+    })
+    const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })
+    const name = `${repository.owner}/${repository.repo}`
+    if (!answer?.values) throw new Error(`Bitbucket returned no pull requests for ${name}`)
+    if (answer.next) throw new Error(`Bitbucket returned a partial page of ${name}`)
+    const byNumber = new Map(answer.values.map((raw) => [raw.id, raw]))
+    return numbers.map((number) => byNumber.get(number))
+  }
+
+  /** One entry per head. Bitbucket allows a thousand requests an hour, so the heads share one as long as a page holds them. */
+  async function getPullRequestsForBranches(
+    call: BitbucketCall,
+    repository: RepositoryName,
+    heads: readonly Head[],
+    options: ModelOptions & { limit: number },
+  ): Promise<BranchPullRequests<PullRequest>[]> {
+    const { limit, currentAccount, projection = 'batch' } = options
+    const branches = [...new Set(heads.map(({ branch }) => branch))]
+    const ofBranches = anyOf(branches.map((branch) => `source.branch.name=${quote(branch)}`))
+    const route = withQuery(listRoute(repository), {
+      q: `${ofBranches} AND ${stateClause(['OPEN', 'MERGED', 'CLOSED'])}`,
+      sort: '-updated_on',
+      pagelen: heads.length > 1 ? maxPullRequestsPerRequest : Math.min(limit, maxPullRequestsPerRequest),
+      fields: peopleFields,
+    })
+    const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })
+    const { values, next } = answer ?? {}
+    if (!values) {
+      throw new Error(
+        `Bitbucket returned no pull requests for ${repository.owner}/${repository.repo}:${branches.join()}`,
+      )
+    }
+    if (next && heads.length > 1) {
+      const alone = await mapWithConcurrency(heads, providerConcurrency, (head) =>
+        getPullRequestsForBranches(call, repository, [head], options),
+      )
+      return alone.flat()
+    }
+    return heads.map(({ branch, headOwner }) =>
+      selectBranchPullRequests(values, {
+        matchesHead({ source, destination }) {
+          if (source.branch.name !== branch || !source.repository) return false
+          const isOwn = source.repository.uuid === destination.repository.uuid
+          return headOwner === undefined
+            ? isOwn
+            : !isOwn && namesEqual(ownerAndNameOf(source.repository).owner, headOwner)
+        },
+        updatedAt: (raw) => Date.parse(raw.updated_on),
+        map: (raw) => pullRequestFromBitbucket(raw, call.integration, { currentAccount, projection }),
+        limit,
+        hasMore: Boolean(next),
+      }),
+    )
+  }
+
   return {
     async getPullRequest(
       this: void,
@@ -54,61 +134,30 @@ export function cloudPullRequestLookups(get: Get) {
     },
 
     /** One entry per number. The records hold only the fields of change detection. */
-    async getPullRequestsEtagFields(
+    getPullRequestsEtagFields: (
       call: BitbucketCall,
       repository: RepositoryName,
       numbers: readonly number[],
       etagIncludes: readonly string[] = [],
-    ): Promise<(BitbucketPullRequest | undefined)[]> {
-      if (numbers.length === 0) return []
-      if (numbers.length > maxPullRequestsPerRequest) {
-        throw new Error(`Cannot read more than ${maxPullRequestsPerRequest} Bitbucket pull requests in one request`)
-      }
-      const route = withQuery(listRoute(repository), {
-        q: `id IN (${numbers.map(Number).join(',')})`,
-        fields: [...etagFields, ...(etagIncludes.includes('reviewDecision') ? reviewEtagFields : [])].join(','),
-        pagelen: numbers.length,
-        // Without them only open ones are listed.
-        state: Object.keys(providerStates),
-      })
-      const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })
-      const name = `${repository.owner}/${repository.repo}`
-      if (!answer?.values) throw new Error(`Bitbucket returned no pull requests for ${name}`)
-      if (answer.next) throw new Error(`Bitbucket returned a partial page of ${name}`)
-      const byNumber = new Map(answer.values.map((raw) => [raw.id, raw]))
-      return numbers.map((number) => byNumber.get(number))
-    },
+    ): Promise<(BitbucketPullRequest | undefined)[]> =>
+      readNumbers(
+        call,
+        repository,
+        numbers,
+        [...etagFields, ...(etagIncludes.includes('reviewDecision') ? reviewEtagFields : [])].join(','),
+      ),
 
-    /** Without `headOwner` the branch is the repository's own, else that of this owner's fork. */
-    async getPullRequestsForBranch(
+    /** One entry per number. */
+    async getPullRequests(
       call: BitbucketCall,
       repository: RepositoryName,
-      branch: string,
-      { limit, headOwner, currentAccount, projection = 'batch' }: ModelOptions & { limit: number; headOwner?: string },
-    ): Promise<BranchPullRequests<PullRequest>> {
-      const route = withQuery(listRoute(repository), {
-        q: `source.branch.name=${quote(branch)} AND ${stateClause(['OPEN', 'MERGED', 'CLOSED'])}`,
-        sort: '-updated_on',
-        pagelen: Math.min(limit, maxPullRequestsPerRequest),
-        fields: peopleFields,
-      })
-      const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })
-      if (!answer?.values) {
-        throw new Error(`Bitbucket returned no pull requests for ${repository.owner}/${repository.repo}:${branch}`)
-      }
-      return selectBranchPullRequests(answer.values, {
-        matchesHead({ source, destination }) {
-          if (source.branch.name !== branch || !source.repository) return false
-          const isOwn = source.repository.uuid === destination.repository.uuid
-          return headOwner === undefined
-            ? isOwn
-            : !isOwn && namesEqual(ownerAndNameOf(source.repository).owner, headOwner)
-        },
-        updatedAt: (raw) => Date.parse(raw.updated_on),
-        map: (raw) => pullRequestFromBitbucket(raw, call.integration, { currentAccount, projection }),
-        limit,
-        hasMore: Boolean(answer.next),
-      })
+      numbers: readonly number[],
+      options: ModelOptions,
+    ): Promise<(PullRequest | undefined)[]> {
+      const found = await readNumbers(call, repository, numbers, peopleFields)
+      return found.map((raw) => raw && pullRequestFromBitbucket(raw, call.integration, options))
     },
+
+    getPullRequestsForBranches,
   }
 }
