@@ -103,6 +103,7 @@ test.each([
     'https://a.atlassian.net/browse/AB-2',
   ],
   ['jira', 'https://a.atlassian.net/issues/?selectedIssue=AB-2', 'https://a.atlassian.net/browse/AB-2'],
+  ['jira', 'https://a.atlassian.net/issues/AB-2?filter=-1', 'https://a.atlassian.net/browse/AB-2'],
   ['jira', 'https://a.atlassian.net/browse/AB', null],
   ['jiraServer', 'https://h.test/jira/secure/RapidBoard.jspa?selectedIssue=AB-2', 'https://h.test/jira/browse/AB-2'],
   ['linear', 'https://linear.app/Acme/issue/ab-2/a-title', 'https://linear.app/acme/issue/AB-2'],

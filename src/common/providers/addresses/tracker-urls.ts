@@ -40,5 +40,7 @@ function jiraIssuePath(providerId: 'jira' | 'jiraServer', url: URL, segments: st
     if (marker === 'secure' && last === 'RapidBoard.jspa') return [...segments.slice(0, -2), 'browse', selected]
     return marker === 'browse' ? [...segments.slice(0, -1), last?.toUpperCase()] : undefined
   }
+  // The search shows an issue beside its list.
+  if (marker === 'issues' && segments.length === 2) return ['browse', issueKeyOf(last)]
   return marker === 'browse' && issueKeyOf(last) ? [...segments.slice(0, -1), issueKeyOf(last)] : ['browse', selected]
 }

@@ -60,6 +60,12 @@ test.each([
     lookup: { org: 'shop', project: 'web', identifier: '9' },
   },
   {
+    pasted: 'https://dev.azure.com/shop/web/_boards/board/t/web%20Team/Stories?workitem=9',
+    kind: 'issue',
+    link: { url: 'https://dev.azure.com/shop/web/_workitems/edit/9' },
+    lookup: { org: 'shop', project: 'web', identifier: '9' },
+  },
+  {
     pasted: 'https://git.shop.test/bb/projects/CART/repos/web/pull-requests/4/overview',
     kind: 'pr',
     repo: { url: 'https://git.shop.test/bb/scm/CART/web' },

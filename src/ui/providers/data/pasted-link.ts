@@ -16,7 +16,7 @@ export type PastedLink = Paste & {
 
 /** What was pasted, where it is the address of an issue or pull request, or a tracker's key, and nothing else. */
 export function recognizePastedLink(text: string, providers: readonly ProviderSummary[]): PastedLink | undefined {
-  const pasted = text.trim()
+  const pasted = leaveBoard(text.trim())
   if (pasted === '' || /\s/.test(pasted)) return undefined
   const connected = providers.filter((provider) => provider.connected)
   const { kind, provider, identifier } = classifyLink({ url: pasted }, connected)
@@ -39,6 +39,14 @@ export function recognizePastedLink(text: string, providers: readonly ProviderSu
   const { owner, project, repo: name } = target
   const place = { ...(owner && { org: owner }), ...(name && { repo: name }), ...(project && { project }) }
   return { kind, ...shared, lookup: { providerId, url: link.url, visibility: 'repository', ...place } }
+}
+
+/** Boards of Azure DevOps show a work item over themselves, and name it behind their own address. */
+function leaveBoard(address: string): string {
+  const { origin, pathname = '', searchParams } = parseWebUrl(address) ?? {}
+  const [, project] = /^(.+?)\/_(?:boards|backlogs|sprints)\//.exec(pathname) ?? []
+  const number = searchParams?.get('workitem')
+  return project && number ? `${origin}${project}/_workitems/edit/${number}` : address
 }
 
 /** Without the tab, the comment or the title that a page of the item adds to its number. */
