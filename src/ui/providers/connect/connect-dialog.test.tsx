@@ -43,6 +43,16 @@ test.each([
   },
 )
 
+test('whoever connects a second organization is told that lists show one at a time', async () => {
+  const connection = { tokenId: 'first', type: 'pat', accountName: 'Ada', resourceName: 'acme' }
+  const azure = { id: 'azure', connected: true, connections: [connection] }
+  await openTestWindow({
+    pages: { dashboard: () => <ConnectDialog request={{ providerId: 'azure', opener: null }} onClose={() => {}} /> },
+    client: { provider: { listProviders: async () => [azure] } as never },
+  })
+  await expect.element(page.getByText('one account at a time')).toBeVisible()
+})
+
 test('whoever leaves out the address that goes with a token is asked for it, and not for the token again', async () => {
   await openTestWindow({
     pages: {

@@ -7,7 +7,7 @@ import {
   installationOf,
   normalizeBaseUrl,
 } from '#common/providers/addresses/base-urls.ts'
-import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
+import { isSelfHostedProvider, providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection } from '#common/providers/provider-summary.ts'
 import { Field, type FieldMessage } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -109,7 +109,7 @@ export function TokenFormFields({ providerId, replaced, isFirst, onConnected, on
       }}
     >
       {!isFirst && <h3>{t(replaced ? 'providers.connect.replaceToken' : 'providers.connect.addAccount')}</h3>}
-      {!isFirst && !replaced && form.domain && <p>{t('providers.connect.oneReads')}</p>}
+      {!isFirst && !replaced && !isSelfHostedProvider(providerId) && <p>{t('providers.connect.oneReads')}</p>}
       {!form.domain && (
         <Field label={t('providers.connect.address')} htmlFor={`${id}-address`} message={messageFor('address')}>
           <Input

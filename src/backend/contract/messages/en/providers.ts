@@ -41,7 +41,7 @@ export const providers = {
   'providers.connect.manageTitle': 'Connections to {provider}',
   'providers.connect.notConnected': 'Not connected',
   'providers.connect.oneReads':
-    'Your lists show the items of one account at a time. Choose which in the settings under Integrations.',
+    'Orvane reads your lists, and the links of your tasks, as one account at a time. Choose which in the settings under Integrations.',
   'providers.connect.replaceToken': 'Replace the token',
   'providers.connect.scopes': 'It needs: {scopes}',
   'providers.connect.singleSignOn':

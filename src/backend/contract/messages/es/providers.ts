@@ -42,7 +42,7 @@ export const providers: TranslationOf<typeof english> = {
   'providers.connect.manageTitle': 'Conexiones con {provider}',
   'providers.connect.notConnected': 'Sin conectar',
   'providers.connect.oneReads':
-    'Tus listas muestran los elementos de una cuenta a la vez. Elige cuál en los ajustes, en Integraciones.',
+    'Orvane lee tus listas, y los enlaces de tus tareas, con una cuenta a la vez. Elige cuál en los ajustes, en Integraciones.',
   'providers.connect.replaceToken': 'Cambiar el token',
   'providers.connect.scopes': 'Necesita: {scopes}',
   'providers.connect.singleSignOn':
