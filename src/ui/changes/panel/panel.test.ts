@@ -5,6 +5,7 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import { findCommitBlock, readCommitFailure } from './commit/commit-failure.ts'
 import { createNoticeGate, type FailureNotice } from './commit/notice-gate.ts'
+import { rowMenu } from './list/row-actions.ts'
 import { addIndexOnlyFiles, addListedFiles } from './list/scope-rows.ts'
 import { createPanelState, parseChangesPanelState, reducePanelState } from './panel-state.ts'
 import { planDiscard, readDiscardFacts, splitDiscard } from './staging/discard-plan.ts'
@@ -301,4 +302,16 @@ test('a list has conflicted files and staged changes that git leaves out, and th
   expect(addListedFiles(summary, new Map())).toBe(summary)
   const listed = addListedFiles(summary, new Map([['m/', ['m/x', 'm/sub/', 'elsewhere', 'm/x']]]))
   expect(listed.files.map(({ path }) => path)).toEqual(['a.txt', 'm/x'])
+})
+
+test.each([
+  { worktreePath: '/home/ada/shop', copied: '/home/ada/shop/src/a.ts' },
+  { worktreePath: 'C:\\Users\\Ada\\shop', copied: 'C:\\Users\\Ada\\shop\\src\\a.ts' },
+])('a path is copied as its system writes it: $copied', ({ worktreePath, copied }) => {
+  const menu = rowMenu(
+    { kind: 'file', path: 'src/a.ts', file: { key: { path: 'src/a.ts', section: 'unstaged' } } },
+    { t, actions: null, openTarget: null, worktreePath, selected: [], show: () => {}, hide: () => {} },
+  )
+  const entry = menu.flatMap(({ items }) => items).find(({ id }) => id === 'copy-path')
+  expect(entry?.type === 'copy' && entry.text()).toBe(copied)
 })

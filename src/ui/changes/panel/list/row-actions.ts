@@ -1,6 +1,7 @@
 import { Check, Copy, ExternalLink, Eye, EyeOff, FileCheck, Minus, Plus, RotateCw, Trash2, Undo2 } from 'lucide-react'
 import type { RefObject } from 'react'
 import type { Translator } from '#contract/messages/translator.ts'
+import { joinPath, separatorOf } from '#ui/components/directory-picker/picker-paths.ts'
 import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
 import type { UntrackedFolderRecord } from '#ui/changes/tree/model/build-tree.ts'
 import type { RowTarget } from '#ui/changes/tree/view/tree-file.ts'
@@ -23,6 +24,10 @@ interface RowActionContext extends RowContext {
 }
 
 const withoutSlash = (path: string) => path.replace(/\/$/, '')
+
+/** As its system writes it: some dialogs and commands of Windows refuse a path with slashes. */
+const wholePath = (worktreePath: string, path: string) =>
+  joinPath(worktreePath, withoutSlash(path).replaceAll('/', separatorOf(worktreePath)))
 
 const nothingStaged: RowStageState = { paths: [], checked: false, partly: false, busy: false }
 
@@ -206,7 +211,7 @@ export function rowMenu(target: RowTarget, context: MenuContext): readonly MenuS
           type: 'copy',
           label: t(isMany ? 'git.file.copyPaths' : 'git.file.copyPath'),
           icon: Copy,
-          text: () => paths.map((each) => `${worktreePath}/${withoutSlash(each)}`).join('\n'),
+          text: () => paths.map((each) => wholePath(worktreePath, each)).join('\n'),
         },
         {
           id: 'copy-relative-path',
