@@ -10,6 +10,7 @@ import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { suppressSecondClick } from '#ui/shell/hooks/suppress-next-click.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
 import { useTaskGroups } from '#ui/tasks/data/task-groups.ts'
 import { useUpdateTask } from '#ui/tasks/data/tasks.ts'
@@ -171,8 +172,10 @@ export function DashboardTaskList(props: DashboardTaskListProps) {
     if (event.defaultPrevented) return
     event.preventDefault()
     const isOwnPick = event.shiftKey || event.metaKey || event.ctrlKey || picks.candidates?.has(row.id)
-    if (!isOwnPick || row.pendingLaunch) open(row)
-    else if (event.shiftKey) picks.setRange(row.id)
+    if (!isOwnPick || row.pendingLaunch) {
+      suppressSecondClick()
+      open(row)
+    } else if (event.shiftKey) picks.setRange(row.id)
     else picks.set(row.id, !picks.ids.has(row.id))
   }
   const handlers = useStableHandlers({

@@ -2,7 +2,7 @@ import { useRef } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 import { restoreShellFocus } from './shell-focus.ts'
-import { suppressNextClick } from './suppress-next-click.ts'
+import { suppressNextClick, suppressSecondClick } from './suppress-next-click.ts'
 import { useAutocompleteDismiss } from './use-autocomplete-dismiss.ts'
 import { useFocusReturn, type ShellFocusReturn } from './use-focus-return.ts'
 import { useFoundOnce } from './use-found-once.ts'
@@ -152,6 +152,20 @@ test('suggestions close when the person turns elsewhere, but not for a press on 
   expect(onDismiss).toHaveBeenCalledOnce()
   document.querySelector('#scroller')!.scrollTop = 1000
   await vi.waitFor(() => expect(onDismiss).toHaveBeenCalledTimes(2))
+})
+
+test('of a double-click that leads to another page, only the first click counts', () => {
+  const onClick = vi.fn<(event: MouseEvent) => void>()
+  document.body.addEventListener('click', onClick)
+  const click = (detail: number) => document.body.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+  suppressSecondClick()
+  click(2)
+  expect(onClick).not.toHaveBeenCalled()
+  suppressSecondClick()
+  click(1)
+  click(2)
+  expect(onClick).toHaveBeenCalledTimes(2)
+  document.body.removeEventListener('click', onClick)
 })
 
 test('only the click that ends a drag is swallowed', () => {

@@ -11,3 +11,15 @@ export function suppressNextClick(): void {
   )
   setTimeout(() => listeners.abort())
 }
+
+/** For a click that leads to another page: the second one of a double-click would press whatever stands there by then. */
+export const suppressSecondClick = (): void =>
+  window.addEventListener(
+    'click',
+    (event) => {
+      if (event.detail <= 1) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    { capture: true, once: true },
+  )
