@@ -32,7 +32,7 @@ export const pageNotices = {
   },
   'notification.divertedBranch.title': '{branch} was left as it is',
   'notification.divertedBranch.body': 'It has commits that the pull request lacks, so the task works on {divertedTo}.',
-  'notification.taskNaming.title': 'The model named no task',
+  'notification.taskNaming.title': 'Your language model could not name the task',
   'notification.taskNaming.body':
     'Tasks keep the first words of their prompt as their name. You find the model in the settings under {page}.',
   'notification.refusedFetch.title': '{branch} could not be fetched',

@@ -35,7 +35,7 @@ export const pageNotices: TranslationOf<typeof english> = {
   'notification.divertedBranch.title': '{branch} se ha dejado como está',
   'notification.divertedBranch.body':
     'Tiene commits que faltan en la pull request, así que la tarea trabaja en {divertedTo}.',
-  'notification.taskNaming.title': 'El modelo no dio nombre a la tarea',
+  'notification.taskNaming.title': 'Tu modelo de lenguaje no pudo nombrar la tarea',
   'notification.taskNaming.body':
     'Las tareas conservan como nombre las primeras palabras de su prompt. El modelo está en los ajustes, en {page}.',
   'notification.refusedFetch.title': 'No se pudo hacer fetch de {branch}',
