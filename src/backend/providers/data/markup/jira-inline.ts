@@ -8,7 +8,7 @@ export const monospacePattern = /(?<!\\)\{\{(.{0,500}?)\}\}/gu
 export const bracketPattern = /\[([^[\]\n]{1,1000})\]/gu
 const imagePattern = /!([^\s!|][^!|\n]{0,500})(?:\|[^!\n]{0,200})?!/gu
 const escapePattern = /\\([*_?\-+^~{}[\]|!#])/g
-const macroPattern = /\{(?:color|anchor|toc)(?::[^{}\n]{0,200})?\}/gi
+const macroPattern = /\{(?:color|anchor|toc|panel|quote)(?::[^{}\n]{0,200})?\}/gi
 const bareAddressPattern = /(?<![\p{L}\p{N}])https?:\/\/[^\s<>"[\]|\u{f0000}-\u{10ffff}]+/giu
 const emoticonPattern = /(?<![\p{L}\p{N}])\((\/|x|!|\?|i|y|n|on|off|\*|\+|-)\)/gu
 

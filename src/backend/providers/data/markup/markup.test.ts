@@ -12,6 +12,7 @@ test.each([
   ['[~accountid:5b1] [Ada|~AccountId:5b1] [~bob]', '@user @Ada @bob'],
   ['[top|#a][#b] [^log.txt] [no link] [x|javascript:alert(1)]', 'top *log.txt* \\[no link] \\[x|javascript:alert(1)]'],
   ['{color:red}red{color} a -- b --- c (/) f(x) (off)', 'red a – b — c ✅ f(x) (off)'],
+  ['{panel:bgColor=#deebff}\n* Mind it\n{panel}\n{quote}Yes{quote}', '- Mind it\n\nYes'],
   ['*bold _both_* -gone- +under+ ??who?? x{*}y{*}z', '**bold _both_** ~~gone~~ under *who* x**y**z'],
   ['snake_case_name, well-known - 2*3*4 \\*not\\* $5', 'snake_case_name, well-known - 2\\*3\\*4 \\*not\\* \\$5'],
   ['(see https://e.com/a_(b)_c). *https://e.com*', '(see <https://e.com/a_(b)_c>). **<https://e.com>**'],
