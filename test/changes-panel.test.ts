@@ -104,7 +104,13 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   expect(await page.getByText('problem 20').isVisible()).toBe(true)
   expect(await page.getByText('problem 12').count()).toBe(0)
   await page.getByRole('button', { name: 'Show output' }).click()
+  // What mends the problem isn't staged yet.
+  write('both.txt', 'mended\n')
+  const leftOut = page.getByText('1 staged file has changed since')
+  await leftOut.waitFor()
   await page.screenshot({ path: '.cache/screenshots/changes-panel-hook.png' })
+  await page.getByRole('checkbox', { name: 'Stage both.txt' }).click()
+  await leftOut.waitFor({ state: 'detached' })
 
   // It fails while the panel shows something else, and is found again from there.
   const finished = join(repository.path, '.git/finished')

@@ -134,6 +134,10 @@ export const changesOverlay = {
   'changesOverlay.commitHookHideOutput': 'Hide output',
   'changesOverlay.commitHookShowOutput': 'Show output',
   'changesOverlay.commitIndexChanged': 'The staged files changed since you looked. Check them, then commit again.',
+  'changesOverlay.commitLeavesOut': {
+    one: '{count} staged file has changed since. Stage it again to commit that, too.',
+    other: '{count} staged files have changed since. Stage them again to commit that, too.',
+  },
   'changesOverlay.commitMessagePlaceholder': 'Commit message',
   'changesOverlay.commitModeRegion': 'Commit mode',
   'changesOverlay.commitModeTitle': 'Commit to {branch}',

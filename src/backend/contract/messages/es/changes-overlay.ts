@@ -137,6 +137,10 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.commitHookShowOutput': 'Mostrar la salida',
   'changesOverlay.commitIndexChanged':
     'Los archivos preparados han cambiado desde que los miraste. Revísalos y vuelve a hacer commit.',
+  'changesOverlay.commitLeavesOut': {
+    one: '{count} archivo preparado ha cambiado después. Vuelve a prepararlo para incluir esos cambios.',
+    other: '{count} archivos preparados han cambiado después. Vuelve a prepararlos para incluir esos cambios.',
+  },
   'changesOverlay.commitMessagePlaceholder': 'Mensaje del commit',
   'changesOverlay.commitModeRegion': 'Modo de commit',
   'changesOverlay.commitModeTitle': 'Commit en {branch}',

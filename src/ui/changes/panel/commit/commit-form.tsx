@@ -87,6 +87,7 @@ export function CommitForm(props: CommitFormProps) {
     message,
     amends: amend !== null,
   })
+  const changedSince = [...staging.byPath.values()].filter((state) => state === 'mixed').length
   const subject = message.split('\n', 1)[0]!.length
   /** Somebody pressed the keys for it all the same. */
   const [refused, setRefused] = useState<string>()
@@ -211,6 +212,9 @@ export function CommitForm(props: CommitFormProps) {
           <span className={mergeClassNames(styles.block, refused === commitBlockText(t, block) && styles.refused)}>
             {commitBlockText(t, block)}
           </span>
+        )}
+        {!block && !commitInFlight && changedSince > 0 && (
+          <span className={styles.block}>{t('changesOverlay.commitLeavesOut', { count: changedSince })}</span>
         )}
         {commitInFlight && <CommitProgress repoPath={path} />}
         <OptionalTooltip content={!amend && t('changesOverlay.commitToBranch', { branch })}>
