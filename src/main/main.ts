@@ -52,7 +52,7 @@ if (!isOnlyOne) {
   process.exit()
 }
 // What was to end runs no longer.
-if (first.command?.kind === 'quit') process.exit()
+if (first.command?.kind === 'quit' || first.command?.kind === 'end') process.exit()
 const { app, gpu, onWindowCreated } = shell
 const gpuGuard = runGpuLaunchGuard({ app, gpu, onWindowCreated, userDataDir: dataDir, hiddenDriver: false })
 const shellStart = shell.start({ background })

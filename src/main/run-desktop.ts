@@ -14,6 +14,7 @@ import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server
 import { createDesktop, type Desktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
 import { createSystemNotifier } from './notifications/install-notifications.ts'
+import { endOtherProfiles } from './profiles/coordinator.ts'
 import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPage } from './start/first-page.ts'
@@ -113,7 +114,11 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     await root.shutdown({ endSessions: endsSessions() })
     await logger.flush()
   })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void shell.app.exit())
+  /** Other profiles would start this one again. */
+  let endOthers = async () => {}
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.once(signal, () => void endOthers().finally(() => shell.app.exit()))
+  }
 
   const desktop = await createDesktop({
     shell,
@@ -126,9 +131,10 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     program: { version, channel, release },
   })
 
-  const { windows, quitting } = desktop
+  const { windows, quitting, profiles } = desktop
   const registry = state.windowState!
   endsSessions = () => quitting.endsSessions()
+  if (profiles.isDefaultProfile) endOthers = () => endOtherProfiles(profiles.root)
   void firstPage.shown.then(() => watchEventLoopDelay({ logger, role: 'main' }))
 
   let isServing = false

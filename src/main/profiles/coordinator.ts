@@ -49,3 +49,10 @@ export function createProfileCoordinator({ root }: { root: string }): ProfileCoo
     },
   }
 }
+
+/** Has all profiles but the default one end, whatever they do. */
+export async function endOtherProfiles(root: string): Promise<void> {
+  const args = buildLauncherArgs({ kind: 'end' }, null)
+  const folders = readProfilesState(root).profiles.map(({ id }) => profileDataFolder(root, id))
+  await Promise.all(folders.filter(isInstanceRunning).map((folder) => sendToInstance(folder, args)))
+}

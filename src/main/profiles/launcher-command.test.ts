@@ -12,6 +12,7 @@ const parse = (args: string[]) => {
 
 test.each<[LauncherCommand, string | null]>([
   [{ kind: 'quit', mode: 'update' }, null],
+  [{ kind: 'end' }, null],
   [{ kind: 'open-launcher' }, null],
   [{ kind: 'focus-window', windowId: 7 }, null],
   [{ kind: 'new-window' }, null],

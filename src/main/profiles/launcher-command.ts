@@ -6,6 +6,8 @@ import { quitModes, type QuitMode } from '../quit/quitting.ts'
 /** What the command line of a start asks of the instance that runs already, or of the new one. */
 export type LauncherCommand =
   | { kind: 'quit'; mode: QuitMode }
+  /** Without a question, as after a signal. */
+  | { kind: 'end' }
   | { kind: 'open-launcher' }
   | { kind: 'focus-window'; windowId: number }
   | { kind: 'new-window' }
@@ -16,6 +18,7 @@ export type LauncherCommand =
 
 const switches = {
   quit: '--quit',
+  end: '--end',
   launcher: '--open-launcher',
   focus: '--focus-window',
   newWindow: '--new-window',
@@ -34,6 +37,8 @@ export function buildLauncherArgs(command: LauncherCommand | null, profileId: st
       return []
     case 'quit':
       return [`${switches.quit}=${command.mode}`]
+    case 'end':
+      return [switches.end]
     case 'open-launcher':
       return [switches.launcher]
     case 'focus-window':
@@ -71,6 +76,7 @@ export function parseLauncherArgs(
     if (known) return { kind: 'quit', mode: known }
     log('unknown quit mode ignored', { mode })
   }
+  if (given.includes(switches.end)) return { kind: 'end' }
   if (given.includes(switches.launcher)) return { kind: 'open-launcher' }
 
   const windowId = valueOf(switches.focus)

@@ -202,4 +202,24 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     expect(await Promise.all([quit.exited, program.exited])).toMatchObject([{ code: 0 }, { code: 0 }])
     expect(isInstanceRunning(join(root, other.id))).toBe(false)
   })
+
+  test('whoever ends Orvane in its terminal ends the other profiles too, which would start it again', async () => {
+    await using program = await start()
+    const page = await findPage(dataDir)
+    const other = await call<ProfileRecord>(page, 'create', { name: 'Other', color: null, from: { kind: 'empty' } })
+    await call(page, 'open', other.id)
+    const second = await findPage(join(root, other.id))
+    using agent = scriptedAgent()
+    const agents = [{ id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }]
+    const invoke = (...args: unknown[]) => second.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
+    await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+    // Whoever quits would be asked about it.
+    const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'hang' }
+    await invoke('agent.startSession', session)
+    await waitUntil(() => agent.received('session/prompt').length > 0, { what: 'the agent to work' })
+
+    program.signal('SIGINT')
+    expect(await program.exited).toMatchObject({ code: 0 })
+    await waitUntil(() => !isInstanceRunning(join(root, other.id)), { what: 'the other profile to end' })
+  })
 })

@@ -30,6 +30,8 @@ export function createCommandRunner(
       case 'quit':
         await quitting.quit({ mode: command.mode })
         return
+      case 'end':
+        return shell.app.exit()
       case 'open-launcher':
         showLauncher()
         return
