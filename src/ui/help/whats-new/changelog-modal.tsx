@@ -45,7 +45,15 @@ export function ChangelogModal({ open, onClose, currentVersion, initialVersion, 
   const [older, newer] = [notedVersions[index + 1], notedVersions[index - 1]]
   return (
     <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
-      <DialogContent aria-describedby={undefined} className={styles.dialog}>
+      <DialogContent
+        aria-describedby={undefined}
+        className={styles.dialog}
+        onOpenAutoFocus={(event) => {
+          event.preventDefault()
+          // Keys scroll the note. The first button would lead away from it, to an older one.
+          body.current?.focus()
+        }}
+      >
         <ChangelogHeader
           version={version ?? currentVersion}
           date={note ? readNoteHead(note)?.date : undefined}
@@ -53,7 +61,7 @@ export function ChangelogModal({ open, onClose, currentVersion, initialVersion, 
           isNew={sinceVersion !== undefined && version !== undefined && compareVersions(version, sinceVersion) > 0}
         />
         <PillarJumpBar pillars={parsed?.pillars ?? []} loading={isPending} onJump={jump} />
-        <div ref={body} className={styles.body}>
+        <div ref={body} tabIndex={-1} className={styles.body}>
           {parsed && parsed.highlights.length > 0 && (
             <ul className={styles.highlights}>
               {parsed.highlights.map(({ text, pillarId }) => (
