@@ -1,7 +1,6 @@
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
-import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
@@ -11,7 +10,6 @@ import { createChromiumGuests } from '#platform/chromium/chromium-guests.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import type { GuestBrowser, GuestViewer } from '#platform/guest-browser.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { createCertificate } from '#test/kit/hosts/hosts.ts'
 import { createBrowserPaneHost, type BrowserPaneHost, type OpenedWindow } from './browser-pane-host.ts'
 import { captureTabScreenshot } from './page-reads.ts'
 
@@ -270,10 +268,6 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     await expect(run({ kind: 'navigate', url: 'http://127.0.0.1:9/' })).rejects.toThrow(
       'The page did not load (net::ERR_',
     )
-    await using strange = createSecureServer(createCertificate(folder.path, []))
-    await once(strange.listen(0, '127.0.0.1'), 'listening')
-    const untrusted = `https://127.0.0.1:${(strange.address() as AddressInfo).port}/`
-    await expect(run({ kind: 'navigate', url: untrusted })).rejects.toThrow('does not trust its certificate')
     // At once, as an agent does that waits for a server to start.
     expect(await run({ kind: 'navigate', url: at('/next') })).toMatchObject({ tab: { title: 'Next' } })
     await host.close('failing')

@@ -39,23 +39,15 @@ export function toBrowserError(error: unknown, { kind }: Pick<PageOperation, 'ki
   }
   if (message.includes('net::ERR_')) {
     const name = /net::ERR_[A-Z_]+/.exec(message)?.[0] ?? 'a network error'
-    return { code: 'failed', message: `The page did not load (${name}). ${loadAdvice(name)}` }
+    return {
+      code: 'failed',
+      message: `The page did not load (${name}). Check the address, or whether the server is running, and navigate again.`,
+    }
   }
   return {
     code: 'failed',
     message: `${cleanMessage(message)} Take a snapshot to see the page as it is now before retrying.`,
   }
-}
-
-/** A server that answers must not be looked for. */
-function loadAdvice(name: string): string {
-  if (name.startsWith('net::ERR_CERT_')) {
-    return 'The browser does not trust its certificate. If you run this server yourself, take a snapshot and go on from the warning there.'
-  }
-  if (name === 'net::ERR_INVALID_AUTH_CREDENTIALS') {
-    return 'The server wants a name and a password, which the address can hold. Ask the user if you were given none.'
-  }
-  return 'Check the address, or whether the server is running, and navigate again.'
 }
 
 /** The first line, without the name of the library's method. */
