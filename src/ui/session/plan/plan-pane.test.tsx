@@ -124,6 +124,7 @@ test.each<{ name: string; asked: SessionUpdate[]; refusal: unknown }>([
   await openPlan(sendPrompt, { answerRequest, asked })
   await pane.getByRole('button', { name: 'Edit plan' }).click()
   await pane.getByLabelText('Plan as Markdown').fill('Count twice')
+  await expect.element(page.getByText('The agent doesn’t know your changes')).toBeVisible()
   await pane.getByRole('button', { name: 'Request changes' }).click()
   await expect.element(pane).not.toBeInTheDocument()
   expect(told).toEqual([

@@ -22,4 +22,5 @@ export const planReview = {
   'planReview.sendFailed': 'Unable to request the changes',
   'planReview.sent': 'Changes requested',
   'planReview.unavailable': 'The agent takes no prompts now. Your changes stay here.',
+  'planReview.unsent': 'The agent doesn’t know your changes to this plan yet. Open the plan to send them.',
 } as const satisfies MessageCatalog

@@ -23,4 +23,5 @@ export const planReview: TranslationOf<typeof english> = {
   'planReview.sendFailed': 'No se pudieron pedir los cambios',
   'planReview.sent': 'Cambios solicitados',
   'planReview.unavailable': 'El agente no acepta prompts ahora. Tus cambios se quedan aquí.',
+  'planReview.unsent': 'El agente aún no conoce tus cambios en este plan. Abre el plan para enviarlos.',
 }

@@ -1,6 +1,7 @@
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import type { ToolCallContent, ToolKind } from '#common/session/acp.ts'
+import { UnsentPlanNotes } from '#ui/session/plan/unsent-plan-notes.tsx'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
@@ -61,9 +62,13 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
     )
   }
   if (call.kind === 'switch_mode') {
-    if (hasPlanRow) return null
-    const plan = planTextOfToolCall({ rawInput: call.input, content: [...call.content] })
-    return plan && <MessageMarkdown source={plan} className={styles.plan} />
+    const plan = !hasPlanRow && planTextOfToolCall({ rawInput: call.input, content: [...call.content] })
+    return (
+      <>
+        {plan && <MessageMarkdown source={plan} className={styles.plan} />}
+        <UnsentPlanNotes sessionId={sessionId} />
+      </>
+    )
   }
   const command = commandOf(call.input)
   const rest = otherInputOf(call.input)

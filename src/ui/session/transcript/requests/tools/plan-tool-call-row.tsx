@@ -4,6 +4,7 @@ import { planTextOfToolCall } from '#common/agents/tool-input.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { OpenPlanButton } from '#ui/session/plan/open-plan-button.tsx'
 import { PlanOfferContext } from '#ui/session/plan/open-plan.ts'
+import { UnsentPlanNotes } from '#ui/session/plan/unsent-plan-notes.tsx'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import { Task, TaskContent, TaskTrigger } from '#ui/session/transcript/rows/elements/task.tsx'
 import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
@@ -74,7 +75,12 @@ function PlanReviewAnswers({ sessionId, requestId }: { sessionId: string; reques
       onClick: () => mutate({ kind: 'plan', decision: { kind: 'reject' } }),
     },
   ]
-  return <ApprovalActionRow actions={actions} isPending={isPending || isSuccess} />
+  return (
+    <>
+      <UnsentPlanNotes sessionId={sessionId} />
+      <ApprovalActionRow actions={actions} isPending={isPending || isSuccess} />
+    </>
+  )
 }
 
 function findHeldReview({ pendingPlanReview, messages }: SessionStreamState, toolCallId: string): string | null {
