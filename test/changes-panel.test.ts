@@ -97,6 +97,8 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   writeFileSync(hook, '#!/bin/sh\nfor line in $(seq 20); do echo "problem $line" >&2; done\nexit 1\n')
   chmodSync(hook, 0o755)
   await page.getByRole('button', { name: 'Commit…' }).click()
+  // So far the branch's last commit is that of its base.
+  await expect.poll(() => page.getByRole('checkbox', { name: 'Amend last commit' }).isDisabled()).toBe(true)
   const message = page.getByLabel('Commit message')
   await message.fill('Prices go up')
   await message.press('Control+Enter')

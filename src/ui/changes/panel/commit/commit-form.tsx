@@ -87,6 +87,8 @@ export function CommitForm(props: CommitFormProps) {
     message,
     amends: amend !== null,
   })
+  /** The last commit of a branch without commits of its own is somebody else's. */
+  const hasNoneToAmend = lastCommit === null || status?.aheadOfBase === 0
   const changedSince = [...staging.byPath.values()].filter((state) => state === 'mixed').length
   const subject = message.split('\n', 1)[0]!.length
   /** Somebody pressed the keys for it all the same. */
@@ -179,12 +181,12 @@ export function CommitForm(props: CommitFormProps) {
         }}
       />
       <div className={styles.choices}>
-        <OptionalTooltip content={lastCommit === null && t('changesOverlay.amendNeedsCommit')}>
+        <OptionalTooltip content={hasNoneToAmend && t('changesOverlay.amendNeedsCommit')}>
           <label className={styles.amend}>
             <Checkbox
               size="sm"
               checked={amend !== null}
-              disabled={!lastCommit || commitInFlight}
+              disabled={!lastCommit || hasNoneToAmend || commitInFlight}
               onCheckedChange={(checked) => chooseAmend(checked === true && lastCommit ? lastCommit : null)}
             />
             <span className={styles.long}>{t('changesOverlay.amend')}</span>
