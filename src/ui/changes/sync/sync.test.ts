@@ -194,11 +194,12 @@ test('a branch with nothing to do takes one line', () => {
 })
 
 test('a branch that tracks its base is not published, and never pushed there', () => {
-  const tracking = { ...clean, upstream: 'origin/main', ahead: 1 }
+  const tracking = { ...clean, upstream: 'origin/main', ahead: 1, aheadOfBase: 1 }
   expect(publishedUpstreamOf(tracking, 'origin/main')).toBeNull()
   expect(publishedUpstreamOf({ ...tracking, branch: 'main' }, 'origin/main')).toBe('origin/main')
   const facts = { target: 'origin/main', syncStatus: undefined, hasRemote: true }
   expect(readRemoteState({ status: tracking, ...facts })).toMatchObject({ upstream: null, next: 'publish' })
+  expect(readRemoteState({ status: { ...tracking, ahead: 0, aheadOfBase: 0 }, ...facts }).next).toBeNull()
   const diverged = { status: { ...clean, ahead: 2, behind: 1 }, ...facts }
   expect(readRemoteState(diverged).next).toBe('pull')
   expect(readRemoteState({ ...diverged, syncStatus: { upstreamInPreSyncHistory: true } }).next).toBe('force-push')

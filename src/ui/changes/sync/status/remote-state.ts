@@ -31,7 +31,8 @@ export function readRemoteState({ status, target, syncStatus, hasRemote }: Remot
   const rebased = syncStatus?.upstreamInPreSyncHistory === true && ahead > 0 && behind > 0
   function findNext(): RemoteAction | null {
     if (status.detached || status.head === null) return null
-    if (upstream === null) return hasRemote ? 'publish' : null
+    // Without a commit, publishing would look as if the uncommitted changes were on the remote.
+    if (upstream === null) return hasRemote && status.aheadOfBase !== 0 ? 'publish' : null
     if (rebased) return 'force-push'
     if (behind > 0) return 'pull'
     return ahead > 0 ? 'push' : null
