@@ -376,6 +376,7 @@ export const changesOverlay = {
   'changesOverlay.replaceCurrentTitleFiles': 'Replace {count} files with the current version?',
   'changesOverlay.replaceIncomingTitleFile': 'Replace {path} with the incoming version?',
   'changesOverlay.replaceIncomingTitleFiles': 'Replace {count} files with the incoming version?',
+  'changesOverlay.replaceInRebase': 'In a rebase, your own version is the incoming one.',
   'changesOverlay.replyChooseSession': 'Choose a session for your reply',
   'changesOverlay.replyCount': { one: '{count} reply', other: '{count} replies' },
   'changesOverlay.replyNew': 'New',

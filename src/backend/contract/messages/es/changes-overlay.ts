@@ -385,6 +385,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.replaceCurrentTitleFiles': '¿Reemplazar {count} archivos por la versión actual?',
   'changesOverlay.replaceIncomingTitleFile': '¿Reemplazar {path} por la versión entrante?',
   'changesOverlay.replaceIncomingTitleFiles': '¿Reemplazar {count} archivos por la versión entrante?',
+  'changesOverlay.replaceInRebase': 'En un rebase, tu propia versión es la entrante.',
   'changesOverlay.replyChooseSession': 'Elige una sesión para tu respuesta',
   'changesOverlay.replyCount': { one: '{count} respuesta', other: '{count} respuestas' },
   'changesOverlay.replyNew': 'Nueva',

@@ -218,7 +218,7 @@ const replaceTexts = {
   },
 } as const
 
-function ReplaceQuestion({ service, data: { paths, side }, close }: QuestionProps<'replace'>) {
+function ReplaceQuestion({ service, data: { paths, side, isRebasing }, close }: QuestionProps<'replace'>) {
   const t = useTranslation()
   const { one, many, confirm } = replaceTexts[side]
   const [first = ''] = paths
@@ -229,7 +229,7 @@ function ReplaceQuestion({ service, data: { paths, side }, close }: QuestionProp
       description={
         <>
           {t(isOne ? 'changesOverlay.replaceBodyPrefixFile' : 'changesOverlay.replaceBodyPrefixFiles')}
-          <FileNames paths={paths} />.
+          <FileNames paths={paths} />.{isRebasing && ` ${t('changesOverlay.replaceInRebase')}`}
         </>
       }
       confirmLabel={t(confirm)}

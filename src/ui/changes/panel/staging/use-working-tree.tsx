@@ -57,6 +57,7 @@ export function useWorkingTree(
     [git, worktreePath, owner, state, queryClient, edits, t],
   )
   const staging = useMemo(() => buildStagingModel(status), [status])
+  const isRebasing = status?.operation === 'rebase'
   const stagingBusy = useMemo(() => new Set(busy.flat()), [busy])
   const actions = useMemo<WorkingTreeActions>(
     () => ({
@@ -70,10 +71,10 @@ export function useWorkingTree(
       onToggleStage: (paths) => void service.toggle(paths),
       onDiscard: (paths, from) => service.askToDiscard(paths, from),
       onDelete: (paths) => service.ask('delete', { paths }),
-      onResolveSide: (paths, side) => service.ask('replace', { paths, side }),
+      onResolveSide: (paths, side) => service.ask('replace', { paths, side, isRebasing }),
       confirmAmendPushed: () => new Promise((answer) => service.ask('amend', { answer })),
     }),
-    [staging, stagingBusy, isCommitting, state, service],
+    [staging, stagingBusy, isRebasing, isCommitting, state, service],
   )
   return { actions, questions: <ConfirmationDialogs service={service} owner={owner} pending={pending} /> }
 }

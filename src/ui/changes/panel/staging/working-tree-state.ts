@@ -11,7 +11,7 @@ export interface Questions {
   }
   delete: { paths: readonly string[] }
   resolve: { paths: readonly string[]; marked: readonly ConflictMarkerCheck[] }
-  replace: { paths: readonly string[]; side: ConflictSide }
+  replace: { paths: readonly string[]; side: ConflictSide; isRebasing: boolean }
   amend: { answer: (isWanted: boolean) => void }
   /** The bin refused the remaining files. */
   trashFailed: { paths: readonly string[] } & (
