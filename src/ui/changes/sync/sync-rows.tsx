@@ -268,22 +268,19 @@ export function PausedOperationNotice({ path, status, onContinue, onAbort }: Pau
     )
   }
   const conflicts = conflicted.length
-  const blocked = conflicts > 0 ? t('worktreePill.operationContinueBlocked') : undefined
+  const blocked = conflicts > 0 ? t('sync.update.git.pausedHint') : undefined
   return (
     <div role="status" className={styles.paused}>
       <TriangleAlert aria-hidden className={iconClass()} />
-      <p>{pausedOperationTitle(t, { type, conflicts })}</p>
+      <p>
+        {pausedOperationTitle(t, { type, conflicts })}
+        {blocked && <span className={styles.detail}>{blocked}</span>}
+      </p>
       <span className={styles.actions}>
         <Button size="xs" variant="ghost" onClick={onAbort}>
           {t('worktreePill.operationAbort', { operation })}
         </Button>
-        <Button
-          size="xs"
-          aria-disabled={Boolean(blocked)}
-          title={blocked}
-          aria-description={blocked}
-          onClick={onContinue}
-        >
+        <Button size="xs" aria-disabled={Boolean(blocked)} aria-description={blocked} onClick={onContinue}>
           {t('worktreePill.operationContinue', { operation })}
         </Button>
       </span>

@@ -125,7 +125,7 @@ export const branchSync = {
     one: 'The rebase waits for {count} conflicting file',
     other: 'The rebase waits for {count} conflicting files',
   },
-  'sync.update.git.pausedHint': 'Resolve the conflicts among the worktree’s changes, then continue.',
+  'sync.update.git.pausedHint': 'Edit each conflicting file among the changes, save it and tick it. Then continue.',
   'sync.update.git.rebase': 'Rebase with Git',
   'sync.update.localBranchChanged': 'The branch changed meanwhile. Look at it again, then retry.',
   'sync.update.locked': 'Another update of {branch} is under way…',

@@ -128,7 +128,8 @@ export const branchSync: TranslationOf<typeof english> = {
     one: 'El rebase espera por {count} archivo en conflicto',
     other: 'El rebase espera por {count} archivos en conflicto',
   },
-  'sync.update.git.pausedHint': 'Resuelve los conflictos entre los cambios del worktree y luego continúa.',
+  'sync.update.git.pausedHint':
+    'Edita cada archivo en conflicto entre los cambios, guárdalo y marca su casilla. Luego continúa.',
   'sync.update.git.rebase': 'Rebase con Git',
   'sync.update.localBranchChanged': 'La rama cambió mientras tanto. Revísala y vuelve a intentarlo.',
   'sync.update.locked': 'Hay otra actualización de {branch} en curso…',
