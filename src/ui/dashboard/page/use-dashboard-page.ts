@@ -132,6 +132,8 @@ export function useDashboardPage(search: DashboardSearch) {
       const merged = Object.entries({ ...readSearch(), ...changes }).filter(([, value]) => value !== undefined)
       const next = Object.fromEntries(merged) as DashboardSearch
       if (tab) edits.edit(tab, dashboardTabStateFromSearch({ ...next, seg: tab.type }))
+      // Only typing is saved after a pause: a page that ends before would come back as it was.
+      if (!('q' in changes)) edits.flush()
       void navigate({ to: '/dashboard', search: next, replace: true })
     },
   }
