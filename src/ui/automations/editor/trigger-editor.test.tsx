@@ -4,6 +4,7 @@ import type { AiTrigger } from '#common/automations/automation.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { connectRequest } from '#ui/providers/connect/connect-requests.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { TriggerEditor } from './trigger-editor.tsx'
 
@@ -82,4 +83,13 @@ test('what was written of an automation is given up only knowingly', async () =>
   await prompt.fill('Tidy')
   await userEvent.keyboard('{Escape}')
   expect(onClose).toHaveBeenCalledOnce()
+})
+
+test('a source of issues that is not connected yet can be connected from the form', async () => {
+  await openTestWindow({
+    pages: { dashboard: () => <TriggerEditor saved={undefined} onClose={() => {}} /> },
+    client: { ...lists, aiTriggers: { listTriggers: async () => [] } },
+  })
+  await page.getByRole('button', { name: 'Connect Jira' }).click()
+  expect(connectRequest.read()?.providerId).toBe('jira')
 })

@@ -5,8 +5,10 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
 import styles from '../automations.module.css'
 import { useJiraSites } from '../query/use-jira-sites.ts'
@@ -30,12 +32,12 @@ export function WhenFields({ id, state, sourceError, siteError, onChange }: When
   const [asksToReplace, setAsksToReplace] = useState(false)
   /** What stood there for the other sources, for whoever comes back to one. */
   const left = useRef(new Map<EditorState['form']['provider'], Pick<EditorState, 'queryView'> & { query: string }>())
-  const { data: providers = [] } = useProvidersQuery()
+  const { data: providers } = useProvidersQuery()
   const { form, queryView } = state
   const { provider, domain } = form
   const jira = useJiraSites(provider === 'jira')
   const offered = automationProviders.filter(
-    (each) => each === 'schedule' || each === provider || providers.some((row) => row.id === each && row.connected),
+    (each) => each === 'schedule' || each === provider || providers?.some((row) => row.id === each && row.connected),
   )
   const setForm = (changes: Partial<EditorState['form']>) => onChange({ form: { ...form, ...changes } })
 
@@ -48,6 +50,16 @@ export function WhenFields({ id, state, sourceError, siteError, onChange }: When
   }
   return (
     <>
+      {providers && offered.length === 1 && (
+        <div className={styles.sources}>
+          <span className={styles.hint}>{t('automations.editor.connect')}</span>
+          {(['github', 'jira'] as const).map((each) => (
+            <Button key={each} size="xs" onClick={({ currentTarget }) => openConnectDialog(each, currentTarget)}>
+              {t('providers.connect.title', { provider: providerNames[each] })}
+            </Button>
+          ))}
+        </div>
+      )}
       {offered.length > 1 && (
         <SegmentedControl
           aria-label={t('automations.editor.provider')}

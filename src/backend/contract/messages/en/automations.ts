@@ -28,6 +28,7 @@ export const automations = {
     'The search finds items by anybody. Whoever can write one there decides what the agent reads first.',
   'automations.editor.anyone.confirm': 'Save',
   'automations.editor.anyone.title': 'Let anyone start this agent?',
+  'automations.editor.connect': 'It can also begin when an issue or pull request turns up:',
   'automations.editor.description': 'What happens without you, and when.',
   'automations.editor.discardBody': 'The automation is not saved.',
   'automations.editor.edit': 'Edit automation',

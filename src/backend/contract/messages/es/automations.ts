@@ -29,6 +29,7 @@ export const automations: TranslationOf<typeof english> = {
     'La búsqueda encuentra elementos de cualquiera. Quien pueda escribir uno allí decide lo primero que lee el agente.',
   'automations.editor.anyone.confirm': 'Guardar',
   'automations.editor.anyone.title': '¿Dejar que cualquiera ponga en marcha este agente?',
+  'automations.editor.connect': 'También puede empezar cuando aparezca una incidencia o una pull request:',
   'automations.editor.description': 'Qué ocurre sin ti, y cuándo.',
   'automations.editor.discardBody': 'La automatización no está guardada.',
   'automations.editor.edit': 'Editar automatización',
