@@ -12,7 +12,7 @@ export const automations = {
   'automations.actions.runNow': 'Run now',
   'automations.baseBranch.invalid': 'Git doesn’t allow this name for a branch',
   'automations.check.failed': '{name} could not look for work',
-  'automations.check.newActivity': '{name} found something to do',
+  'automations.check.newActivity': '{name} has a new run',
   'automations.check.nothingNew': '{name} found nothing new',
   'automations.check.skipped': '{name} could not be checked just now',
   'automations.check.unknown': '{name} was checked',

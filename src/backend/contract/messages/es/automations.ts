@@ -13,7 +13,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.actions.runNow': 'Ejecutar ahora',
   'automations.baseBranch.invalid': 'Git no admite este nombre para una rama',
   'automations.check.failed': '{name} no ha podido buscar trabajo',
-  'automations.check.newActivity': '{name} ha encontrado algo que hacer',
+  'automations.check.newActivity': '{name} tiene una ejecución nueva',
   'automations.check.nothingNew': '{name} no ha encontrado nada nuevo',
   'automations.check.skipped': '{name} no se pudo comprobar ahora mismo',
   'automations.check.unknown': '{name} se ha comprobado',
