@@ -121,7 +121,8 @@ export const measures: Measure[] = [
     id: 'agent_ms',
     unit: 'ms',
     source: turnRows,
-    columns: { v: 't.duration_ms', from_at: 't.started_at', to_at: 't.ended_at' },
+    // An agent that asks in the evening and is answered in the morning has not worked all night.
+    columns: { v: 'max(0, t.duration_ms - t.blocked_ms)', from_at: 't.started_at', to_at: 't.ended_at' },
     spans: true,
     ofTurns: 'span',
   },

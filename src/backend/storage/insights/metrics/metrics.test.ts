@@ -132,6 +132,11 @@ test('time that was worked is shared out over the hours, and cut at the ends of 
     { bucket: '2026-03-02 01:00', value: 60 * minute, n: 1 },
   ])
 
+  // Over the night, it waited for the person.
+  const night = { from: monday + 1000 * minute, to: monday + 2000 * minute }
+  metrics.addTurn(night.from, { ended_at: night.to, duration_ms: 1000 * minute, blocked_ms: 990 * minute })
+  expect(metrics.ask('agent_ms', { range: night }).value).toBe(10 * minute)
+
   const times = { started_at: monday, ended_at: monday + 60 * minute, active_ms: 15 * minute }
   metrics.add('subagent_runs', { session_id: 's', run_key: 'r', ...times })
   expect(metrics.ask('subagent_ms').value).toBe(15 * minute)

@@ -67,10 +67,11 @@ function toRelationRow({ id, relations = [] }: StoredTask, creatingSessionId: st
 /** What a task came to, over all its sessions. */
 export function buildTaskRow(task: CollectedTask, summaries: readonly SessionSummary[]): TaskRow {
   const turns = summaries.flatMap((summary) => summary.turns)
-  const total = (member: keyof UsageColumns | 'duration_ms' | 'cost_amount') => {
-    const known = turns.map((turn) => turn[member]).filter((value) => value !== null)
+  const addUp = (values: (number | null)[]) => {
+    const known = values.filter((value) => value !== null)
     return known.length > 0 ? known.reduce((sum, value) => sum + value, 0) : null
   }
+  const total = (member: keyof UsageColumns | 'cost_amount') => addUp(turns.map((turn) => turn[member]))
   const starts = turns.map((turn) => turn.started_at).filter((time) => time !== null)
   const currencies = new Set(turns.filter((turn) => turn.cost_amount !== null).map((turn) => turn.cost_currency))
   const busiest = summaries.toSorted((one, other) => other.turns.length - one.turns.length)[0]
@@ -83,7 +84,7 @@ export function buildTaskRow(task: CollectedTask, summaries: readonly SessionSum
     closed_at: task.closedAt,
     sessions: summaries.length,
     turns: turns.length,
-    agent_ms: total('duration_ms'),
+    agent_ms: addUp(turns.map((turn) => turn.duration_ms && Math.max(0, turn.duration_ms - turn.blocked_ms))),
     input_tokens: total('input_tokens'),
     output_tokens: total('output_tokens'),
     thought_tokens: total('thought_tokens'),
