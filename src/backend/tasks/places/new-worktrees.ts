@@ -107,7 +107,8 @@ async function prepareBase(
     (await (forkedFrom ? git.currentBranch(repoPath) : readDefaultBase(context, repoPath, upstreamRemote)))
   const [chosen, branches] = await Promise.all([chooseBase(), git.branchList(repoPath)])
   const wanted = baseBranch || forkedFrom ? chosen : followedBranch(branches, chosen)
-  if (!wanted) return { fetched: 'skipped' }
+  // Git would cut from there anyway. By its name, what the new branch has of its own can be told.
+  if (!wanted) return { base: (await git.currentBranch(repoPath)) ?? undefined, fetched: 'skipped' }
 
   // Also a branch that was never checked out here.
   const base = resolveRequestedBranch(branches, wanted).exists ? listedName(branches, wanted) : wanted

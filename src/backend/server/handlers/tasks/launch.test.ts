@@ -252,6 +252,12 @@ test('a new branch starts from the repository that was forked, where the default
   expect(place).toMatchObject({ head, base: 'company/main' })
 })
 
+test('a new branch has a base also where no remote and no usual name tells the default branch', async () => {
+  const { repository, newBranch, prepare } = await openTaskPage()
+  await repository.git('branch', '--move', 'trunk')
+  expect((await prepare('Work', { repos: [newBranch()] })).place).toMatchObject({ base: 'trunk' })
+})
+
 test('a repository without a commit says so, wherever the new branch is to be checked out', async () => {
   const { at, repository, newBranch, prepare } = await openTaskPage()
   await repository.git('update-ref', '-d', 'HEAD')
