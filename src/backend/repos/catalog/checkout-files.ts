@@ -35,9 +35,12 @@ export async function findCheckout(path: string): Promise<Checkout | undefined> 
   return undefined
 }
 
-/** Only for the root of a checkout. */
+const isBare = async (gitDir: string) => /^\s*bare\s*=\s*true/im.test(await readGitFile(gitDir, 'config'))
+
+/** Only for the root of a checkout, or of a bare repository. */
 export async function readCheckout(root: string): Promise<Checkout | undefined> {
-  const dirs = await resolveGitDirUris(root).catch(() => undefined)
+  const dirs =
+    (await resolveGitDirUris(root).catch(() => undefined)) ?? ((await isBare(root)) ? { uri: root } : undefined)
   if (!dirs || !(await stat(join(dirs.uri, 'HEAD')).catch(() => undefined))?.isFile()) return undefined
   const checkout = { root, repoRoot: root, gitDir: dirs.uri, commonGitDir: commonGitDirOf(dirs) }
   if (!dirs.commonUri || basename(dirs.commonUri) !== '.git') return checkout
@@ -45,8 +48,7 @@ export async function readCheckout(root: string): Promise<Checkout | undefined> 
   // Anyone can write a `.git` file that names a repository; only the repository can name the folder back.
   const namedBack = await readWorktreePointer(dirs.uri).catch(() => undefined)
   const isNamedBack = namedBack && (await canonicalKey(dirname(namedBack))) === (await canonicalKey(root))
-  const isBare = /^\s*bare\s*=\s*true/im.test(await readGitFile(dirs.commonUri, 'config'))
-  if (!isNamedBack || isBare) return checkout
+  if (!isNamedBack || (await isBare(dirs.commonUri))) return checkout
   return { ...checkout, repoRoot: normalizeLocation(await realpath(dirname(dirs.commonUri))) }
 }
 

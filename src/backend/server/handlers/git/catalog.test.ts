@@ -203,6 +203,19 @@ test('a scan takes no copy of a repository for the one that was moved', async ()
   expect((await app.getRepos()).find(({ id }) => id === repoId)).toMatchObject({ path: moved })
 })
 
+test('a bare repository is added as what it is, and gets worktrees', async () => {
+  const { app, git, path, repository, folder } = await openSettlingGitPage()
+  const bare = join(folder, 'shop.git')
+  await repository.git('clone', '--quiet', '--bare', path, bare)
+  expect(await app.inspectRepoSource(bare)).toMatchObject({ rootPath: bare, facts: { defaultBranch: 'main' } })
+  const added = await app.addLocationByPath(bare)
+  if (added.kind !== 'repo') throw new Error(`It was added as ${added.kind}`)
+  const { id } = added.repo
+  await app.trustLocations([{ kind: 'repo', id }])
+  await git.createWorktree(bare, id, { path: join(folder, 'work'), branch: 'work' })
+  expect(await git.discoverWorktrees(bare, id)).toMatchObject([{ path: bare, bare: true }, { branch: 'work' }])
+})
+
 test('a worktree that is added after another one of its bare repository was deleted is a place of its own', async () => {
   const { app, root, path, repository, folder } = await openSettlingGitPage()
   const [bare, one, two] = ['bare', 'one', 'two'].map((name) => join(folder, name)) as [string, string, string]
