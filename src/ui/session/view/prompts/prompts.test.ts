@@ -54,4 +54,5 @@ test('only a new session whose agent has said nothing yet lets its person wait',
   expect([after(1), after(10), after(60)]).toEqual(['starting', 'still-waiting', 'gave-up'])
   expect(sessionLaunchFacts(session, [], true)).toBeNull()
   expect(sessionLaunchFacts({ ...session, state: 'idle' }, [], false)).toBeNull()
+  expect(sessionLaunchFacts({ ...session, lastState: 'idle' }, [], false)).toBeNull()
 })

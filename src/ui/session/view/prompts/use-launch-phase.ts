@@ -1,3 +1,4 @@
+import { isFoundAgain } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
@@ -24,7 +25,8 @@ export function sessionLaunchFacts(
 ): LaunchFacts | null {
   const isExpected = session.state === 'spawning' || isTurnActive(session)
   const hasBegun = isWriting || entries.some(({ type }) => type !== 'user' && type !== 'shared_context')
-  if (!isExpected || hasBegun) return null
+  // What is found again after a start of Orvane has begun long ago, also while its conversation is still to be read.
+  if (!isExpected || hasBegun || isFoundAgain(session)) return null
   const since = Math.max(Date.parse(session.createdAt), session.lastStateChangeAt ?? 0)
   return { since, deadlines: [since + stillWaitingMs, since + gaveUpMs] }
 }
