@@ -29,7 +29,7 @@ export const composer = {
   'composer.edit.send': 'Send edited prompt',
   'composer.edit.title': 'Editing an earlier prompt',
   'composer.edit.unsupported': "This agent can't go back to an earlier prompt. Send a new one instead.",
-  'composer.edit.warning': 'The agent forgets everything that came after it.',
+  'composer.edit.warning': 'The agent forgets everything that came after it. Files stay as they are.',
   'composer.label': 'Prompt',
   'composer.link.note': 'Note: {title}',
   'composer.link.noteUnnamed': 'Note {id}',

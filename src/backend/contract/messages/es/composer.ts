@@ -32,7 +32,7 @@ export const composer: TranslationOf<typeof english> = {
   'composer.edit.send': 'Enviar el prompt editado',
   'composer.edit.title': 'Editando un prompt anterior',
   'composer.edit.unsupported': 'Este agente no puede volver a un prompt anterior. Envía uno nuevo.',
-  'composer.edit.warning': 'El agente olvida todo lo que vino después.',
+  'composer.edit.warning': 'El agente olvida todo lo que vino después. Los archivos se quedan como están.',
   'composer.label': 'Prompt',
   'composer.link.note': 'Nota: {title}',
   'composer.link.noteUnnamed': 'Nota {id}',
