@@ -30,7 +30,9 @@ const cases: Case[] = [
   { mode: 'Use it', branch: 'held', worktree: 'held on', worksIn: 'the other worktree', on: 'held' },
   { mode: 'Use it', branch: 'main', worktree: 'held off', worksIn: 'the repository', on: 'main' },
   { mode: 'As it is now', worktree: 'off', worksIn: 'the repository', on: 'main' },
-  { mode: 'Use it', branch: 'free', worktree: 'off', worksIn: 'the repository', on: 'free' },
+  { mode: 'Use it', branch: 'free', worktree: 'off', worksIn: 'the repository', on: 'free', hasFeature: true },
+  // It starts from the default branch, and not from the one that is checked out.
+  { mode: 'New branch', worktree: 'off', worksIn: 'the repository', on: 'a new branch' },
 ]
 
 test('the agent works on the branch and in the folder that the composer says', async () => {
@@ -38,7 +40,7 @@ test('the agent works on the branch and in the folder that the composer says', a
   const git = (...args: string[]) => repository.git(...args)
   await repository.addBranch('feature', { 'feature.txt': 'New\n' })
   const feature = await git('rev-parse', 'feature')
-  await git('branch', 'free')
+  await git('branch', 'free', 'feature')
   const elsewhere = await repository.addWorktree('held')
   using agent = scriptedAgent()
   await using server = await startServer()
@@ -62,6 +64,7 @@ test('the agent works on the branch and in the folder that the composer says', a
     await expect.poll(() => ownFolder.getAttribute('aria-disabled'), { message }).toBe(isFixed ? 'true' : null)
     if (!isFixed && worktree === 'off') await ownFolder.click()
     await expect.poll(() => ownFolder.isChecked(), { message }).toBe(worktree.endsWith('on'))
+    if (mode === 'New branch' && worktree === 'off') await chip.getByText('New branch from main').waitFor()
     await startTask(page, { prompt: `Round ${index}` })
     await page.getByText(`You said: Round ${index}`).waitFor()
 

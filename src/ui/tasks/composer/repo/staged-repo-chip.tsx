@@ -42,12 +42,12 @@ export function StagedRepoChip(props: StagedRepoChipProps) {
   const isTrusted = useRepos().data?.find(({ id }) => id === config.repoId)?.trusted ?? true
   const repo = { id: config.repoId, path: config.repoPath }
   const value = repoConfigToStrategyValue(config, defaultStrategyValue(mode))
-  // A new branch needs none: it starts from the default one, as fresh as that is when the task starts.
+  // A new worktree needs none: it starts from the default one, as fresh as that is when the task starts.
   useAutoBranchPick({
     repoPath: repo.path,
     value,
     onChange,
-    enabled: isTrusted && !pinned && value.strategy !== 'new-branch',
+    enabled: isTrusted && !pinned && !(value.strategy === 'new-branch' && value.worktree),
   })
   const { lock } = useBranchLock(repo, value, onChange, isTrusted && !pinned)
   const occupancy = useSlotOccupancy({ config: isTrusted ? config : undefined, worktreeLock: lock, pinned, ownTaskId })
