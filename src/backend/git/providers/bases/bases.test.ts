@@ -97,6 +97,10 @@ test("a stale local default branch gives way to its remote's, and a fork's to up
   await repository.git('update-ref', 'refs/remotes/upstream/main', 'HEAD')
   await repository.commit({ later: '' })
   expect(await baseOf('topic')).toBe('upstream/main +1 default')
+
+  await branch('noted', 'main', 'noted')
+  await repo.branches.storeBaseBranchName('noted', 'main')
+  expect(await baseOf('noted')).toBe('origin/main +1 recorded')
 })
 
 test('named and stored targets come in their order, and one that is gone is passed over', async () => {

@@ -10,6 +10,7 @@ import {
   getUpstreamNearestForkTarget,
   isNearer,
   isSelfAtTip,
+  readLocalDefault,
 } from './nearest-target.ts'
 import { consultRef, unreliable, type BaseInferenceContext, type BaseQuestion } from './question.ts'
 import { keepInferred, readStoredMergeKeys } from './stored-targets.ts'
@@ -106,9 +107,9 @@ async function getDefaultBranchForBase(
   context: BaseInferenceContext,
   options: BaseOptions,
 ): Promise<string | undefined> {
-  const { provider, repoPath, dependsOn, inputs, priority, signal } = context
-  inputs.localDefault = (await provider.branches.getLocalDefaultBranchName(repoPath, dependsOn, signal)) ?? null
-  if (inputs.localDefault) return inputs.localDefault
+  const { provider, repoPath, inputs, priority, signal } = context
+  const localDefault = await readLocalDefault(context)
+  if (localDefault) return localDefault
 
   const remotes = await provider.branches.getPreferredRemotes(repoPath, signal)
   const preferListedLocalBranch = (name: string) => {

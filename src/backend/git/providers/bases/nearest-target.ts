@@ -49,6 +49,11 @@ export async function isNearer(question: BaseQuestion, target: BaseTarget, other
   return !other.forkPoint || (await readMergeBase(question, other.forkPoint, target.forkPoint)) === other.forkPoint
 }
 
+export async function readLocalDefault({ provider, repoPath, dependsOn, inputs, signal }: BaseInferenceContext) {
+  inputs.localDefault ??= (await provider.branches.getLocalDefaultBranchName(repoPath, dependsOn, signal)) ?? null
+  return inputs.localDefault
+}
+
 /**
  * A local base is often behind the remote branch that it tracks, and so is a fork's behind `upstream`. Of these the one
  * that the branch left last wins. On a tie the default branch gives way to its remote's, which fetches keep current.
@@ -57,7 +62,7 @@ export async function getNearestForkTarget(context: BaseInferenceContext, name: 
   const record = consultRef(context, name)
   const tracked = record?.upstream.startsWith(remotesPrefix) ? shortRefName(record.upstream) : undefined
   const isDefault =
-    record !== undefined && record === getRef(context.refs, `${headsPrefix}${context.inputs.localDefault}`)
+    record !== undefined && record === getRef(context.refs, `${headsPrefix}${await readLocalDefault(context)}`)
   const contender = withUpstreamRemote ? await getUpstreamContender(context, name) : undefined
   const names = new Set(isDefault ? [tracked, name, contender] : [name, tracked, contender])
   let nearest: BaseTarget | undefined
