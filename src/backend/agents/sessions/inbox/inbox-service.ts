@@ -204,7 +204,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
     chargePrompt: (senderId, recipientId) => allowance.charge(recipientId, senderId),
     notePersonTurn(sessionId) {
       children.notePersonTurn(sessionId)
-      allowance.reset(sessionId)
+      delivery.written(sessionId)
     },
     async tellSender(senderId, targetId, text) {
       append({
@@ -217,6 +217,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
     },
     pointerFor,
     told: (sessionId, throughId) => delivery.told(sessionId, throughId, 'prompt'),
+    noteStopped: (sessionId) => delivery.stopped(sessionId),
     rearm: (sessionId) => delivery.rearm(sessionId),
     recheckOwedWake: (sessionId) => void delivery.attempt(sessionId, 'settled'),
     resumeWakes: (sessionId) => delivery.resume(sessionId),

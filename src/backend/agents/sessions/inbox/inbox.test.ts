@@ -148,6 +148,25 @@ test('two agents can’t wake each other without end, until the user lets them',
   ])
 })
 
+test('an agent that the user has stopped goes on for nobody else before they write to it', async () => {
+  const { send, sendPointer, statuses, become, inbox, database } = openInbox()
+  await sleep(0)
+  const isPaused = () => database.getSessionMetadata('parent')?.inboxWakesPausedAt !== undefined
+  statuses.set('parent', 'busy')
+  become('parent', 'running')
+  send('parent')
+  inbox.noteStopped('parent')
+  statuses.set('parent', 'idle')
+  become('parent', 'idle')
+  expect([send('parent').wake, isPaused(), sendPointer.mock.calls.length]).toEqual(['paused', true, 0])
+
+  inbox.notePersonTurn('parent')
+  expect(isPaused()).toBe(false)
+  become('parent', 'running')
+  become('parent', 'idle')
+  expect(sendPointer).toHaveBeenCalledOnce()
+})
+
 test('what comes while wakes pause is told when the pause is over', async () => {
   const { send, sendPointer, database, inbox } = openInbox({ wakesPerSender: 1, wakeWindowMs: 150 })
   await sleep(0)

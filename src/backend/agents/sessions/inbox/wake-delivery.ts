@@ -30,6 +30,10 @@ export interface InboxWakeDelivery {
   /** The agent remembers nothing of what it was told. */
   rearm(sessionId: string): void
   attempt(sessionId: string, trigger: WakeTrigger): WakeAttempt
+  /** The user has stopped the session's turn: no other session makes it go on before they write to it. */
+  stopped(sessionId: string): void
+  /** The user has written to the session. */
+  written(sessionId: string): void
   /** The user lets the others wake the session again. */
   resume(sessionId: string): void
   forget(sessionId: string): void
@@ -58,6 +62,7 @@ interface WakeState {
   /** Up to here the agent was told a second time. */
   retoldThrough: number
   isTurnRunning: boolean
+  isStopped: boolean
   retries: number
   timer?: NodeJS.Timeout
 }
@@ -88,7 +93,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
   let disposed = false
 
   function stateOf(sessionId: string): WakeState {
-    const state = states.get(sessionId) ?? { isTurnRunning: false, retoldThrough: 0, retries: 0 }
+    const state = states.get(sessionId) ?? { isTurnRunning: false, isStopped: false, retoldThrough: 0, retries: 0 }
     states.set(sessionId, state)
     return state
   }
@@ -147,6 +152,12 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     port.announce(sessionId)
   }
 
+  function endPause(sessionId: string): void {
+    allowance.reset(sessionId)
+    stateOf(sessionId).isStopped = false
+    if (pauseLeftMs(sessionId) > 0) setPaused(sessionId, null)
+  }
+
   function pause(sessionId: string, state: WakeState, why: 'paused' | 'backstop', trigger: WakeTrigger, ms: number) {
     record(sessionId, 'paused', { why, trigger })
     runLater(sessionId, state, ms, () => void attempt(sessionId, 'retry'))
@@ -173,7 +184,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     const status = port.status(sessionId)
     if (status !== 'idle') return skip(sessionId, state, status, trigger)
     const { sender } = owed
-    if (!allowance.charge(sessionId, sender)) {
+    if ((state.isStopped && sender !== null) || !allowance.charge(sessionId, sender)) {
       setPaused(sessionId, new Date().toISOString())
       return pause(sessionId, state, 'backstop', trigger, limits.wakeWindowMs)
     }
@@ -339,9 +350,12 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       stateOf(sessionId).retoldThrough = 0
       db.updateSessionMetadata(sessionId, { inboxToldThrough: null })
     },
+    stopped(sessionId) {
+      stateOf(sessionId).isStopped = true
+    },
+    written: endPause,
     resume(sessionId) {
-      allowance.reset(sessionId)
-      setPaused(sessionId, null)
+      endPause(sessionId)
       attempt(sessionId, 'resumed')
     },
     forget(sessionId) {

@@ -4,7 +4,7 @@ import type { MessageCatalog } from '../catalog.ts'
 export const sessionActions = {
   'agentAccounts.locked.sendBlocked': 'The account of {name} is locked. Unlock it, or pick another account.',
   'agentReports.notice.body':
-    'They have woken it too often within an hour. What they report waits in its inbox, and wakes it again in an hour at the latest.',
+    'You have stopped it, or they have woken it too often within an hour. What they report waits in its inbox.',
   'agentReports.notice.readFailed': 'Unable to let {agent} read its reports',
   'agentReports.notice.readNow': 'Read now',
   'agentReports.notice.resume': 'Resume reports',

@@ -4,7 +4,7 @@ import type { sessionActions as english } from '../en/session-actions.ts'
 export const sessionActions: TranslationOf<typeof english> = {
   'agentAccounts.locked.sendBlocked': 'La cuenta de {name} está bloqueada. Desbloquéala o elige otra.',
   'agentReports.notice.body':
-    'Lo han despertado demasiadas veces en una hora. Sus informes esperan en su bandeja y volverán a despertarlo en una hora como máximo.',
+    'Lo has detenido, o lo han despertado demasiadas veces en una hora. Sus informes esperan en su bandeja.',
   'agentReports.notice.readFailed': 'No se pudo hacer que {agent} lea sus informes',
   'agentReports.notice.readNow': 'Leer ahora',
   'agentReports.notice.resume': 'Reanudar los informes',

@@ -63,8 +63,10 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
 
 /** Stops the running turn. */
 export async function cancel(room: DeliveryRoom, id: string, options: { by?: string } = {}): Promise<void> {
-  const { live, terminals } = room
+  const { inbox, live, terminals } = room
   const terminal = live.terminal.get(id)
-  if (terminal && assertMayInterrupt(room, terminal, 'cancel')) await terminals.interrupt(terminal)
+  const isInterrupted = terminal && assertMayInterrupt(room, terminal, 'cancel')
+  if (options.by === undefined) inbox.noteStopped(id)
+  if (isInterrupted) await terminals.interrupt(terminal)
   await live.acp.get(id)?.cancel(options)
 }

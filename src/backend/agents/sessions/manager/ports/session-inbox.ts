@@ -27,6 +27,8 @@ export interface SessionStateReport {
 export interface SessionInbox {
   bindAgent(port: InboxWakePort): void
   stateChanged(sessionId: string, report: SessionStateReport): void
+  /** The user has stopped its turn. */
+  noteStopped(sessionId: string): void
   /** The agent remembers nothing of what it was told. */
   rearm(sessionId: string): void
   newsCount(sessionId: string): number

@@ -51,6 +51,7 @@ export const noTerminalAgents: TerminalAgents = {
 export const noInbox: SessionInbox = {
   bindAgent: () => {},
   stateChanged: () => {},
+  noteStopped: () => {},
   rearm: () => {},
   newsCount: () => 0,
   readsInbox: () => false,
