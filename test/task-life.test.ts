@@ -59,6 +59,17 @@ test('whoever has nothing but a repository and an agent takes a task from its pr
   // Beside the button, at the drawer's other end.
   expect(places!.x).toBeGreaterThan(terminals!.x + terminals!.width / 2)
   await page.keyboard.press('Escape')
+  // Each way back to a terminal that is shown leads into it. What is typed next is none of the agent's business.
+  for (const goBack of [
+    () => rail.getByRole('button', { name: 'Terminal', exact: true }).click(),
+    () => drawer.getByRole('tab').click(),
+    () => page.keyboard.press('ControlOrMeta+Shift+J'),
+  ]) {
+    await page.getByRole('textbox', { name: 'Prompt' }).click()
+    await goBack()
+    await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  }
+  await drawer.getByRole('button', { name: 'Restore terminals' }).click()
 
   await row('Add resource').click()
   const dialog = page.getByRole('dialog', { name: 'Add to the task' })

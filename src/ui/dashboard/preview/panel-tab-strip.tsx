@@ -4,6 +4,7 @@ import { useScrollEdges } from '#ui/components/primitives/scroll-edges.ts'
 import fades from '#ui/components/primitives/scroll-fade.module.css'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { revealInStrip } from '#ui/foundation/helpers/strip-reveal.ts'
+import { focusTextFieldIn } from '#ui/session/workspace/stacks/restore-focus.ts'
 import { TabCloseButton } from '#ui/session/workspace/strips/strip-tab.tsx'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import styles from './panel-tab-strip.module.css'
@@ -94,7 +95,7 @@ export function PanelTabStrip({
                   aria-controls={isSelected ? panelId : undefined}
                   tabIndex={isSelected ? 0 : -1}
                   className={styles.name}
-                  onClick={() => onActivate(id)}
+                  onClick={() => (isSelected ? focusTextFieldIn(document.getElementById(panelId)) : onActivate(id))}
                 >
                   {mark}
                   <span className={styles.text}>{title}</span>

@@ -9,6 +9,7 @@ import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resiz
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTaskTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
 import { markTerminalFocusIntent } from '#ui/session/terminal/parking/focus-intent.ts'
+import { focusTextFieldIn } from '#ui/session/workspace/stacks/restore-focus.ts'
 import { usePageCommand } from '#ui/tasks/page/commands/use-workspace-commands.ts'
 import { useNewTerminal } from '#ui/tasks/page/terminals/use-new-terminal.tsx'
 import { useTerminalTabs } from '#ui/tasks/page/terminals/use-terminal-tabs.tsx'
@@ -68,7 +69,11 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
   const shown = terminals.find(({ id }) => id === chosenId) ?? terminals[0]
   const isShown = isOpen && shown !== undefined
   const toggle = () => (shown ? setOpen(!isOpen) : newTerminal.request(document.activeElement as HTMLElement | null))
-  const maximize = () => setMaximized(!isMaximized)
+  const maximize = () => {
+    setMaximized(!isMaximized)
+    // Maximized, they hide the prompt. What is typed next must not go there.
+    focusTextFieldIn(document.getElementById(panelId))
+  }
   const isHidingByKey = useRef(false)
   const toggleByKey = () => {
     // What is typed next is a command for the shell, and no prompt.

@@ -142,8 +142,11 @@ function TaskPageView(props: TaskDetailViewProps & { tabSettings: TabSettings })
 
   function openItem(selection: TaskSelection, mode: OpenMode) {
     claimEntry()
+    // What comes into view takes the focus by itself. Whoever goes back to what is shown writes on there, too.
+    const isWrittenIn = selection.kind === 'terminal' || selection.kind === 'session'
+    const focus = isWrittenIn && !isCompact && visibleKeys(used.shownSlots).has(selectionKey(selection))
     // A terminal stands among the others, and none of them goes for it.
-    tabs.open(selection, selection.kind === 'terminal' && mode === 'preview' ? 'permanent' : mode)
+    tabs.open(selection, selection.kind === 'terminal' && mode === 'preview' ? 'permanent' : mode, { focus })
     if (selection.kind === 'session') rememberedTaskSession.set(taskId, selection.sessionId)
     if (rail.railFloating) rail.putFloatingRailAway()
   }

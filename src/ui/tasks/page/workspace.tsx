@@ -6,6 +6,7 @@ import { usePageCommand, usePaneCommands, useSlotCommands } from './commands/use
 import { ItemMenuButton } from './items/item-menu-button.tsx'
 import { renameItem, RenameKeyScope } from './items/rename-key-scope.tsx'
 import { findArchivedSession, PaneTabMenu } from './items/tab-menu.tsx'
+import { focusTab } from './layout/focus-tab.ts'
 import type { UsedTaskTabs } from './layout/use-task-tabs.ts'
 import { draftOfTab } from './preview-ids.ts'
 import { selectionOfItem, type RailItem } from './rail/rail-sections.ts'
@@ -53,7 +54,13 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
   usePaneCommands({ tabs: paneTabs, state: layout.panes, enabled: tabsEnabled, onCloseTab })
   useSlotCommands({ tabs: slotTabs, focused: layout.focused, slots: layout.slots, enabled: !tabsEnabled })
   usePageCommand('toggle-terminal', tabsEnabled ? () => onNewTerminal(null) : toggleDrawer)
-  usePageCommand('maximize-drawer', () => setMaximized(!isMaximized), !tabsEnabled && isDrawerShown)
+  /** Maximized, the terminals cover the prompt. What is typed next must not go there. */
+  function maximizeDrawer(isWanted: boolean) {
+    setMaximized(isWanted)
+    const { activeKey } = layout.slots.terminal
+    if (activeKey !== null) focusTab(activeKey)
+  }
+  usePageCommand('maximize-drawer', () => maximizeDrawer(!isMaximized), !tabsEnabled && isDrawerShown)
 
   function controlsOf(selection: TaskSelection): ReactNode {
     const key = selectionKey(selection)
@@ -77,7 +84,7 @@ export function Workspace({ page, used, items, onCloseTab, onNewTerminal, empty 
           focused={layout.focused}
           isChatHidden={layout.hidden.includes('chat')}
           isDrawerMaximized={isMaximized}
-          onMaximizeDrawer={setMaximized}
+          onMaximizeDrawer={maximizeDrawer}
           controlsOf={controlsOf}
           onNewTerminal={onNewTerminal}
           emptyChat={empty}

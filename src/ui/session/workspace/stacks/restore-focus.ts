@@ -6,6 +6,14 @@ const selectedTab = '[role="tab"][aria-selected="true"]'
 
 const isDrawn = (element: HTMLElement) => element.getClientRects().length > 0
 
+const findTextField = (container: HTMLElement): HTMLElement | undefined =>
+  [...container.querySelectorAll<HTMLElement>(textField)].find(isDrawn)
+
+/** To where somebody writes in a pane: a prompt, or a terminal. Other panes leave the focus where it is. */
+export function focusTextFieldIn(container: HTMLElement | null): void {
+  if (container) findTextField(container)?.focus({ preventScroll: true })
+}
+
 /** After a pane's content changed: the focus goes into it, unless the person has moved it elsewhere meanwhile. */
 export function restoreFocusInPane(container: HTMLElement, focusedBefore: Element | null, attempts: number): void {
   requestAnimationFrame(() => {
@@ -15,8 +23,7 @@ export function restoreFocusInPane(container: HTMLElement, focusedBefore: Elemen
       return
     }
     if (!container.isConnected) return
-    const field = [...container.querySelectorAll<HTMLElement>(textField)].find(isDrawn)
-    const target = field ?? listFocusable(container)[0]
+    const target = findTextField(container) ?? listFocusable(container)[0]
     if (target) return target.focus({ preventScroll: true })
     if (attempts > 1) return restoreFocusInPane(container, null, attempts - 1)
     container.querySelector<HTMLElement>(selectedTab)?.focus({ preventScroll: true })

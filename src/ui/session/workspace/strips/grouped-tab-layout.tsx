@@ -10,7 +10,7 @@ import { DockTabsContext, dockTabOptions, tabComponentName } from './dock-tabs.t
 import type { TabCloseReason, TabDefinition, TabGroupModel } from './tab-definition.ts'
 import { mayClose } from './tab-strip.tsx'
 import styles from './tab-strip.module.css'
-import { handleStripKey } from './strip-keys.ts'
+import { handleStripClick, handleStripKey } from './strip-keys.ts'
 import { createSyncBracket } from './sync-bracket.ts'
 
 const saveDelayMs = 250
@@ -125,6 +125,7 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
       <DockRoot
         ref={root}
         className={styles.strip}
+        onClick={handleStripClick}
         onKeyDownCapture={(event) =>
           handleStripKey(event, {
             mayClose: (id) => !pinned.has(id) && mayClose(definitions.get(id)),

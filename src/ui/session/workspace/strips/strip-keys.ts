@@ -1,5 +1,5 @@
-import type { KeyboardEvent } from 'react'
-import { restoreFocusInPane } from '../stacks/restore-focus.ts'
+import type { KeyboardEvent, MouseEvent } from 'react'
+import { focusTextFieldIn, restoreFocusInPane } from '../stacks/restore-focus.ts'
 import { openTabContextMenuFromKeyboard, readCloseKey } from './tab-keys.ts'
 
 const tabSelector = '[role="tab"][data-tab-panel-id]'
@@ -40,6 +40,12 @@ export function handleStripKey(event: KeyboardEvent<HTMLElement>, keys: StripKey
   }
 }
 
+/** Whoever clicks a tab goes on writing in what it shows. The tab itself would take Backspace as the wish to close it. */
+export function handleStripClick({ target, currentTarget }: MouseEvent<HTMLElement>): void {
+  const tab = target instanceof Element ? target.closest<HTMLElement>(tabSelector) : null
+  if (tab) focusTextFieldIn(findPaneOf(currentTarget, tab))
+}
+
 function closeTab(layout: HTMLElement, tab: HTMLElement, { close, staysInStrip }: StripKeys) {
   const list = tab.closest('[role="tablist"]')
   const tabs = [...(list?.querySelectorAll<HTMLElement>(tabSelector) ?? [])]
@@ -55,7 +61,10 @@ function closeTab(layout: HTMLElement, tab: HTMLElement, { close, staysInStrip }
   })
 }
 
+const findPaneOf = (layout: HTMLElement, tab: HTMLElement) =>
+  layout.querySelector<HTMLElement>(`[${contentAttribute}="${CSS.escape(idOf(tab))}"]`)
+
 function focusPaneOf(layout: HTMLElement, tab: HTMLElement) {
-  const pane = layout.querySelector<HTMLElement>(`[${contentAttribute}="${CSS.escape(idOf(tab))}"]`)
+  const pane = findPaneOf(layout, tab)
   if (pane) restoreFocusInPane(pane, null, focusAttempts)
 }

@@ -102,6 +102,10 @@ test('keys close tabs, choose them and open their menus, and the pointer closes 
   })
   await render(<Strip initial={[tabOf('a'), tabOf('b'), withMenu, tabOf('d', { closable: false })]} />)
   await tab('b').click()
+  // Who comes back to a tab writes on there, and doesn't close it by Backspace.
+  await tab('b').click()
+  await userEvent.keyboard('typo{Backspace}')
+  await expect.element(text('b')).toHaveValue('typ')
   tab('b').element().focus()
   await userEvent.keyboard('{Delete}')
   await expect.element(tab('c')).toHaveFocus()

@@ -5,7 +5,7 @@ import { arrangeTabs, removeStrayTabs } from './dock-sync.ts'
 import { DockTabsContext, dockTabOptions } from './dock-tabs.tsx'
 import type { TabCloseReason, TabDefinition } from './tab-definition.ts'
 import styles from './tab-strip.module.css'
-import { handleStripKey } from './strip-keys.ts'
+import { handleStripClick, handleStripKey } from './strip-keys.ts'
 import { createSyncBracket } from './sync-bracket.ts'
 
 export interface TabStripProps {
@@ -83,6 +83,7 @@ export function TabStrip(props: TabStripProps) {
       <DockRoot
         className={styles.strip}
         data-pane-focused={paneFocused}
+        onClick={handleStripClick}
         onKeyDownCapture={(event) =>
           handleStripKey(event, {
             mayClose: (id) => mayClose(shared.tabs.get(id)) && onClose !== undefined,
