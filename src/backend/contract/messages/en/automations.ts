@@ -22,7 +22,7 @@ export const automations = {
   'automations.editor.action.choose': 'Choose an action',
   'automations.editor.agent': 'Agent',
   'automations.editor.agent.inherit': 'Agent of new tasks',
-  'automations.editor.agent.inheritHelp': 'Whatever new tasks begin with at that time',
+  'automations.editor.agent.inheritHelp': 'What new tasks begin with, in its default mode',
   'automations.editor.agent.signedOut': '{name} isn’t signed in. Runs will fail until it is.',
   'automations.editor.anyone.body':
     'The search finds items by anybody. Whoever can write one there decides what the agent reads first.',

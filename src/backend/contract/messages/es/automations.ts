@@ -23,7 +23,7 @@ export const automations: TranslationOf<typeof english> = {
   'automations.editor.action.choose': 'Elige una acción',
   'automations.editor.agent': 'Agente',
   'automations.editor.agent.inherit': 'Agente de las tareas nuevas',
-  'automations.editor.agent.inheritHelp': 'El que tengan las tareas nuevas en ese momento',
+  'automations.editor.agent.inheritHelp': 'El de las tareas nuevas, en su modo predeterminado',
   'automations.editor.agent.signedOut': '{name} no ha iniciado sesión. Las ejecuciones fallarán hasta entonces.',
   'automations.editor.anyone.body':
     'La búsqueda encuentra elementos de cualquiera. Quien pueda escribir uno allí decide lo primero que lee el agente.',
