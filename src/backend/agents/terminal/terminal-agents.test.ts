@@ -107,7 +107,7 @@ test('half a line, a staged prompt, a permission and the end of a turn or a prog
   const [typing, asking, working, crashed] = await Promise.all([
     server.start({ initialPrompt: 'first' }),
     server.start({ initialPrompt: 'ASK TOOLS' }),
-    server.start({ initialPrompt: 'UNTIL:go' }),
+    server.start({ initialPrompt: 'UNTIL:go MODE:acceptEdits' }),
     server.start({ initialPrompt: 'CRASH' }),
   ])
   await Promise.all([typing.rests(1), asking.until('waiting'), working.until('running'), crashed.until('errored')])
@@ -121,6 +121,7 @@ test('half a line, a staged prompt, a permission and the end of a turn or a prog
   await waitUntil(() => working.noted('done').length === 1, { what: 'the end of the turn' })
   await server.restart()
   await working.rests(1)
+  expect((await working.record()).currentModeId).toBe('acceptEdits')
   expect(await crashed.record()).toMatchObject({
     state: 'errored',
     lastError: { code: 'program_error', message: expect.stringContaining('Out of luck') },

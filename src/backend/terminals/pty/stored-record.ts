@@ -60,6 +60,8 @@ const recoverySchema = z.object({
   // Hints that a terminal agent rebuilds: an unusable one must not cost the terminal.
   inputDraft: z.enum(inputDrafts).optional().catch(undefined),
   inputBytes: z.int().min(0).optional().catch(undefined),
+  /** In which the program runs. It tells that only as it works. */
+  modeId: z.string().optional().catch(undefined),
 })
 export type AgentTerminalRecovery = z.infer<typeof recoverySchema>
 

@@ -10,6 +10,7 @@ import type { ProgramArguments } from '#backend/terminals/hosted/hosted-terminal
 import { trackNativeHookLaunch } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import { pickAgentTerminalRecovery, type OrbiterTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
 import { createTerminalInputObserver } from '../input/input-line.ts'
+import { noteModeOfProgram } from '../observed/observations.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import type { FirstPrompt } from './first-prompt.ts'
 import { conversationArgs, equipLaunch } from './launch-plan.ts'
@@ -179,6 +180,7 @@ export async function rejoinProgram(session: TerminalSession, stored: OrbiterTer
   run.inboxWakeHook = stored.inboxWake ?? false
   run.env = accountEnvOf(session)
   run.nativeHookRunId = nativeHookRunId
+  if (stored.modeId) noteModeOfProgram(session, stored.modeId)
   if (stored.identityBaseline && !session.platformSessionId) resumeIdentitySearch(session, stored.identityBaseline)
   if (nativeHookRunId) {
     run.nativeHookLaunch = trackNativeHookLaunch(nativeHookRunId, services.hooks.ownedNativeHooks, { restoring: true })

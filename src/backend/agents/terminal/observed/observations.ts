@@ -60,6 +60,11 @@ async function placeFolder(session: TerminalSession, folder: string): Promise<vo
   }
 }
 
+export function noteModeOfProgram(session: TerminalSession, modeId: string): void {
+  session.run.observed = { ...session.run.observed, modeId }
+  adoptCliSetting(session, 'mode', modeId)
+}
+
 /** A mode or an effort that the person changed inside the program holds for the session's next launches too. */
 export function adoptCliSetting(session: TerminalSession, setting: CliSetting, value: string | undefined): void {
   const { id: sessionId, adapter, accountId, run, services, overrides, appliedOverrides: applied } = session

@@ -6,7 +6,7 @@ import { noteLineTaken } from '../input/input-line.ts'
 import { confirmSubmission } from '../input/staged-prompt.ts'
 import { releaseStartGate, releaseStartGateSoon } from '../input/start-gate.ts'
 import { summarizeHookSignal } from '../observed/hook-signal-summary.ts'
-import { adoptCliSetting } from '../observed/observations.ts'
+import { noteModeOfProgram } from '../observed/observations.ts'
 import { noteHookFact } from '../observed/session-facts.ts'
 import { autoApprovesTaskRead } from '../requests/answers.ts'
 import { retirePendingRequests, noteHeldToolUse, openRequest, type RequestEvent } from '../requests/open-requests.ts'
@@ -27,8 +27,10 @@ export function applyHookEvent(session: TerminalSession, event: TerminalHookSign
   if (event.type !== 'session_end') run.backgroundAttachCandidate = undefined
   if (!run.nativeHookRunId) session.activityUnconfirmed = false
   if (permissionMode && agentId === undefined) {
-    run.observed = { ...run.observed, modeId: permissionMode }
-    adoptCliSetting(session, 'mode', permissionMode)
+    if (permissionMode !== run.observed.modeId) {
+      services.terminals.saveAgentRecovery(run.terminalId, { modeId: permissionMode })
+    }
+    noteModeOfProgram(session, permissionMode)
   }
   if (['prompt_submitted', 'idle', 'turn_interrupted'].includes(event.type)) admitNativeHookBoundary(session, event)
 

@@ -2,7 +2,8 @@
  * Plays Claude Code in a terminal: it takes the same arguments, runs the hooks of `--settings` and keeps a transcript.
  * What happens to it is appended to `program.jsonl` in its home. Words in a prompt steer its turn:
  * `ASK` a permission, `UNTIL:name` works until that file is in its home, `TIP` leaves a dialog that no hook tells of,
- * `FAIL` and `CRASH` end badly, from `BUSY` on every turn fails for a passing cause, `TOOLS` calls the workspace tools.
+ * `MODE:name` is the mode that it runs in, `FAIL` and `CRASH` end badly, from `BUSY` on every turn fails for a passing
+ * cause, `TOOLS` calls the workspace tools.
  */
 import { spawn, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
@@ -146,7 +147,7 @@ async function runTurn(prompt: string) {
   }
   note('prompt', prompt)
   keep('user', prompt)
-  await hook('UserPromptSubmit', { prompt })
+  await hook('UserPromptSubmit', { prompt, permission_mode: /MODE:(\w+)/.exec(prompt)?.[1] })
   if (prompt.includes('CRASH')) {
     console.log('Out of luck')
     process.exit(3)
