@@ -10,6 +10,8 @@ import { runGit } from '../facade/run-git.ts'
 import { moveToTrash } from '../files/trash.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { findAtPath } from '../worktrees/worktree-entry.ts'
 import type { GitServiceParts } from './parts.ts'
 
 const submoduleMode = '160000'
@@ -22,6 +24,15 @@ const mayExist = async (path: string) =>
     (err: unknown) => codeOf(err) !== 'ENOENT' && codeOf(err) !== 'ENOTDIR',
   )
 
+/** A worktree of the repository itself stays out: it would be committed as a submodule that nobody can fetch. */
+async function stageWithoutWorktrees(repo: RepositoryHandle, paths: readonly string[]): Promise<string[]> {
+  const nested = await repo.staging.stageFiles(paths)
+  const worktrees = nested.length > 0 ? await repo.worktrees.getWorktrees({ force: true }) : []
+  const found = await Promise.all(nested.map((path) => findAtPath(worktrees, join(repo.path, path))))
+  await repo.staging.unstageFiles(nested.filter((_, at) => found[at]))
+  return nested
+}
+
 export function createStagingOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
   return {
     /**
@@ -29,7 +40,7 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
      * the files, whose own ones are not staged.
      */
     stage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<string[]> => {
-      if (paths.length === 0) return repo.staging.stageFiles(['.'])
+      if (paths.length === 0) return stageWithoutWorktrees(repo, ['.'])
       const chosen = new Set(paths.map((path) => normalizePath(path)))
       const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
       const isChosen = (path: string) => [...ancestorsOf(path), path].some((each) => chosen.has(each))
@@ -42,8 +53,9 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
       const inIndex = files.filter(({ indexStatus }) => indexStatus !== 'D').map(({ path }) => path)
       const others = [...chosen.difference(new Set([...changed, ...inIndex]))]
       const exists = await Promise.all(others.map((path) => mayExist(join(repo.path, path))))
+      const present = others.filter((_, at) => exists[at])
       await repo.staging.stageFiles(changed, { tracked: true })
-      return repo.staging.stageFiles(others.filter((_, at) => exists[at]))
+      return stageWithoutWorktrees(repo, present)
     }),
 
     resolveConflicts: repositoryOperation(

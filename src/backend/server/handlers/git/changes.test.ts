@@ -344,10 +344,13 @@ test('what lies beside other repositories is staged, and those are named', async
   const { git, path, repository } = await openGitPage({ 'README.md': '' })
   await repository.git('clone', '--quiet', path, 'linked')
   await repository.git('init', '--quiet', 'unborn')
+  await repository.git('worktree', 'add', '--quiet', 'own')
   writeFiles(path, { new: '', 'unborn/file': '' })
-  expect((await git.stage(path)).toSorted()).toEqual(['linked', 'unborn'])
-  expect(await repository.git('status', '--porcelain')).toBe('A  linked\nA  new\n?? unborn/')
-  expect(await git.stage(path, ['unborn/'])).toEqual(['unborn'])
+  expect((await git.stage(path)).toSorted()).toEqual(['linked', 'own', 'unborn'])
+  const staged = 'A  linked\nA  new\n?? own/\n?? unborn/'
+  expect(await repository.git('status', '--porcelain')).toBe(staged)
+  expect((await git.stage(path, ['own/', 'unborn/'])).toSorted()).toEqual(['own', 'unborn'])
+  expect(await repository.git('status', '--porcelain')).toBe(staged)
 })
 
 test('a side is taken only for the files whose merged copy reached the trash', async () => {
