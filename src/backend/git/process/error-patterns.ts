@@ -22,6 +22,8 @@ export const gitErrorPatterns = {
   unstoredAutostash: /^error: cannot store ([0-9a-f]{40,64})$/m,
   /** Only Windows writes it in these words. */
   pathTooLong: /^(?:fatal|error): .*: Filename too long$/im,
+  /** A shell's words. Git itself only says then that the remote end hung up. */
+  lfsNotFound: /: git-lfs: (?:command )?not found$/m,
   noIdentity:
     /Please tell me who you are|(?:Author|Committer) identity unknown|empty ident name|unable to auto-detect email/,
 } as const

@@ -86,6 +86,11 @@ test.each([
     'core.longpaths',
   ],
   [
+    new WorktreeCreateError({}, failed('sh: 1: git-lfs: not found\nfatal: the remote end hung up unexpectedly')),
+    'COMMAND_FAILED',
+    'Install git-lfs',
+  ],
+  [
     // A folder that git could not look into has not made the commit fail.
     new CommitError({}, failed("warning: could not open directory 'a/': Filename too long\nfatal: odd")),
     'COMMAND_FAILED',

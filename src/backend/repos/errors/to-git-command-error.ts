@@ -68,6 +68,9 @@ export function recognizeIndexLock(error: unknown): GitCommandError | undefined 
 const longPathText =
   "A file's path would be longer than git allows on Windows by default. Run `git config --global core.longpaths true` in a terminal, then try again."
 
+const lfsNotFoundText =
+  "Git LFS, which keeps some of this repository's files, was not found. Install git-lfs, then try again."
+
 /** What can befall every operation alike. */
 function recognize(error: unknown, repoPath: string): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
@@ -92,6 +95,7 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
     return coded('COMMAND_FAILED', text + way)
   }
   if (gitErrorPatterns.pathTooLong.test(stderr)) return coded('COMMAND_FAILED', longPathText)
+  if (gitErrorPatterns.lfsNotFound.test(stderr)) return coded('COMMAND_FAILED', lfsNotFoundText)
   // Merges, rebases and reverts make commits, too.
   if (gitErrorPatterns.noIdentity.test(stderr)) return coded('COMMAND_FAILED', identityText)
   return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
