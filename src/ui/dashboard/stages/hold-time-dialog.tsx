@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -27,6 +27,7 @@ interface HoldTimeDialogProps {
 /** Puts a task on hold until a time. */
 export function HoldTimeDialog({ task, onClose }: HoldTimeDialogProps) {
   const t = useTranslation()
+  const id = useId()
   const send = useSendTaskStages()
   const [openedAt] = useState(() => Date.now())
   const choices = holdTimeChoices(openedAt)
@@ -47,6 +48,7 @@ export function HoldTimeDialog({ task, onClose }: HoldTimeDialogProps) {
     <Dialog open onOpenChange={(next) => !next && onClose()}>
       <DialogContent aria-describedby={undefined}>
         <form
+          className={styles.holdForm}
           onSubmit={(event) => {
             event.preventDefault()
             if (isLater) confirm()
@@ -62,8 +64,9 @@ export function HoldTimeDialog({ task, onClose }: HoldTimeDialogProps) {
               </Button>
             ))}
           </div>
-          <Field label={t('dashboard.holdUntil.time')}>
+          <Field label={t('dashboard.holdUntil.time')} htmlFor={id}>
             <Input
+              id={id}
               type="datetime-local"
               value={value}
               min={fieldValue(new Date(openedAt))}
