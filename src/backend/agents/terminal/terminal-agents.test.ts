@@ -24,6 +24,7 @@ test('the first prompt goes on the command line, later ones are pasted, and neit
 
   const path = join(server.home, 'note.txt')
   writeFileSync(path, 'x')
+  await session.type('See')
   expect(await agent.attachToTerminal(session.id, [{ name: 'note.txt', mimeType: 'text/plain', path }])).toBe(true)
   expect(await agent.dictateToTerminal(session.id, 'spoken')).toBe(true)
   expect(await agent.submitTerminalInput(session.id)).toBe(true)
@@ -31,7 +32,7 @@ test('the first prompt goes on the command line, later ones are pasted, and neit
   expect(session.noted('prompt')).toEqual([
     '--help TOOLS',
     'one\ntwo[201~\n FAIL',
-    expect.stringMatching(/^@".+note\.txt" spoken$/),
+    expect.stringMatching(/^See @".+note\.txt" spoken$/),
   ])
 
   const { process: running } = await session.record()

@@ -88,7 +88,11 @@ async function paste(session: TerminalSession, { prompt, attachments }: PromptPa
     services.logger.warn('attachToTerminal: attachment copy failed', { sessionId, err }),
   )
   if (!files || (await showsDialog(session)) || !session.takesInput) return false
-  for (const part of [...files, prompt].filter(Boolean)) writeOwnInput(session, toTypedText(part, run.takesPastes))
+  // Right behind a word, the program would take a file's name for a part of it, and not read the file.
+  const space = files.length > 0 && run.draftLine.dirty ? ' ' : ''
+  for (const part of [space, ...files, prompt].filter(Boolean)) {
+    writeOwnInput(session, toTypedText(part, run.takesPastes))
+  }
   return true
 }
 
