@@ -172,3 +172,30 @@ test.each([
   await expect.element(page.getByText(told)).toBeVisible()
   expect(page.getByText('Unable to pull').query()).toBeNull()
 })
+
+test('whoever pulls while both sides have new commits chooses how they come together', async () => {
+  const status = statusOf({ upstream: 'origin/login' })
+  function Menu() {
+    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
+    return (
+      <button type="button" onClick={() => run('pull')}>
+        Pull
+      </button>
+    )
+  }
+  const merged: string[][] = []
+  const git = {
+    status: async () => status,
+    pull: async () => {
+      throw new CodedError('PULL_DIVERGED', 'Choose one with `git config pull.rebase false`')
+    },
+    merge: async (...asked: string[]) => {
+      merged.push(asked)
+      return { conflicted: false } as const
+    },
+  }
+  await openTestWindow({ pages: { dashboard: Menu }, client: { git } })
+  await press('Pull')
+  await press('Merge with Git')
+  await expect.poll(() => merged).toEqual([['/shop', 'origin/login']])
+})

@@ -33,11 +33,29 @@ export function usePull(path: string): () => Promise<void> {
   const t = useTranslation()
   const { git } = useBackendClient()
   const { mutateAsync } = useMutation(gitWriteOptions(path, () => git.pull(path)))
+  const { start } = useGitUpdate(path)
+  /** Unless its settings tell, git leaves it to the person how both sides come together. */
+  async function offerBothWays(cause: unknown) {
+    const { branch, upstream } = await git.status(path)
+    if (upstream === null) throw cause
+    const actionFor = (operation: SyncOperation) => ({
+      label: t(`sync.update.git.${operation}`),
+      onClick: () => start({ operation, base: upstream }),
+    })
+    toast.error({
+      title: t('sync.failed.pull'),
+      message: t('sync.pullDiverged', { upstream }),
+      context: { branch },
+      actions: [{ ...actionFor('merge'), emphasis: 'primary' }, actionFor('rebase')],
+    })
+  }
   return async () => {
     try {
       await mutateAsync(undefined)
     } catch (err) {
-      if (errorCodeOf(err) !== 'MERGE_CONFLICT') throw err
+      const code = errorCodeOf(err)
+      if (code === 'PULL_DIVERGED') return offerBothWays(err)
+      if (code !== 'MERGE_CONFLICT') throw err
       return warnOfConflicts({ t, git, path }, t('worktreePill.operation.pull'))
     }
     announceText(t('sync.announce.pull'))
