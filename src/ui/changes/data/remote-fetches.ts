@@ -70,6 +70,12 @@ export function fetchDueRemotes(
   return [...running]
 }
 
+/** Also when that was done just now: there is reason to think that the remote has changed since. */
+export function fetchAnew(git: Pick<BackendClient['git'], 'fetchRepoRemotes'>, repoId: string): void {
+  remember([[repoId, { ...fetchRecords.read().get(repoId), at: 0 }]])
+  void fetchDueRemotes(git, [repoId], false)
+}
+
 /** For whoever has turned to a remote again, when none was in reach: they may be by now. */
 export function retryFailedFetch(
   git: Pick<BackendClient['git'], 'fetchRepoRemotes'>,
@@ -79,8 +85,7 @@ export function retryFailedFetch(
   const record = fetchRecords.read().get(repoId)
   const { failure, failedRemotes = remotes } = record ?? {}
   if (!record || failure === undefined || remotes.some((remote) => !failedRemotes.includes(remote))) return
-  remember([[repoId, { ...record, at: 0 }]])
-  void fetchDueRemotes(git, [repoId], false)
+  fetchAnew(git, repoId)
 }
 
 const failuresIn = (records: FetchRecords, repoIds: readonly string[]): FetchFailure[] =>

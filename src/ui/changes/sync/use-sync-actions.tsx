@@ -5,7 +5,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useGitPublishTarget } from '../data/git-reads.ts'
-import { noteFetched, retryFailedFetch } from '../data/remote-fetches.ts'
+import { fetchAnew, noteFetched, retryFailedFetch } from '../data/remote-fetches.ts'
 import { useSyncStatus, type BranchComparison } from '../data/sync-reads.ts'
 import { useRemoteNames } from './pickers/upstream-picker.tsx'
 import { useWorktreePush, type WorktreePush } from './push/use-worktree-push.tsx'
@@ -72,7 +72,13 @@ export function useSyncActions(
     })
   const quick = useQuickActions<SyncAction>(report)
   const pull = usePull(path)
-  const push = useWorktreePush(path, { onError: (cause) => report('push', cause) })
+  const push = useWorktreePush(path, {
+    onError(cause) {
+      report('push', cause)
+      // Git refuses a push when somebody else was faster. Then the next step is a pull.
+      fetchAnew(git, repoId)
+    },
+  })
 
   function run(action: SyncAction): void {
     if (action === 'force-push') return push.forcePush({ branch: status.branch, ahead, behind, rebased })

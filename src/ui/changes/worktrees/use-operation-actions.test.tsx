@@ -199,3 +199,29 @@ test('whoever pulls while both sides have new commits chooses how they come toge
   await press('Merge with Git')
   await expect.poll(() => merged).toEqual([['/shop', 'origin/login']])
 })
+
+test('after a push that was refused, the page asks the remote what is new', async () => {
+  const status = statusOf({ upstream: 'origin/login' })
+  function Menu() {
+    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
+    return (
+      <button type="button" onClick={() => run('push')}>
+        Push
+      </button>
+    )
+  }
+  const fetched: string[] = []
+  const git = {
+    status: async () => status,
+    push: async () => {
+      throw new CodedError('COMMAND_FAILED', 'Remote contains work you do not have locally; fetch first')
+    },
+    fetchRepoRemotes: async (repoIds: readonly string[]) => {
+      fetched.push(...repoIds)
+      return repoIds.map((repoId) => ({ repoId, ok: true as const }))
+    },
+  }
+  await openTestWindow({ pages: { dashboard: Menu }, client: { git } })
+  await press('Push')
+  await expect.poll(() => fetched).toEqual(['shop'])
+})
