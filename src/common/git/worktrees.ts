@@ -44,6 +44,8 @@ export interface WorktreeCreateAnswer {
   worktrees: WorktreeEntry[]
   /** A worktree that was at the path already was taken over. */
   adopted: boolean
+  /** Where the files lie now that were at the path, though git no longer knew of them. */
+  earlierFiles?: string
 }
 
 export interface WorktreeRecreateAnswer extends WorktreeCreateAnswer {

@@ -164,7 +164,7 @@ export function createWorktreeCreation(
 
     const movedTo = await moveOrphanAside(await lib.provider.findCommonGitDir(repo.path), path)
     if (movedTo) logger.warn('moved an orphaned worktree folder aside', { path, movedTo })
-    if (movedTo && (await tryAdd(repo, path, plan.add))) return finish(false)
+    if (movedTo && (await tryAdd(repo, path, plan.add))) return { ...(await finish(false)), earlierFiles: movedTo }
     throw new GitCommandError(
       'WORKTREE_PATH_EXISTS',
       `Path exists but is not a git-tracked worktree; remove it manually or pick a different location: ${path}`,

@@ -1,9 +1,11 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import type { FsResourcePatch } from '#common/repositories/catalog.ts'
 import type { ResourceStateChange } from '#common/tasks/resource-changes.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate as t } from '#ui/foundation/settings/locale.tsx'
 import { taskAction, type TaskActionContext } from './task-action.ts'
 
 interface TaskResourcesOptions {
@@ -98,7 +100,19 @@ export const useRecreateWorktree = taskAction(
   'taskDetail.worktree.recreateFailed',
   ({ git }, { repoPath, repoId, worktreeId, options }: WorktreeToRecreate) =>
     git.recreateWorktree(repoPath, repoId, worktreeId, options),
-  { succeeded: readResourcesAgain },
+  {
+    succeeded({ earlierFiles }, place, context) {
+      if (earlierFiles !== undefined)
+        toast.warning({
+          title: t('taskDetail.worktree.earlierFiles'),
+          message: earlierFiles,
+          duration: Infinity,
+          showCopy: true,
+          copyPayload: earlierFiles,
+        })
+      return readResourcesAgain(undefined, place, context)
+    },
+  },
 )
 
 /** Makes a folder of the task again that is gone from the disk. */

@@ -105,6 +105,7 @@ export const resourcePanes = {
   'taskDetail.worktree.commit': 'Last commit',
   'taskDetail.worktree.currentHead': 'the current commit',
   'taskDetail.worktree.detached': 'On no branch',
+  'taskDetail.worktree.earlierFiles': 'What lay in the worktree before is in another folder',
   'taskDetail.worktree.gone': 'This worktree’s folder is gone',
   'taskDetail.worktree.goneForGood': 'Nothing is known from which it could be made again.',
   'taskDetail.worktree.goneHint': 'Its branch is known, so it can be made again in the same place.',

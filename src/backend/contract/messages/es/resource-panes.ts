@@ -105,6 +105,7 @@ export const resourcePanes: TranslationOf<typeof english> = {
   'taskDetail.worktree.commit': 'Último commit',
   'taskDetail.worktree.currentHead': 'el commit actual',
   'taskDetail.worktree.detached': 'Sin rama',
+  'taskDetail.worktree.earlierFiles': 'Lo que había antes en el worktree está en otra carpeta',
   'taskDetail.worktree.gone': 'La carpeta de este worktree ya no existe',
   'taskDetail.worktree.goneForGood': 'No se sabe a partir de qué se podría volver a crear.',
   'taskDetail.worktree.goneHint': 'Su rama se conoce, así que se puede volver a crear en el mismo lugar.',

@@ -115,9 +115,9 @@ test('what is at the path already is adopted, moved aside or left alone', async 
 
   writeFiles(at, { unsaved: 'work' })
   rmSync(join(path, '.git/worktrees/topic'), { recursive: true })
-  expect((await create('fourth')).adopted).toBe(false)
-  const aside = readdirSync(join(folder, 'worktrees')).find((name) => name.startsWith('topic.orphaned-'))!
-  expect(readFileSync(join(folder, 'worktrees', aside, 'unsaved'), 'utf8')).toBe('work')
+  const { adopted, earlierFiles } = await create('fourth')
+  expect(adopted).toBe(false)
+  expect(readFileSync(join(earlierFiles!, 'unsaved'), 'utf8')).toBe('work')
 
   writeFiles(folder, { 'mine/notes': '' })
   await expect(create('fifth', { path: join(folder, 'mine') })).rejects.toMatchObject({ code: 'WORKTREE_PATH_EXISTS' })
