@@ -7,7 +7,7 @@ export const agentInstall = {
   'agentInstall.add.argsHelp': 'One per line',
   'agentInstall.add.badEnvLines': 'These lines are no NAME=value: {lines}',
   'agentInstall.add.command': 'Command',
-  'agentInstall.add.commandHelp': 'The name of a program, or its full path',
+  'agentInstall.add.commandHelp': 'The name of a program, or its full path, without arguments',
   'agentInstall.add.confirm': 'Add agent',
   'agentInstall.add.env': 'Environment',
   'agentInstall.add.envHelp': 'One NAME=value per line. The values are stored encrypted.',

@@ -248,7 +248,8 @@ export const settingsCatalog = {
   'settings.providers.sectionTitle': 'Connected services',
   'settings.providers.description': 'Connect the git hosts and issue trackers that you work with.',
   'settings.customAgents.title': 'Custom agents',
-  'settings.customAgents.description': 'Add agents that speak the Agent Client Protocol.',
+  'settings.customAgents.description':
+    'Add agents that speak the Agent Client Protocol, and any other that runs in a terminal.',
   'settings.agents.mcpServersHelp': 'See the MCP servers of your agents, add new ones and turn their tools on or off.',
   'settings.approvals.title': 'Approvals',
   'settings.approvals.description': 'Choose which changes agents may make in Orvane without asking you.',

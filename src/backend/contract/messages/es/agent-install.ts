@@ -7,7 +7,7 @@ export const agentInstall: TranslationOf<typeof english> = {
   'agentInstall.add.argsHelp': 'Uno por línea',
   'agentInstall.add.badEnvLines': 'Estas líneas no son NOMBRE=valor: {lines}',
   'agentInstall.add.command': 'Comando',
-  'agentInstall.add.commandHelp': 'El nombre de un programa o su ruta completa',
+  'agentInstall.add.commandHelp': 'El nombre de un programa o su ruta completa, sin argumentos',
   'agentInstall.add.confirm': 'Añadir agente',
   'agentInstall.add.env': 'Entorno',
   'agentInstall.add.envHelp': 'Un NOMBRE=valor por línea. Los valores se guardan cifrados.',

@@ -262,7 +262,8 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.providers.sectionTitle': 'Servicios conectados',
   'settings.providers.description': 'Conecta los servidores git y los gestores de incidencias con los que trabajas.',
   'settings.customAgents.title': 'Agentes personalizados',
-  'settings.customAgents.description': 'Añade agentes que hablan el protocolo Agent Client Protocol.',
+  'settings.customAgents.description':
+    'Añade agentes que hablan el protocolo Agent Client Protocol y cualquier otro que funcione en un terminal.',
   'settings.agents.mcpServersHelp':
     'Consulta los servidores MCP de tus agentes, añade otros y activa o desactiva sus herramientas.',
   'settings.approvals.title': 'Aprobaciones',
