@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { readLastRateLimits } from '#backend/agents/adapters/codex/rollouts/last-turn.ts'
@@ -17,7 +17,7 @@ import { startOrvaneWith } from './agents/orvane.ts'
 import { codex, codexConfig } from './agents/programs.ts'
 import { reportedUsedPercent } from './agents/responses.ts'
 import { sendIntoRunningTurn, stopBeforeFollowUp } from './agents/running-turn.ts'
-import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
+import { follow, goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
 const id = 'codex'
@@ -110,6 +110,26 @@ export default {
     }
     await workInTerminal({ ...inTerminal, overrides: { modeId: 'read-only' } })
     await goFromChatToTerminalAndBack(inTerminal)
+
+    const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+    const path = join(repository.path, 'dot.png')
+    writeFileSync(path, Buffer.from(dot, 'base64'))
+    const attachments = [{ name: 'dot.png', mimeType: 'image/png', path }]
+    const { sessionId: seeingId } = await agent.startSession({
+      adapterId: id,
+      strategy: 'terminal',
+      worktreePath: repository.path,
+      initialPrompt: 'First question with an image',
+      attachments,
+    })
+    const seeing = follow(inTerminal, seeingId)
+    await seeing.until('the answer about the first image', ({ state }) => state === 'unread')
+    await agent.markSessionRead(seeingId)
+    await agent.sendPrompt(seeingId, 'Second question with an image', attachments)
+    await seeing.until('the answer about the second image', ({ state }) => state === 'unread')
+    assert.equal(sentWith('Second question with an image').match(/"input_image"/g)?.length, 2)
+    await agent.stopSession(seeingId, {})
+    console.log('  sees images in a terminal')
 
     await sendIntoRunningTurn(orvane, model, id, repository.path)
     await stopBeforeFollowUp(orvane, model, id, repository.path)

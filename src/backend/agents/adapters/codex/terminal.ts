@@ -43,6 +43,11 @@ export const terminalMembers = {
       env: { [tokenVariable]: token },
     }),
   },
+  // It attaches an image whose path is a paste of its own, and reads no file that a prompt names.
+  terminalAttachmentPaste: (files) =>
+    files.every(({ mimeType, path }) => mimeType.startsWith('image/') && !/["\p{Cc}]/u.test(path))
+      ? files.map(({ path }) => `"${path}"`)
+      : undefined,
   // A question is a numbered list with a marker on one line. A command's own screen says in its last line how it closes.
   terminalDialogPattern: /^\s*› \d\. \S|\besc (close|cancel|back)\b.*\s*(?![^])/m,
   terminalWakeRoutes: ['typed'],

@@ -49,7 +49,11 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
         terminalInitialPrompt &&
         terminalInitialPromptRoute({ terminalInitialPrompt }, (route) => route === 'typed', version)
       run.unqualifiedReason = typed?.unqualifiedReason
-      if (joins || !(terminalPromptArgs || terminalPromptFileArgs)) return { args: [], freeTextArgs: [] }
+      // On a command line, what attaches a file when it is pasted would only name it.
+      const takesPastedFiles = files.length > 0 && adapter.terminalAttachmentPaste?.(files) !== undefined
+      if (joins || takesPastedFiles || !(terminalPromptArgs || terminalPromptFileArgs)) {
+        return { args: [], freeTextArgs: [] }
+      }
 
       const composed = withContext(session, { text: prompt, origin })
       const whole = [composed.text, ...(await attachmentWords(session, files))].join(' ')
