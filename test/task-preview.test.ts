@@ -72,6 +72,10 @@ test('what a task holds is previewed, opened and removed beside the list of task
   await column.getByText('You said: Mend the cart').waitFor({ state: 'hidden' })
   await column.getByRole('button', { name: 'Terminals', exact: true }).click()
   await column.getByText('You said: Mend the cart').waitFor()
+  const toggle = column.getByRole('button', { name: 'Terminals', exact: true })
+  await toggle.click()
+  await column.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  await toggle.click()
   // The command for it leads into the shell and back to the agent.
   for (const place of ['.xterm-helper-textarea', '[contenteditable]']) {
     await page.keyboard.press('F1')

@@ -68,24 +68,24 @@ export function usePreviewTerminals({ taskId, shownSession, active }: PreviewTer
 
   const shown = terminals.find(({ id }) => id === chosenId) ?? terminals[0]
   const isShown = isOpen && shown !== undefined
-  const toggle = () => (shown ? setOpen(!isOpen) : newTerminal.request(document.activeElement as HTMLElement | null))
   const maximize = () => {
     setMaximized(!isMaximized)
     // Maximized, they hide the prompt. What is typed next must not go there.
     focusTextFieldIn(document.getElementById(panelId))
   }
-  const isHidingByKey = useRef(false)
-  const toggleByKey = () => {
+  const isHiding = useRef(false)
+  const toggle = () => {
+    isHiding.current = isShown
+    if (!shown) return newTerminal.request(document.activeElement as HTMLElement | null)
     // What is typed next is a command for the shell, and no prompt.
-    if (shown && !isOpen) markTerminalFocusIntent(shown.id)
-    isHidingByKey.current = isShown
-    toggle()
+    if (!isOpen) markTerminalFocusIntent(shown.id)
+    setOpen(!isOpen)
   }
   useEffect(() => {
-    if (!isShown && isHidingByKey.current && isFocusLost()) focusPanel(taskId)
-    isHidingByKey.current = false
+    if (!isShown && isHiding.current && isFocusLost()) focusPanel(taskId)
+    isHiding.current = false
   }, [isShown, taskId])
-  usePageCommand('toggle-terminal', toggleByKey, active)
+  usePageCommand('toggle-terminal', toggle, active)
   usePageCommand('maximize-terminals', maximize, active && isShown)
   return {
     show,
