@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
@@ -83,7 +83,7 @@ describe.skipIf(process.platform !== 'linux')('on a desktop', () => {
   })
 
   test('a file opens in the editor at its line, whatever its name holds', async () => {
-    const { apps, started } = openMachine({ code: 0, subl: 3 })
+    const { folder, apps, started } = openMachine({ code: 0, subl: 3 })
     expect(await apps.getInstalledEditors()).toMatchObject([{ id: 'vscode' }, { id: 'sublime-text' }])
     const path = '/tmp/a & b/$(c) %TEMP%'
     await apps.openInEditor('vscode', path, { line: 7 })
@@ -98,6 +98,10 @@ describe.skipIf(process.platform !== 'linux')('on a desktop', () => {
     await expect(apps.openInEditorRemote('sublime-text', 'wsl+Ubuntu', path)).rejects.toThrow(
       'Editor "sublime-text" does not support opening "wsl+Ubuntu" folders',
     )
+
+    copyFileSync(join(folder, 'bin/code'), join(folder, 'bin/zeditor'))
+    expect(await apps.getInstalledEditors()).toContainEqual(expect.objectContaining({ id: 'zed' }))
+    await apps.openInEditor('zed', path)
   })
 
   test('files open in their application, and programs never do', async () => {

@@ -41,13 +41,13 @@ export function createOutsideApps(
 ): OutsideApps {
   const { platform } = machine
   let detection: Promise<DetectedEditor[]> | undefined
-  const listEditors = () =>
-    (detection ??= Promise.all(editorDefinitions.map((definition) => detectEditor(definition, machine))).then((found) =>
+  const detectEditors = () =>
+    (detection = Promise.all(editorDefinitions.map((definition) => detectEditor(definition, machine))).then((found) =>
       found.filter((editor) => editor !== null),
     ))
 
   const findEditor = async (editorId: string) => {
-    const editor = (await listEditors()).find(({ id }) => id === editorId)
+    const editor = (await (detection ?? detectEditors())).find(({ id }) => id === editorId)
     if (!editor) throw openFailure(`Editor "${editorId}" is not installed or not detected`)
     return editor
   }
@@ -65,7 +65,8 @@ export function createOutsideApps(
   }
 
   return {
-    getInstalledEditors: listEditors,
+    // Somebody may have installed one since.
+    getInstalledEditors: detectEditors,
 
     async openInEditor(editorId, path, position) {
       const editor = await findEditor(editorId)

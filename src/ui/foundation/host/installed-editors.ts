@@ -13,7 +13,6 @@ export function useInstalledEditors({ enabled = true } = {}): readonly Installed
     queryFn: (): Promise<readonly InstalledEditor[]> =>
       (getLocalShell()?.getInstalledEditors ?? app.getInstalledEditors)(),
     enabled,
-    staleTime: Infinity,
   })
   return data
 }
