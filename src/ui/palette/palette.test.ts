@@ -30,7 +30,11 @@ const page = (id: string, ...keywords: string[]): PaletteCommand => ({
 const headings = { ofGroup: ({ kind }: PaletteCommand) => kind, recent: 'recent' }
 
 test('commands are ranked by use, and found by name or keyword', () => {
-  const commands = [hotkey('a', 'Alpha'), hotkey('b', 'Beta'), page('Looks', 'colour', 'theme')]
+  const commands = [
+    { ...hotkey('a', 'Alpha'), keywords: ['first'] },
+    hotkey('b', 'Beta'),
+    page('Looks', 'colour', 'theme'),
+  ]
   const rank = (query: string, uses: [string, number][], options = {}) =>
     rankPaletteCommands(query, commands, new Map(uses), headings, options).map(({ heading, commands: own }) => [
       heading,
@@ -45,6 +49,7 @@ test('commands are ranked by use, and found by name or keyword', () => {
     ['settings-page', ['Looks']],
   ])
   expect(rank('the col', [])).toEqual([[undefined, ['Looks']]])
+  expect(rank('firs', [])).toEqual([[undefined, ['Alpha']]])
   expect(rank('a', [['hotkey:b', 9]])[0]![1]).toContain('Alpha')
 })
 

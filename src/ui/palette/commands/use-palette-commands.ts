@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { useMemo, useState } from 'react'
 import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
+import { translateToEnglish } from '#contract/messages/translator.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { trackQuietly } from '#ui/foundation/helpers/track-quietly.ts'
@@ -24,7 +25,12 @@ import { countUse } from '../use-counts.ts'
 /** The palette's own keys open it, and mean nothing inside. */
 const ownCommands = new Set(['go-to-file', 'go-to-task', 'palette-scope'])
 
-/** What could be done at the moment when the palette opened, the settings, and the person's other windows. */
+const wordsOf = (text: string) => text.split(/[\s.,]+/)
+
+/**
+ * What could be done at the moment when the palette opened, the settings, and the person's other windows. Their English
+ * names find them in every language, as the guides have no others.
+ */
 export function usePaletteCommands(): readonly PaletteCommand[] {
   const t = useTranslation()
   const manager = useHotkeyManager()
@@ -47,6 +53,7 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
       key: commandKeyOf(id),
       id,
       label: t(label),
+      keywords: t.locale === 'en' ? [] : wordsOf(translateToEnglish(label)),
       group,
       rebindable: !fixed,
     }),
@@ -59,7 +66,8 @@ export function usePaletteCommands(): readonly PaletteCommand[] {
         .flatMap((section) => entries.get(section.id) ?? [])
         .flatMap(({ labelKey, synonymsKey }) => [labelKey, synonymsKey])
       const texts = [titleKey, descriptionKey, ...sections.map((section) => section.titleKey), ...ofSettings]
-      const keywords = texts.flatMap((key) => (key ? t(key).split(/[\s.,]+/) : []))
+      const languages = t.locale === 'en' ? [t] : [t, translateToEnglish]
+      const keywords = languages.flatMap((say) => texts.flatMap((key) => (key ? wordsOf(say(key)) : [])))
       return { kind: 'settings-page', key: `settings:${id}`, label: t(titleKey), keywords, firstSectionId: id }
     })
   }, [pages, t])

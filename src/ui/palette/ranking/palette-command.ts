@@ -1,10 +1,10 @@
 import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
 import type { HostProfileTarget } from '#ui/remote/profiles/use-open-host-profile.ts'
 
-/** Something that the palette can do. `key` also counts how often it was chosen. */
-export type PaletteCommand = { key: string; label: string } & (
+/** Something that the palette can do. `key` also counts how often it was chosen, and `keywords` find it as the label does. */
+export type PaletteCommand = { key: string; label: string; keywords?: readonly string[] } & (
   | { kind: 'hotkey'; id: string; group: HotkeyGroup; rebindable: boolean }
-  | { kind: 'settings-page'; keywords: readonly string[]; firstSectionId: string }
+  | { kind: 'settings-page'; firstSectionId: string }
   /** Null for the default one. */
   | { kind: 'profile'; profileId: string | null }
   /** One on another machine, which gets a profile here. */

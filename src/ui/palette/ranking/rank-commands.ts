@@ -73,11 +73,9 @@ function matchCommands(query: string, commands: readonly PaletteCommand[], uses:
     tieBreak: ({ key }) => -(uses.get(key) ?? 0),
   }).map(({ item }) => item)
   const words = query.toLowerCase().split(/\s+/)
-  const covers = (keywords: readonly string[]) =>
+  const covers = (keywords: readonly string[] = []) =>
     words.every((word) => keywords.some((keyword) => keyword.toLowerCase().startsWith(word)))
-  const byKeyword = commands.filter(
-    (command) => command.kind === 'settings-page' && !byLabel.includes(command) && covers(command.keywords),
-  )
+  const byKeyword = commands.filter((command) => !byLabel.includes(command) && covers(command.keywords))
   return [...byLabel, ...byKeyword]
 }
 
