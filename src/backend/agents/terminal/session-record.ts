@@ -26,6 +26,7 @@ export function toTerminalRecord(session: TerminalSession): SessionRecord {
     label: session.label,
     state: session.state,
     lastStateChangeAt: session.lastStateChangeAt,
+    stoppedAt: session.state === 'terminated' ? new Date(session.lastStateChangeAt).toISOString() : undefined,
     createdAt: session.createdAt,
     lastActiveAt: session.lastActiveAt,
     lastSentAt: session.lastSentAt,

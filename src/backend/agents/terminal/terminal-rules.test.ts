@@ -338,6 +338,17 @@ test('a resume that ends at once asks for a worker in the background, and fails 
   expect(session.toRecord()).toMatchObject({ state: 'errored', process: null })
 })
 
+test('a session whose program the person has ended says when that was, also when only its row is left', async () => {
+  const { launch, db } = openTerminalAgents(hooked)
+  const { session, exit } = await launch()
+  await pass(60_000)
+  exit(0)
+  await pass(0)
+  const stoppedAt = new Date().toISOString()
+  expect(session.toRecord()).toMatchObject({ state: 'terminated', stoppedAt })
+  expect(db.getSessionMetadata(session.id)).toMatchObject({ stoppedAt })
+})
+
 describe('typing', () => {
   async function atRest(members = hooked) {
     const started = await startTurn(members)

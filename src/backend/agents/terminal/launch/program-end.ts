@@ -26,7 +26,9 @@ export async function followProgramEnd(session: TerminalSession): Promise<void> 
   const candidate =
     Date.now() - run.startedAt < services.times.resumeConfirmMs ? run.backgroundAttachCandidate : undefined
   if (lastError && candidate && (await offerBackgroundAttach(session, candidate))) return
-  if (isUnexplained()) noteTerminalProcessEnded(session, { state: lastError ? 'errored' : 'terminated', lastError })
+  if (!isUnexplained()) return
+  if (!lastError) services.db.setSessionStoppedAt(session.id, new Date().toISOString())
+  noteTerminalProcessEnded(session, { state: lastError ? 'errored' : 'terminated', lastError })
 }
 
 async function describeExit(session: TerminalSession, { exitCode, signal }: TerminalExit): Promise<SessionError> {
