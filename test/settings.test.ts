@@ -53,7 +53,7 @@ test('settings open over a prompt, are found by search, and take effect at once 
   await other.close()
   await size.fill('99')
   await size.press('Enter')
-  await expect.poll(() => size.inputValue()).toBe('17')
+  await page.getByText('Enter a number from 10 to 24.').waitFor()
   expect(await codeSize(page)).toBe('17px')
 
   // The new keys work at once, the old ones don't, and nothing runs while they are recorded.
