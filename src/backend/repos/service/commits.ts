@@ -4,6 +4,7 @@ import type { CommitOptions, LastCommit } from '#common/git/status.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
 import type { GitServiceParts } from './parts.ts'
@@ -98,9 +99,11 @@ export function createCommitOperations({
       }
     }),
 
+    /** Whatever branch it went to: an agent's plain push sets no upstream. */
     isHeadPushed: repositoryOperation(lib, async (repo): Promise<boolean> => {
-      const upstream = (await repo.branches.getBranch())?.upstream
-      return upstream !== undefined && !upstream.missing && !upstream.local && upstream.state.ahead === 0
+      if (!(await repo.refs.validateReference('HEAD', { force: true }))) return false
+      const { stdout } = await runGit(lib, repo.path, ['rev-list', '-n1', 'HEAD', '--not', '--remotes', '--'])
+      return stdout === ''
     }),
   }
 }

@@ -105,6 +105,7 @@ export const refsScopeKeys: KeysOf = (path) => [
 /** Refs that this worktree's branch isn't measured against: they are only listed, or stand beside its commits. */
 const sharedRefsKeys: KeysOf = (path) => [
   queryKeys.gitWorktrees(path),
+  queryKeys.gitHeadPushed(path),
   queryKeys.gitLogScopedRoot(path),
   queryKeys.gitBranches(path),
   queryKeys.branchInventoryRoot(),

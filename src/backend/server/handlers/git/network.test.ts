@@ -44,6 +44,7 @@ test('a branch is published, and never onto the branch that it was started from'
   // A plain push sets no upstream.
   await repository.git('push', '-q', 'origin', 'topic')
   await expect.poll(() => git.getPublishTarget(path)).toMatchObject({ exists: true })
+  expect(await git.isHeadPushed(path)).toBe(true)
 
   const changes = record('git-changed')
   await git.push(path, { publish: true })
