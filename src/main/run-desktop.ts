@@ -14,7 +14,7 @@ import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server
 import { createDesktop, type Desktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
 import { createSystemNotifier } from './notifications/install-notifications.ts'
-import { endOtherProfiles } from './profiles/coordinator.ts'
+import { endAtOnce } from './profiles/coordinator.ts'
 import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPage } from './start/first-page.ts'
@@ -114,11 +114,8 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
     await root.shutdown({ endSessions: endsSessions() })
     await logger.flush()
   })
-  /** Other profiles would start this one again. */
-  let endOthers = async () => {}
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => void endOthers().finally(() => shell.app.exit()))
-  }
+  let end = () => shell.app.exit()
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end())
 
   const desktop = await createDesktop({
     shell,
@@ -134,7 +131,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   const { windows, quitting, profiles } = desktop
   const registry = state.windowState!
   endsSessions = () => quitting.endsSessions()
-  if (profiles.isDefaultProfile) endOthers = () => endOtherProfiles(profiles.root)
+  end = () => endAtOnce({ shell, profiles })
   void firstPage.shown.then(() => watchEventLoopDelay({ logger, role: 'main' }))
 
   let isServing = false

@@ -1,4 +1,5 @@
 import { isInstanceRunning, sendToInstance } from '#platform/single-instance.ts'
+import type { DesktopContext } from '../desktop-context.ts'
 import { pollUntil, resumeSwitch, startInstance } from './instances.ts'
 import { buildLauncherArgs } from './launcher-command.ts'
 import { profileDataFolder } from './profile-folders.ts'
@@ -50,9 +51,11 @@ export function createProfileCoordinator({ root }: { root: string }): ProfileCoo
   }
 }
 
-/** Has all profiles but the default one end, whatever they do. */
-export async function endOtherProfiles(root: string): Promise<void> {
+/** Ends this instance without a question. Other profiles would start the default one again, so it takes them along. */
+export async function endAtOnce({ shell, profiles }: Pick<DesktopContext, 'shell' | 'profiles'>): Promise<never> {
+  const { root, isDefaultProfile } = profiles
   const args = buildLauncherArgs({ kind: 'end' }, null)
-  const folders = readProfilesState(root).profiles.map(({ id }) => profileDataFolder(root, id))
-  await Promise.all(folders.filter(isInstanceRunning).map((folder) => sendToInstance(folder, args)))
+  const others = isDefaultProfile ? readProfilesState(root).profiles.map(({ id }) => profileDataFolder(root, id)) : []
+  await Promise.all(others.filter(isInstanceRunning).map((folder) => sendToInstance(folder, args)))
+  return shell.app.exit()
 }

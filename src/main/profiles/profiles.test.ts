@@ -203,7 +203,7 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     expect(isInstanceRunning(join(root, other.id))).toBe(false)
   })
 
-  test('whoever ends Orvane in its terminal ends the other profiles too, which would start it again', async () => {
+  test.each(['Ctrl+C', '--end'])('%s ends the other profiles too, which would start Orvane again', async (way) => {
     await using program = await start()
     const page = await findPage(dataDir)
     const other = await call<ProfileRecord>(page, 'create', { name: 'Other', color: null, from: { kind: 'empty' } })
@@ -218,7 +218,8 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     await invoke('agent.startSession', session)
     await waitUntil(() => agent.received('session/prompt').length > 0, { what: 'the agent to work' })
 
-    program.signal('SIGINT')
+    if (way === 'Ctrl+C') program.signal('SIGINT')
+    else await (await start(way)).exited
     expect(await program.exited).toMatchObject({ code: 0 })
     await waitUntil(() => !isInstanceRunning(join(root, other.id)), { what: 'the other profile to end' })
   })

@@ -1,4 +1,5 @@
 import type { DesktopContext } from '../desktop-context.ts'
+import { endAtOnce } from './coordinator.ts'
 import type { HostProfileService } from './hosts/host-profiles.ts'
 import type { LauncherCommand } from './launcher-command.ts'
 import type { ProfileService } from './profile-service.ts'
@@ -31,7 +32,7 @@ export function createCommandRunner(
         await quitting.quit({ mode: command.mode })
         return
       case 'end':
-        return shell.app.exit()
+        return endAtOnce({ shell, profiles })
       case 'open-launcher':
         showLauncher()
         return
