@@ -20,7 +20,9 @@ export interface TaskBatchResult {
 /** `shared`: another task works in it. `in-use`: an agent does. */
 export type KeptReason = 'uncommitted' | 'unpushed' | 'detached' | 'unavailable' | 'shared' | 'locked' | 'in-use'
 
+/** `not-from-here`: the remote had the branch first. */
 export type RemoteBranchKeptReason =
+  | 'not-from-here'
   | 'open-pull-request'
   | 'pull-requests-unknown'
   | 'unpushed'

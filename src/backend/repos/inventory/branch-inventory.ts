@@ -4,6 +4,7 @@ import { splitBranchRemote, splitByRemoteNames, type _GitBranch } from '#backend
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { wasTakenFromRemote } from '../network/push.ts'
 import { createBaseDistances } from './base-distances.ts'
 import { createBranchDeletion } from './branch-deletion.ts'
 import { readBranchFacts } from './branch-facts.ts'
@@ -107,6 +108,9 @@ export function createBranchInventoryService(
       const base = await requireBaseFor(parts, repo, branch)
       return checkLanded(repo, await refOfBranch(repo, branch), base.ref)
     }),
+    wasTakenFromRemote: operationById(parts, (repo, _repoId, branch: string, upstream: string) =>
+      wasTakenFromRemote(repo, branch, upstream),
+    ),
     ...createBranchDeletion(parts, checkLanded),
   }
 }

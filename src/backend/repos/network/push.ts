@@ -70,10 +70,20 @@ export async function isPushedToUpstream(repo: RepositoryHandle, name: string): 
   return destination !== undefined && destination.remote === branch?.upstream?.remote
 }
 
-/** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */
-async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {
+/** What a branch's log says of it, newest first, and the start point with which it was created. */
+async function readBeginnings(repo: RepositoryHandle, name: string) {
   const messages = (await repo.refs.getReflogEntries(headsPrefix + name)).map(({ message }) => message)
   const startPoint = /^branch: Created from (?:(?:refs\/)?remotes\/)?(.*)$/.exec(messages.at(-1) ?? '')?.[1]
+  return { messages, startPoint }
+}
+
+/** The remote had the branch first, such as one that a team shares. */
+export const wasTakenFromRemote = async (repo: RepositoryHandle, name: string, upstream: string): Promise<boolean> =>
+  (await readBeginnings(repo, name)).startPoint === upstream
+
+/** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */
+async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {
+  const { messages, startPoint } = await readBeginnings(repo, name)
   const formerNames = messages.map((message) => /^Branch: renamed refs\/heads\/(\S+) to /.exec(message)?.[1])
   const isCopy = [name, ...formerNames].some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)
   return startPoint === `${remote}/${remoteBranch}` && !isCopy

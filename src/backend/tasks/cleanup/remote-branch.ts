@@ -23,6 +23,8 @@ export async function planRemoteBranchDeletion(
     const local = (await git.branchList(repoPath)).find(({ name, remote }) => !remote && name === guard.branch)
     const { upstreamRemote: remote, upstreamBranch: branch } = local ?? {}
     if (!local || !remote || !branch || local.upstreamMissing) return { kind: 'skip', reason: 'not-published' }
+    if (await branches.wasTakenFromRemote(repoId, local.name, `${remote}/${branch}`))
+      return { kind: 'skip', reason: 'not-from-here' }
     if (guard.openPullRequest) return { kind: 'skip', reason: 'open-pull-request' }
     if (guard.unpushed.aheadBy !== 0) return { kind: 'skip', reason: 'unpushed' }
     if (local.behind > 0) return { kind: 'skip', reason: 'remote-ahead' }

@@ -36,7 +36,10 @@ export interface TaskParts {
   insights: Pick<InsightsService, 'deletedNames'>
   taskContext: TaskContextStore
   recordedRemovals: RecordedRemovals
-  branches: Pick<BranchInventoryService, 'checkBranchLanded' | 'deleteLocalBranch' | 'deleteRemoteBranch'>
+  branches: Pick<
+    BranchInventoryService,
+    'checkBranchLanded' | 'deleteLocalBranch' | 'deleteRemoteBranch' | 'wasTakenFromRemote'
+  >
   pullRequests: PullRequestFacts
   runCreatedWorktreeCommands: (repo: RepoRecord, sourcePath: string, worktreePath: string) => Promise<void>
   repoQueue: KeyedQueue

@@ -27,6 +27,7 @@ const countedReasons = {
 } as const
 
 const remoteReasons = {
+  'not-from-here': 'dashboard.cleanup.remoteReason.notFromHere',
   'open-pull-request': 'dashboard.cleanup.remoteReason.openPullRequest',
   'pull-requests-unknown': 'dashboard.cleanup.remoteReason.pullRequestsUnknown',
   unpushed: 'dashboard.cleanup.remoteReason.unpushed',

@@ -29,6 +29,7 @@ export const dashboard = {
     other: 'it has {count} uncommitted files',
   },
   'dashboard.cleanup.remoteReason.moved': 'it has moved since it was checked',
+  'dashboard.cleanup.remoteReason.notFromHere': 'it was not started here',
   'dashboard.cleanup.remoteReason.notLanded': 'it has commits that were never merged',
   'dashboard.cleanup.remoteReason.openPullRequest': 'it has an open pull request',
   'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'its pull requests could not be checked',

@@ -23,7 +23,7 @@ export const taskCleanup = {
   'taskCleanup.deleteBranches': 'Delete their branches too',
   'taskCleanup.deleteRemoteBranches': 'Also on the remote',
   'taskCleanup.deleteRemoteBranchesHelp':
-    'One with an open pull request, or with commits that were never merged, stays.',
+    'Only branches that were started here. One with an open pull request, or with commits that were never merged, stays.',
   'taskCleanup.deleteWorktrees': 'Delete worktrees',
   'taskCleanup.holdsWork': 'The worktree holds work, and stays unless you tick it.',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',

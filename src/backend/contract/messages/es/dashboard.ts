@@ -30,6 +30,7 @@ export const dashboard: TranslationOf<typeof english> = {
     other: 'tiene {count} archivos sin confirmar',
   },
   'dashboard.cleanup.remoteReason.moved': 'ha cambiado desde que se comprobó',
+  'dashboard.cleanup.remoteReason.notFromHere': 'no se creó aquí',
   'dashboard.cleanup.remoteReason.notLanded': 'tiene commits que nunca se fusionaron',
   'dashboard.cleanup.remoteReason.openPullRequest': 'tiene una pull request abierta',
   'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'no se pudieron comprobar sus pull requests',

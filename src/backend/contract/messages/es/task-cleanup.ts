@@ -23,7 +23,7 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.deleteBranches': 'Eliminar también sus ramas',
   'taskCleanup.deleteRemoteBranches': 'También en el remoto',
   'taskCleanup.deleteRemoteBranchesHelp':
-    'Se queda la que tenga una pull request abierta o commits que nunca se fusionaron.',
+    'Solo las ramas creadas aquí. Se queda la que tenga una pull request abierta o commits que nunca se fusionaron.',
   'taskCleanup.deleteWorktrees': 'Eliminar los worktrees',
   'taskCleanup.holdsWork': 'El worktree contiene trabajo y se queda si no lo marcas.',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
