@@ -159,7 +159,9 @@ test('discarding leaves what was staged of a file that has more, and takes it of
     untracked: 5,
   })
   expect(readDiscardFacts(staging, ['both']).kind).toBe('unstaged')
-  expect(readDiscardFacts(staging, ['staged']).kind).toBe('staged')
+  expect(readDiscardFacts(staging, ['staged'])).toMatchObject({ kind: 'staged', added: 0 })
+  const withNew = buildStagingModel({ ...statusOf({}), staged: [{ path: 'created', status: 'added' }] })
+  expect(readDiscardFacts(withNew, ['created'])).toMatchObject({ kind: 'staged', added: 1 })
   expect(discardText(t, 'unstaged', { count: 2, path: 'a', uncounted: [] })).toBe(
     'Discarded unstaged changes to 2 files',
   )

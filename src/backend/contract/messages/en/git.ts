@@ -41,6 +41,10 @@ export const git = {
     one: '{countText} of these files keeps its staged changes. Discard again to remove them too.',
     other: '{countText} of these files keep their staged changes. Discard again to remove them too.',
   },
+  'git.discardRemovesAdded': {
+    one: 'This removes {countText} new file.',
+    other: 'This removes {countText} new files.',
+  },
   'git.discardRemovesUntracked': {
     one: 'This removes {countText} untracked file.',
     other: 'This removes {countText} untracked files.',

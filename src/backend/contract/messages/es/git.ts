@@ -42,6 +42,10 @@ export const git: TranslationOf<typeof english> = {
     one: '{countText} de estos archivos conserva sus cambios preparados. Descarta otra vez para quitarlos también.',
     other: '{countText} de estos archivos conservan sus cambios preparados. Descarta otra vez para quitarlos también.',
   },
+  'git.discardRemovesAdded': {
+    one: 'Esto elimina {countText} archivo nuevo.',
+    other: 'Esto elimina {countText} archivos nuevos.',
+  },
   'git.discardRemovesUntracked': {
     one: 'Esto elimina {countText} archivo sin seguimiento.',
     other: 'Esto elimina {countText} archivos sin seguimiento.',

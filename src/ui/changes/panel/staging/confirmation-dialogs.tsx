@@ -91,7 +91,7 @@ const discardTexts = {
 function DiscardQuestion({ service, data, close }: QuestionProps<'discard'>) {
   const t = useTranslation()
   const { facts, folder, steps } = data
-  const { kind, count, path, uncounted, keepStaged, loseStaged, untracked } = facts
+  const { kind, count, path, uncounted, keepStaged, loseStaged, added, untracked } = facts
   const texts = discardTexts[kind]
   const hasBin = service.hasBin()
   const isOne = count === 1
@@ -114,12 +114,13 @@ function DiscardQuestion({ service, data, close }: QuestionProps<'discard'>) {
   }
   const notes = [
     hasBin && t(isOne ? 'git.discardTrashNoteFile' : 'git.discardTrashNoteFiles', { bin: binName(t) }),
-    kind === 'staged' && t(isOne ? 'git.discardStagedRevertsFile' : 'git.discardStagedRevertsFiles'),
+    kind === 'staged' && added < count && t(isOne ? 'git.discardStagedRevertsFile' : 'git.discardStagedRevertsFiles'),
     keepStaged > 0 &&
       (isOne
         ? t('git.discardKeepsStagedFile')
         : t('git.discardKeepsStagedMany', { count: keepStaged, countText: countText(keepStaged) })),
     loseStaged > 0 && t('git.discardTakesStagedMany', { count: loseStaged, countText: countText(loseStaged) }),
+    added > 0 && t('git.discardRemovesAdded', { count: added, countText: countText(added) }),
     uncounted.length > 0
       ? t('git.discardRemovesUntrackedUncounted')
       : untracked > 0 && t('git.discardRemovesUntracked', { count: untracked, countText: countText(untracked) }),

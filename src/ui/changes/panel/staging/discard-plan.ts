@@ -82,6 +82,8 @@ export interface DiscardFacts {
   keepStaged: number
   /** Files whose staged changes go, beside others. */
   loseStaged: number
+  /** Staged files that go altogether, since no commit has them. */
+  added: number
   untracked: number
 }
 
@@ -103,6 +105,7 @@ export function readDiscardFacts(
     uncounted: uncountedAmong(staging, paths),
     keepStaged,
     loseStaged: kind === 'staged' ? 0 : onlyStaged,
+    added: paths.filter((path) => byPath.get(path) === true && staging.added.has(path)).length,
     untracked: gone.reduce(
       (sum, path) => sum + (folderFileCounts.has(path) ? (folderFileCounts.get(path) ?? 0) : 1),
       0,

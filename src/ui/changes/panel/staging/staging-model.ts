@@ -17,6 +17,8 @@ export interface StagingModel {
   hiddenFileCount: number
   conflicted: ReadonlyMap<string, ConflictedFile>
   untracked: ReadonlySet<string>
+  /** Staged files that the last commit lacks. */
+  added: ReadonlySet<string>
 }
 
 type StatusFiles = Pick<WorkingTreeStatus, 'staged' | 'unstaged' | 'untracked' | 'untrackedFolders' | 'conflicted'>
@@ -45,6 +47,7 @@ export function buildStagingModel(status: StatusFiles | undefined): StagingModel
     hiddenFileCount,
     conflicted: new Map(conflicted.map((file) => [file.path, file])),
     untracked: new Set([...untracked, ...folderPaths]),
+    added: new Set(pathsOf(staged.filter((file) => file.status === 'added' || file.status === 'copied'))),
   }
 }
 
