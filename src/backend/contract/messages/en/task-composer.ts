@@ -51,7 +51,8 @@ export const taskComposer = {
   'taskComposer.repoStrategy.branchTooltipNewDefault': 'Starts a new branch from the default branch',
   'taskComposer.repoStrategy.branchTooltipUse': 'Works on {branch}',
   'taskComposer.repoStrategy.worktreeDefaultWhere': 'Change it in {path}',
-  'taskComposer.repoStrategy.worktreeOffDetail': 'The agent works in the repository’s own folder.',
+  'taskComposer.repoStrategy.worktreeOffDetail':
+    'The agent works in the repository’s own folder, with what you haven’t committed there.',
   'taskComposer.repoStrategy.worktreeOffTitle': 'No worktree',
   'taskComposer.repoStrategy.worktreeOnDetail':
     'The agent works in a folder of its own, without what you haven’t committed. Your folder stays as it is.',

@@ -51,7 +51,8 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.repoStrategy.branchTooltipNewDefault': 'Empieza una rama nueva desde la rama predeterminada',
   'taskComposer.repoStrategy.branchTooltipUse': 'Trabaja en {branch}',
   'taskComposer.repoStrategy.worktreeDefaultWhere': 'Cámbialo en {path}',
-  'taskComposer.repoStrategy.worktreeOffDetail': 'El agente trabaja en la propia carpeta del repositorio.',
+  'taskComposer.repoStrategy.worktreeOffDetail':
+    'El agente trabaja en la propia carpeta del repositorio, con lo que allí aún no está en un commit.',
   'taskComposer.repoStrategy.worktreeOffTitle': 'Sin worktree',
   'taskComposer.repoStrategy.worktreeOnDetail':
     'El agente trabaja en una carpeta suya, sin lo que aún no está en un commit. Tu carpeta queda como está.',
