@@ -71,6 +71,8 @@ test('an update is pushed and taken back, and never over what somebody else push
   await area.getByText('1 commit behind').waitFor()
 
   await press('Update')
+  await page.getByText('After a rebase, a push replaces its commits there').waitFor()
+  await picture('published')
   await page.getByRole('checkbox', { name: 'Push once it is applied' }).check()
   await press('Prepare update')
   await press('Apply and push')

@@ -151,6 +151,8 @@ export const branchSync = {
   'sync.update.pushed': 'It is pushed.',
   'sync.update.remoteChanged': 'The remote branch changed meanwhile. Nothing on it was replaced.',
   'sync.update.reopen': 'Undo update…',
+  'sync.update.replacesPushed':
+    'The branch is pushed already. After a rebase, a push replaces its commits there, also those of others. A merge keeps them.',
   'sync.update.run': 'Prepare update',
   'sync.update.runAgain': 'Prepare again',
   'sync.update.stale': '{base} has moved on since this was prepared.',

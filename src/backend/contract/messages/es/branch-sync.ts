@@ -155,6 +155,8 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.pushed': 'Ya está en el remoto.',
   'sync.update.remoteChanged': 'La rama remota cambió mientras tanto. No se reemplazó nada en ella.',
   'sync.update.reopen': 'Deshacer la actualización…',
+  'sync.update.replacesPushed':
+    'La rama ya está en el remoto. Tras un rebase, un push reemplaza allí sus commits, también los de otros. Un merge los conserva.',
   'sync.update.run': 'Preparar la actualización',
   'sync.update.runAgain': 'Preparar de nuevo',
   'sync.update.stale': '{base} ha avanzado desde que se preparó.',

@@ -240,12 +240,14 @@ const Notice = ({ children }: { children: ReactNode }) => (
 /** What an update would bring, before anything is done. */
 function Outlook({ path, branch, update, onClose }: UpdateBodyProps) {
   const t = useTranslation()
-  const { shownBase, base: chosen, published, pushAfterUpdate, choosePushAfterUpdate, hasModel, ai, chooseAi } = update
+  const { shownBase, base: chosen, operation, published, pushAfterUpdate, choosePushAfterUpdate } = update
+  const { hasModel, ai, chooseAi } = update
   const { data: detection, isLoading, error } = useSyncDetect(path, chosen)
   if (shownBase === null) return <p className={styles.hint}>{t('sync.update.chooseBase')}</p>
   if (isLoading) return <LoadingStatus label={t('sync.update.comparing', { base: shownBase })} />
   if (error) return <Notice>{error.message}</Notice>
-  const { behind = 0, conflicts = false, files = [] } = detection ?? {}
+  const { ahead = 0, behind = 0, conflicts = false, files = [] } = detection ?? {}
+  const replacesPushed = published && operation === 'rebase' && ahead > 0 && behind > 0
   return (
     <>
       <p>
@@ -253,6 +255,7 @@ function Outlook({ path, branch, update, onClose }: UpdateBodyProps) {
           ? t('sync.update.empty', { branch, base: shownBase })
           : t('sync.update.behind', { count: behind, branch, base: shownBase })}
       </p>
+      {replacesPushed && <p className={styles.hint}>{t('sync.update.replacesPushed')}</p>}
       {conflicts && (
         <UpdateConflicts
           path={path}
