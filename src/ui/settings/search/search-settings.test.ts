@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { listSettings } from '#contract/settings/catalog.ts'
-import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { loadLocale } from '#contract/messages/locales.ts'
+import { createTranslator, translateToEnglish as t } from '#contract/messages/translator.ts'
 import type { SettingsPage } from '#ui/foundation/settings/settings-registry.ts'
 import {
   listSearchEntries,
@@ -120,4 +121,16 @@ test('what stands on no page is not found, and a page only once', () => {
   const entries = listSearchEntries(sources)
   expect([searchSettings(entries, 'language'), settingDeepLinkResult(sources, 'general.language')]).toEqual([[], []])
   expect(searchSettings(entries, 'keyboard').map(({ label }) => label)).toEqual(['Keyboard shortcuts'])
+})
+
+test('the English names find settings in other languages, too, as the guides have no others', async () => {
+  const entries = listSearchEntries({ ...sources, t: createTranslator(await loadLocale('es')) })
+  const found = ['keyboard shortcuts', 'reaches a usage', 'codex offer'].flatMap((name) =>
+    searchSettings(entries, name),
+  )
+  expect(found.map(({ label }) => label)).toEqual([
+    'Atajos de teclado',
+    'Cuando un agente alcanza un límite de uso',
+    'Codex: Ofrecer este agente',
+  ])
 })

@@ -1,7 +1,7 @@
 import type { NamedAdapter } from '#contract/settings/catalog.ts'
 import { findSetting, settingLabel } from '#contract/settings/catalog.ts'
 import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
-import type { Translator } from '#contract/messages/translator.ts'
+import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import type { SettingsPageId } from '#contract/settings/pages.ts'
 import type { SettingsPage, SettingsSectionEntry } from '#ui/foundation/settings/settings-registry.ts'
 
@@ -141,6 +141,8 @@ export function settingDeepLinkResult(
 /** Everything that this window's pages show, the pages first and then each page's sections with their settings. */
 export function listSearchEntries({ t, pages, adapters, entries }: DeepLinkSources): SettingsSearchEntry[] {
   const words = toSearchWords
+  /** The guides have only the English names, so these find things in every language. */
+  const inEnglish = (say: (english: Translator) => string) => (t.locale === 'en' ? [] : words(say(translateToEnglish)))
   return [
     ...pages.map((page): SettingsSearchEntry => {
       const pageTitle = t(page.titleKey)
@@ -151,7 +153,11 @@ export function listSearchEntries({ t, pages, adapters, entries }: DeepLinkSourc
         pageTitle,
         sectionId,
         label: pageTitle,
-        haystack: { title: words(pageTitle), controls: [], synonyms: [] },
+        haystack: {
+          title: words(pageTitle),
+          controls: [],
+          synonyms: inEnglish((english) => english(page.titleKey)),
+        },
       }
     }),
     ...pages.flatMap((page) =>
@@ -169,7 +175,7 @@ export function listSearchEntries({ t, pages, adapters, entries }: DeepLinkSourc
             haystack: {
               title: words(label),
               controls: controls.map((control) => ({ label: control, words: words(control) })),
-              synonyms: [],
+              synonyms: inEnglish((english) => english(section.titleKey)),
             },
           },
           ...shown.map((entry, index): SettingsSearchEntry => ({
@@ -181,7 +187,10 @@ export function listSearchEntries({ t, pages, adapters, entries }: DeepLinkSourc
             haystack: {
               title: words(controls[index]!),
               controls: [],
-              synonyms: entry.synonymsKey ? words(t(entry.synonymsKey)) : [],
+              synonyms: [
+                ...(entry.synonymsKey ? words(t(entry.synonymsKey)) : []),
+                ...inEnglish((english) => settingLabel(entry, adapters, english)),
+              ],
             },
           })),
         ]
