@@ -121,6 +121,8 @@ export const settingsCleanUp = {
   'settings.worktrees.update.reason.no-base': 'Left out: no base is known',
   'settings.worktrees.update.reason.review-pending': 'Left out: an earlier update waits for you',
   'settings.worktrees.update.rebase': 'Rebase',
+  'settings.worktrees.update.replacesPushed':
+    'Pushing after a rebase replaces the commits of these branches on their remotes, also those of others. A merge keeps them.',
   'settings.worktrees.update.results': 'Last update',
   'settings.worktrees.update.rollbackFailed': 'Unable to undo the update',
   'settings.worktrees.update.rollbackItem': 'Undo',

@@ -49,12 +49,25 @@ test('a branch that is behind only on the remote is offered for an update', asyn
       sync: {
         planBatchUpdate: async () => {
           const verdict = behind > 0 ? 'will-update' : 'up-to-date'
-          return [{ worktreeId: 'topic', branch: 'topic', path: '/w', verdict, behind, push: 'off' }] as BatchPlanItem[]
+          const item = {
+            worktreeId: 'topic',
+            branch: 'topic',
+            path: '/w',
+            verdict,
+            ahead: 1,
+            behind,
+            push: 'will-push',
+          }
+          return [item] as BatchPlanItem[]
         },
       },
     },
   })
   await expect.element(page.getByRole('button', { name: /^Update 1/ })).toBeEnabled()
+  const warning = page.getByText('replaces the commits of these branches on their remotes')
+  await expect.element(warning).toBeVisible()
+  await page.getByRole('radio', { name: 'Merge' }).click()
+  await expect.element(warning).not.toBeInTheDocument()
 })
 
 test('branches are not simply called up to date when their remote could not be asked', async () => {

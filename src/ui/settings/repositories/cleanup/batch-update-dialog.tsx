@@ -14,6 +14,7 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
+  DialogWarning,
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -59,6 +60,7 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
   const isPlanning = plans.some(({ isFetching }) => isFetching)
   const items = plans.flatMap(({ data }) => data ?? [])
   const due = items.filter(({ verdict }) => verdict === 'will-update' || verdict === 'will-publish')
+  const replacesPushed = operation === 'rebase' && due.some(({ ahead, push }) => ahead > 0 && push === 'will-push')
 
   async function start(): Promise<void> {
     setStarting(true)
@@ -131,6 +133,9 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
               </li>
             ))}
           </ul>
+        )}
+        {replacesPushed && !isPlanning && (
+          <DialogWarning role="status">{t('settings.worktrees.update.replacesPushed')}</DialogWarning>
         )}
         <DialogFooter>
           <Button onClick={onClose}>{t('common.cancel')}</Button>
