@@ -77,9 +77,14 @@ async function readBeginnings(repo: RepositoryHandle, name: string) {
   return { messages, startPoint }
 }
 
-/** The remote had the branch first, such as one that a team shares. */
-export const wasTakenFromRemote = async (repo: RepositoryHandle, name: string, upstream: string): Promise<boolean> =>
-  (await readBeginnings(repo, name)).startPoint === upstream
+/**
+ * The remote had the branch first, such as one that a team shares. Undefined where git doesn't know: it forgets the start of a
+ * branch after some months, and a clone or a bare repository never notes it.
+ */
+export async function wasTakenFromRemote(repo: RepositoryHandle, name: string, upstream: string) {
+  const { startPoint } = await readBeginnings(repo, name)
+  return startPoint === undefined ? undefined : startPoint === upstream
+}
 
 /** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */
 async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {

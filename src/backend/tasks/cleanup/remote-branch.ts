@@ -14,7 +14,7 @@ export type RemoteBranchPlan =
 /** Made while the local branch still tells its upstream. Only what is the same here and there is deleted. */
 export async function planRemoteBranchDeletion(
   { git, branches, pullRequests }: Pick<TaskParts, 'git' | 'branches' | 'pullRequests'>,
-  { repoPath, repoId }: CleanupTarget,
+  { repoPath, repoId, base }: CleanupTarget,
   guard: WorktreeDeletionGuard,
 ): Promise<RemoteBranchPlan> {
   // A branch that merely tracks its base has no counts.
@@ -23,8 +23,9 @@ export async function planRemoteBranchDeletion(
     const local = (await git.branchList(repoPath)).find(({ name, remote }) => !remote && name === guard.branch)
     const { upstreamRemote: remote, upstreamBranch: branch } = local ?? {}
     if (!local || !remote || !branch || local.upstreamMissing) return { kind: 'skip', reason: 'not-published' }
-    if (await branches.wasTakenFromRemote(repoId, local.name, `${remote}/${branch}`))
-      return { kind: 'skip', reason: 'not-from-here' }
+    // A worktree has a base when its branch was started with it.
+    const isTaken = (await branches.wasTakenFromRemote(repoId, local.name, `${remote}/${branch}`)) ?? base === null
+    if (isTaken) return { kind: 'skip', reason: 'not-from-here' }
     if (guard.openPullRequest) return { kind: 'skip', reason: 'open-pull-request' }
     if (guard.unpushed.aheadBy !== 0) return { kind: 'skip', reason: 'unpushed' }
     if (local.behind > 0) return { kind: 'skip', reason: 'remote-ahead' }

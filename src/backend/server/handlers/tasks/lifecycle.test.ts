@@ -94,19 +94,23 @@ test('a clean-up leaves a pushed branch on its remote that was never merged: not
   expect(await repository.git('branch', '--list', 'pushed')).toBe('')
 })
 
-test('a clean-up leaves a branch on its remote that was there first: a team may share it', async () => {
-  const { app, at, repository, prepare, record } = await openTaskPage()
-  await repository.git('branch', 'develop')
-  await repository.addRemote()
-  await repository.git('branch', '--quiet', '-D', 'develop')
-  const { taskId } = await prepare('shared', { repos: [{ ...at, strategy: 'branch', branch: 'develop' }] })
-  const notices = record('task-cleanup-failed')
-  await app.archiveTask(taskId, everything)
-  await until(() => notices.length > 0)
-  expect(notices).toMatchObject([{ failures: [{ remoteReason: 'not-from-here' }] }])
-  expect(await repository.git('ls-remote', '--heads', 'origin', 'develop')).toContain('develop')
-  expect(await repository.git('branch', '--list', 'develop')).toBe('')
-})
+test.each(['knows', 'has forgotten'])(
+  'a branch that a team may share stays on its remote when git %s how it began',
+  async (git) => {
+    const { app, at, repository, prepare, record } = await openTaskPage()
+    await repository.git('branch', 'develop')
+    await repository.addRemote()
+    await repository.git('branch', '--quiet', '-D', 'develop')
+    const { taskId } = await prepare('shared', { repos: [{ ...at, strategy: 'branch', branch: 'develop' }] })
+    if (git !== 'knows') await repository.git('reflog', 'expire', '--expire=now', 'refs/heads/develop')
+    const notices = record('task-cleanup-failed')
+    await app.archiveTask(taskId, everything)
+    await until(() => notices.length > 0)
+    expect(notices).toMatchObject([{ failures: [{ remoteReason: 'not-from-here' }] }])
+    expect(await repository.git('ls-remote', '--heads', 'origin', 'develop')).toContain('develop')
+    expect(await repository.git('branch', '--list', 'develop')).toBe('')
+  },
+)
 
 test('a clean-up keeps a pushed branch that somebody has meanwhile deleted on its remote', async () => {
   const { app, repository, prepare, record } = await openTaskPage()
