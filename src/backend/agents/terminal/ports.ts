@@ -42,7 +42,7 @@ export interface TerminalAgentPorts extends Pick<
   hooks: TerminalHooks
   feeds: Pick<TranscriptFeeds, 'continuationSource' | 'endProcess' | 'poke' | 'readTitle' | 'stop'>
   childRuns: ChildRunRecorder
-  inbox: Pick<Inbox, 'notePersonTurn' | 'pointerFor' | 'recheckOwedWake' | 'told'>
+  inbox: Pick<Inbox, 'notePersonTurn' | 'noteStopped' | 'pointerFor' | 'recheckOwedWake' | 'told'>
   reviewItems: {
     markSent(sessionId: string, itemIds: readonly string[], promptId: string): unknown
     revertSend(sessionId: string, promptId: string): unknown

@@ -152,10 +152,12 @@ describe('states', () => {
     { key: 'Escape', typed: '\x1b' },
     { key: 'Ctrl+C', typed: '\x03' },
   ])('a turn that the person stops with $key in the terminal is over, though no hook tells', async ({ typed }) => {
-    const { session, type } = await startTurn()
+    const { session, type, inbox } = await startTurn()
     type(typed)
     await pass(3000)
     expect(session.toRecord()).toMatchObject({ state: 'idle', lastStopReason: 'cancelled' })
+    // Nor do other agents set it to work again.
+    expect(inbox.noteStopped).toHaveBeenCalledWith(session.id)
   })
 
   test.each([

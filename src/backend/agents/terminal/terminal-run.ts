@@ -106,6 +106,8 @@ export class TerminalRun {
   dialogOnScreen = false
   programIgnoreBefore = 0
   interruptArmedAt?: number
+  /** The person has pressed an interrupt key in the open turn. */
+  interruptTyped = false
 
   // What it waits for
   readonly openPrompts = new Map<string, OpenRequest>()

@@ -42,7 +42,10 @@ function noteTypedInput(session: TerminalSession, data: string): void {
   const isOwn = run.ownWrites > 0
   if (!touched) return void (run.draftLine = line)
   if (!isOwn) run.lastUserInputAt = Date.now()
-  if (!isOwn && run.turnOpen && !run.dialogOnScreen && interruptKeys.has(data)) armInterruptGrace(session)
+  if (!isOwn && run.turnOpen && !run.dialogOnScreen && interruptKeys.has(data)) {
+    run.interruptTyped = true
+    armInterruptGrace(session)
+  }
   if (!isOwn && session.state === 'waiting') {
     // The keys go to a dialog, not to the line.
     const released = services.hooks

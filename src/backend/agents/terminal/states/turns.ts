@@ -62,9 +62,10 @@ export interface TurnEnd {
 
 /** The turn has ended. Work that it started may keep the session running until that has ended too. */
 export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {}): void {
-  const { run, tracker } = session
+  const { id, run, services, tracker } = session
   const { failure = run.notedFailure, cancelled = false, quiet = run.turnGuessed } = end
   run.timers.clear('demotion')
+  if (cancelled && run.interruptTyped) services.inbox.noteStopped(id)
   disarmInterrupt(session)
   run.programBlockedOn = undefined
   run.notedFailure = undefined
@@ -128,6 +129,7 @@ export function noteWorkChanged(session: TerminalSession): void {
 export function disarmInterrupt({ run }: TerminalSession): void {
   run.timers.clear('interrupt')
   run.interruptArmedAt = undefined
+  run.interruptTyped = false
 }
 
 /** The interrupt key was sent. Most programs tell nobody that they obeyed, so their silence has to. */
