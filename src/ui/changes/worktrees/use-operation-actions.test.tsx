@@ -150,39 +150,37 @@ test('a person learns that a rebase did not go on, though git could not even say
   await expect.element(page.getByText('The worktree is gone')).toBeVisible()
 })
 
+/** A page with that one action, for a branch of that status. */
+const pageWith = (action: 'pull' | 'push', status: StatusAnswer) =>
+  function Actions() {
+    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
+    return (
+      <button type="button" onClick={() => run(action)}>
+        {action}
+      </button>
+    )
+  }
+
 test.each([
   { how: 'waits at conflicts', operation: 'merge', told: 'The merge waits for 1 conflicting file' },
   { how: 'is over, though changes that were put aside conflict', operation: undefined, told: 'The pull is done' },
 ] as const)('a pull that $how is not said to have failed', async ({ operation, told }) => {
   const conflicted = [{ path: 'price', kind: 'both-modified' } as const]
   const status = statusOf({ upstream: null, conflicted, ...(operation && { operation }) })
-  function Menu() {
-    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
-    return (
-      <button type="button" onClick={() => run('pull')}>
-        Pull
-      </button>
-    )
-  }
   const pull = async () => {
     throw new CodedError('MERGE_CONFLICT', 'Unable to complete pull due to conflicts which must be resolved.')
   }
-  await openTestWindow({ pages: { dashboard: Menu }, client: { git: { status: async () => status, pull } } })
-  await press('Pull')
+  await openTestWindow({
+    pages: { dashboard: pageWith('pull', status) },
+    client: { git: { status: async () => status, pull } },
+  })
+  await press('pull')
   await expect.element(page.getByText(told)).toBeVisible()
   expect(page.getByText('Unable to pull').query()).toBeNull()
 })
 
 test('whoever pulls while both sides have new commits chooses how they come together', async () => {
   const status = statusOf({ upstream: 'origin/login' })
-  function Menu() {
-    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
-    return (
-      <button type="button" onClick={() => run('pull')}>
-        Pull
-      </button>
-    )
-  }
   const merged: string[][] = []
   const git = {
     status: async () => status,
@@ -194,22 +192,14 @@ test('whoever pulls while both sides have new commits chooses how they come toge
       return { conflicted: false } as const
     },
   }
-  await openTestWindow({ pages: { dashboard: Menu }, client: { git } })
-  await press('Pull')
+  await openTestWindow({ pages: { dashboard: pageWith('pull', status) }, client: { git } })
+  await press('pull')
   await press('Merge with Git')
   await expect.poll(() => merged).toEqual([['/shop', 'origin/login']])
 })
 
 test('after a push that was refused, the page asks the remote what is new', async () => {
   const status = statusOf({ upstream: 'origin/login' })
-  function Menu() {
-    const { run } = useSyncActions({ path: '/shop', repoId: 'shop' }, status, undefined)
-    return (
-      <button type="button" onClick={() => run('push')}>
-        Push
-      </button>
-    )
-  }
   const fetched: string[] = []
   const git = {
     status: async () => status,
@@ -221,7 +211,7 @@ test('after a push that was refused, the page asks the remote what is new', asyn
       return repoIds.map((repoId) => ({ repoId, ok: true as const }))
     },
   }
-  await openTestWindow({ pages: { dashboard: Menu }, client: { git } })
-  await press('Push')
+  await openTestWindow({ pages: { dashboard: pageWith('push', status) }, client: { git } })
+  await press('push')
   await expect.poll(() => fetched).toEqual(['shop'])
 })
