@@ -26,6 +26,8 @@ export interface WorktreeDeletionGuard {
   worktreeId: string
   worktreePath: string
   isMainWorktree: boolean
+  /** Neither Orvane nor an agent made it. */
+  madeByHand?: true
   lock: WorktreeLock | null
   otherTasks: { taskId: string; taskName: string }[]
   branch: string | null

@@ -69,6 +69,7 @@ export function describeUninspected(
     worktreeId,
     worktreePath: path,
     isMainWorktree: isOwnFolder(db, place),
+    ...(!db.getWorktree(worktreeId)?.createdBy && { madeByHand: true }),
     lock: worktree?.locked ? describeLock(db, lockReasonOf(worktree) ?? null, excludeTaskId) : null,
     otherTasks: db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== excludeTaskId),
     branch: worktree?.branchName ?? null,

@@ -27,4 +27,5 @@ export const taskCleanup = {
   'taskCleanup.deleteWorktrees': 'Delete worktrees',
   'taskCleanup.holdsWork': 'The worktree holds work, and stays unless you tick it.',
   'taskCleanup.keptShared': 'Stays: “{name}” works in it too',
+  'taskCleanup.madeByHand': 'Made by hand',
 } as const satisfies MessageCatalog

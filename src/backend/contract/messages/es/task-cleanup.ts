@@ -27,4 +27,5 @@ export const taskCleanup: TranslationOf<typeof english> = {
   'taskCleanup.deleteWorktrees': 'Eliminar los worktrees',
   'taskCleanup.holdsWork': 'El worktree contiene trabajo y se queda si no lo marcas.',
   'taskCleanup.keptShared': 'Se queda: «{name}» también trabaja en él',
+  'taskCleanup.madeByHand': 'Creado a mano',
 }

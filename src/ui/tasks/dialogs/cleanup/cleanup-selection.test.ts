@@ -62,6 +62,13 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
   expect(keepWorktreeIds?.length).toBe(chosen.length > 0 ? 5 - chosen.length : undefined)
 })
 
+test('a worktree that somebody made by hand stays, unless they tick it', () => {
+  const own = guard('own', { madeByHand: true })
+  const isChosen = (decisions: [string, boolean][]) =>
+    cleanupSelection([own], ['first'], choices, new Map(decisions)).rows[0]!.chosen
+  expect([isChosen([]), isChosen([['own', true]])]).toEqual([false, true])
+})
+
 test('nothing goes that was not asked for', () => {
   const selection = cleanupSelection(guards, ['first'], { ...choices, deleteWorktrees: false }, new Map())
   expect(cleanupOptions(selection, choices)).toEqual({})

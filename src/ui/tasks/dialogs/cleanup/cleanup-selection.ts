@@ -18,7 +18,7 @@ export interface CleanupSelection {
 const isHeldByOthers = ({ lock }: WorktreeDeletionGuard) => lock?.kind === 'foreign' || lock?.kind === 'task'
 
 /**
- * The worktrees of the tasks that go. Without a decision of the person, one that holds work stays.
+ * The worktrees of the tasks that go. Without a decision of the person, one stays that holds work, or that they made themselves.
  *
  * `decisions`: by the ids of worktrees.
  */
@@ -40,7 +40,7 @@ export function cleanupSelection(
   return {
     rows: plan.rows.map((row) => ({
       ...row,
-      chosen: deleteWorktrees && (decisions.get(row.guard.worktreeId) ?? !row.atRisk),
+      chosen: deleteWorktrees && (decisions.get(row.guard.worktreeId) ?? !(row.atRisk || row.guard.madeByHand)),
     })),
     kept: [...plan.kept, ...ofOthers.filter((guard) => guard.otherTasks.length === 0 && isHeldByOthers(guard))],
   }

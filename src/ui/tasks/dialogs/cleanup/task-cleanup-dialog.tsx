@@ -233,6 +233,7 @@ interface WorktreeRowProps {
 }
 
 function WorktreeRow({ row: { guard, fates, chosen }, repoName, isOffered, onChange }: WorktreeRowProps) {
+  const t = useTranslation()
   const id = useId()
   return (
     <li className={styles.row}>
@@ -248,6 +249,7 @@ function WorktreeRow({ row: { guard, fates, chosen }, repoName, isOffered, onCha
         {nameOf(guard)} {repoName && <span className={styles.stays}>{repoName}</span>}
       </span>
       <span id={`${id}-fates`} className={styles.tags}>
+        {guard.madeByHand && <span className={styles.stays}>{t('taskCleanup.madeByHand')}</span>}
         <FateTags fates={fates} />
       </span>
     </li>
