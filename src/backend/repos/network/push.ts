@@ -79,11 +79,11 @@ async function readBeginnings(repo: RepositoryHandle, name: string) {
 
 /**
  * The remote had the branch first, such as one that a team shares. Undefined where git doesn't know: it forgets the start of a
- * branch after some months, and a clone or a bare repository never notes it.
+ * branch after some months, and a clone or a bare repository never notes it. One that was made again begins at a commit.
  */
 export async function wasTakenFromRemote(repo: RepositoryHandle, name: string, upstream: string) {
   const { startPoint } = await readBeginnings(repo, name)
-  return startPoint === undefined ? undefined : startPoint === upstream
+  return startPoint === undefined || isFullSha(startPoint) ? undefined : startPoint === upstream
 }
 
 /** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */

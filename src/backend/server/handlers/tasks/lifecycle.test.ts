@@ -94,15 +94,20 @@ test('a clean-up leaves a pushed branch on its remote that was never merged: not
   expect(await repository.git('branch', '--list', 'pushed')).toBe('')
 })
 
-test.each(['knows', 'has forgotten'])(
+test.each(['knows', 'has forgotten', 'has made it again and no longer knows'])(
   'a branch that a team may share stays on its remote when git %s how it began',
   async (git) => {
-    const { app, at, repository, prepare, record } = await openTaskPage()
+    const { root, app, at, repository, prepare, record } = await openTaskPage()
     await repository.git('branch', 'develop')
     await repository.addRemote()
     await repository.git('branch', '--quiet', '-D', 'develop')
-    const { taskId } = await prepare('shared', { repos: [{ ...at, strategy: 'branch', branch: 'develop' }] })
-    if (git !== 'knows') await repository.git('reflog', 'expire', '--expire=now', 'refs/heads/develop')
+    const { taskId, place } = await prepare('shared', { repos: [{ ...at, strategy: 'branch', branch: 'develop' }] })
+    if (git.includes('again')) {
+      await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true })
+      await until(async () => (await repository.git('branch', '--list', 'develop')) === '')
+      await app.unarchiveTask(taskId)
+      await root.git.worktreeRecreate(at.repoPath, at.repoId, place.worktreeId)
+    } else if (git !== 'knows') await repository.git('reflog', 'expire', '--expire=now', 'refs/heads/develop')
     const notices = record('task-cleanup-failed')
     await app.archiveTask(taskId, everything)
     await until(() => notices.length > 0)
