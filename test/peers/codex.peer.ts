@@ -46,8 +46,9 @@ export default {
       overrides: { modeId: 'read-only' },
       initialPrompt: `${writeWord} the file`,
     })
-    const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request')
+    const { requestId, options, toolCall } = await orvane.waitForUpdate(sessionId, 'permission_request')
     assert(!existsSync(file))
+    assert.equal(toolCall.title, 'Edit hello.txt')
     const { optionId } = options.find(({ kind }) => kind === 'allow_once')!
     await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
     await orvane.waitForUpdate(sessionId, 'turn_complete')

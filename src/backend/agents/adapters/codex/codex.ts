@@ -6,6 +6,7 @@ import type { AgentAdapter } from '../agent-adapter.ts'
 import { findCodexCopies } from '../application-copies.ts'
 import type { ForkRequest } from '../members/history.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
+import { shownPath } from '../shared/shown-path.ts'
 import { homeOf } from '../shared/stored-files.ts'
 import { askAppServer, type AskCodex } from './app-server.ts'
 import { restrictChatMode } from './config/chat-mode.ts'
@@ -75,6 +76,13 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
       env: strategy === 'acp' ? { ...restrictChatMode(env), ...carryHookTrust(env, strategy)?.env } : {},
     }),
 
+    // "Editing files", and "Edit files" where it asks: nobody could decide on that from a list or a notification.
+    toolCallTitle({ title, content, locations }, worktreePath) {
+      if (title !== 'Editing files' && title !== 'Edit files') return undefined
+      const changed = [...(content ?? []).filter((item) => item.type === 'diff'), ...(locations ?? [])]
+      const paths = new Set(changed.map(({ path }) => shownPath(path, worktreePath)))
+      return paths.size > 0 ? `Edit ${[...paths].join(', ')}` : undefined
+    },
     acpPromptUsage: 'turn-total',
     acpSleepHostProcesses: [{ name: 'codex' }, { name: 'codex-code-mode-host' }],
     terminalSleepHostProcesses: [{ name: 'codex-code-mode-host' }],

@@ -2,7 +2,7 @@ import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { UsageReading, RateLimitReading } from '#common/agents/usage.ts'
 import type { PermissionLevel } from '#common/records/permission-level.ts'
-import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import type { AcpSessionUpdate, ToolCallUpdate } from '#common/session/acp.ts'
 import type { SubagentLinkBeat } from '#backend/agents/sessions/acp/session-announcement.ts'
 import type { ElicitationResponse, ElicitationSchema } from '#backend/agents/sessions/content/elicitation.ts'
 import type { SubagentRelaySupport } from '#backend/agents/sessions/messages/session-message.ts'
@@ -24,6 +24,8 @@ export interface ChatMembers {
   classifyResumeErrorData?: (data: unknown) => boolean
   /** Whether the agent's bridge, and not the agent, says this in a message of its own. */
   isBridgeMessage?: (text: string) => boolean
+  /** What a tool call does, for an agent that gives the calls of a tool all the same title. */
+  toolCallTitle?: (call: Partial<ToolCallUpdate>, worktreePath: string) => string | undefined
   /** What the user should know of a line on the agent's error output. */
   parseStderrNotice?: (line: string) => string | null
   /**

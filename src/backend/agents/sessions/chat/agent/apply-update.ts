@@ -7,6 +7,7 @@ import { ChatSession } from '../state.ts'
 import { emitUpdate, emitAgentOutput, publishState, runEffect } from '../stream.ts'
 import { noteDeferredWork } from '../work/deferred-work.ts'
 import { reportOptions } from './capabilities-snapshot.ts'
+import { nameToolCall } from './name-tool-call.ts'
 import { adoptTitle, reportedTitle } from './titles.ts'
 
 const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
@@ -19,6 +20,7 @@ export function takeSessionUpdate(session: ChatSession, update: AcpSessionUpdate
 }
 
 export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdate, at: number): void {
+  if (isToolUpdate(update)) nameToolCall(session, update)
   if (session.suppressLoadReplay) {
     // The agent repeats the conversation. Where nothing is stored of it, that is how its history becomes known.
     if (session.historyEpochPending) emitUpdate(session, { type: 'session_update', update }, at)

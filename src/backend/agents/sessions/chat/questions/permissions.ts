@@ -5,6 +5,7 @@ import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
 import { readPermissionOptions } from '#common/session/content-forms.ts'
+import { nameToolCall } from '../agent/name-tool-call.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
 import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse } from './open-requests.ts'
@@ -18,6 +19,7 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   const given = recordOf(params.toolCall) ?? { toolCallId: '' }
   sanitizeToolCall(given, session.logger)
   const toolCall = given as unknown as ToolCallUpdate
+  nameToolCall(session, toolCall)
   const options = readPermissionOptions(params.options)
   const once = options.find(({ kind }) => kind === 'allow_once')
   const allowanceKey = allowanceKeyOf(toolCall)

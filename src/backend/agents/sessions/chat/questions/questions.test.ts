@@ -1,5 +1,8 @@
+import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
+import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { createCodexAdapter } from '#backend/agents/adapters/codex/codex.ts'
 import type { PlanReviewRequest } from '#backend/agents/adapters/members/chat.ts'
 import type { ElicitationSchema } from '#backend/agents/sessions/content/elicitation.ts'
 import { recordOf } from '#common/json/read.ts'
@@ -231,6 +234,16 @@ test('the approval of a plan is still known as one after a restart', async () =>
   const second = await start({ orbiterReattach: true })
   const { planSourceId } = second.toRecord()
   expect(await requestOf(second)).toMatchObject({ requestId, toolCallId: planSourceId ?? 'none' })
+})
+
+test('whoever decides on a change of Codex reads which files it touches, although its bridge only says "Edit files"', async () => {
+  const { toolCallTitle } = createCodexAdapter({} as AdapterHost)
+  const { start, folder } = openBackEnd({ adapter: { toolCallTitle } })
+  const session = await start()
+  const locations = [{ path: join(folder, 'src', 'cart.ts') }, { path: '/etc/hosts' }]
+  const call = { title: 'Edit files', kind: 'edit', locations } as const
+  session.sendPrompt(promptOf({ do: 'tool', call, permission: {} }))
+  expect(await requestOf(session)).toMatchObject({ title: `Edit ${join('src', 'cart.ts')}, /etc/hosts` })
 })
 
 test('a session that ends takes its questions back, and declines those that nobody can show', async () => {

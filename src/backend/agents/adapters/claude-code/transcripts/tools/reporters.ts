@@ -1,8 +1,7 @@
-import { isAbsolute, relative } from 'node:path'
 import type { ToolCallContent, ToolCallLocation, ToolKind } from '@agentclientprotocol/sdk/unstable'
 import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, isRecord, listOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { shownPath } from '#backend/agents/adapters/shared/shown-path.ts'
 import { stringOf } from '../records.ts'
 import { commandResultOf, type CommandResult } from './command-results.ts'
 import { plainDiffOfResponse, textItem, type FileChange } from './file-changes.ts'
@@ -42,8 +41,6 @@ interface Reporter {
   hookResult?(response: unknown): FileChange
 }
 
-const shown = (path: string, cwd: string | undefined) =>
-  (cwd && isAbsolute(path) && holdsPath(cwd, path) && relative(cwd, path)) || path
 const displayOf = (text: unknown) => (textOf(text) ? [textItem(text as string)] : [])
 const scalarOf = (value: unknown) => textOf(value) ?? finiteNumberOf(value)
 
@@ -102,7 +99,7 @@ const writeReporter: Reporter = {
     const path = textOf(file_path)
     if (!path) return { title: 'Preparing file…', kind: 'edit', locations: [], display: displayOf(content) }
     const change: ToolCallContent[] = [{ type: 'diff', path, oldText: null, newText: stringOf(content) ?? '' }]
-    return { title: `Write ${shown(path, cwd)}`, kind: 'edit', locations: [{ path }], change }
+    return { title: `Write ${shownPath(path, cwd)}`, kind: 'edit', locations: [{ path }], change }
   },
   toolResult: () => ({}),
   hookResult: plainDiffOfResponse,
@@ -115,7 +112,7 @@ const editReporter: Reporter = {
     if (!path) return { title: 'Edit', kind: 'edit', locations: [] }
     const [oldText, newText] = [textOf(old_string) ?? null, textOf(new_string) ?? '']
     const change: ToolCallContent[] = oldText || newText ? [{ type: 'diff', path, oldText, newText }] : []
-    return { title: `Edit ${shown(path, cwd)}`, kind: 'edit', locations: [{ path }], change }
+    return { title: `Edit ${shownPath(path, cwd)}`, kind: 'edit', locations: [{ path }], change }
   },
 }
 
@@ -127,7 +124,7 @@ const readReporter: Reporter = {
     const first = offset || 1
     const range = limit > 0 ? ` (${first} - ${first + limit - 1})` : offset ? ` (from line ${offset})` : ''
     const locations = path ? [{ path, line: Math.max(first, 1) }] : []
-    return { title: `Read ${path ? shown(path, cwd) : 'File'}${range}`, kind: 'read', locations }
+    return { title: `Read ${path ? shownPath(path, cwd) : 'File'}${range}`, kind: 'read', locations }
   },
   toolResult({ input, result, structured }) {
     const { content, startLine, truncatedByTokenCap, numLines, totalLines } = recordOf(structured.file) ?? {}
