@@ -51,10 +51,10 @@ export const approvals: TranslationOf<typeof english> = {
   'approvals.detail.holdUntilCiAny': 'Pone la tarea en pausa hasta que termine la CI de sus pull requests.',
   'approvals.detail.holdUntilPrClosed': 'Pone la tarea en pausa hasta que {pr} se fusione o se cierre.',
   'approvals.detail.holdUntilPrClosedAny':
-    'Pone la tarea en pausa hasta que uno de sus pull requests se fusione o se cierre.',
+    'Pone la tarea en pausa hasta que una de sus pull requests se fusione o se cierre.',
   'approvals.detail.holdUntilReview': 'Pone la tarea en pausa hasta que {pr} reciba una revisión.',
   'approvals.detail.holdUntilReviewAny':
-    'Pone la tarea en pausa hasta que uno de sus pull requests reciba una revisión.',
+    'Pone la tarea en pausa hasta que una de sus pull requests reciba una revisión.',
   'approvals.detail.holdUntilTaskDone': 'Pone la tarea en pausa hasta que «{task}» esté terminada.',
   'approvals.detail.holdUntilTime': 'Pone la tarea en pausa hasta {time}.',
   'approvals.detail.inheritsMode': 'Funciona en el modo de la sesión que lo inicia: {mode}.',

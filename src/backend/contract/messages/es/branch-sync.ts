@@ -51,7 +51,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.tip.fetchFrom': 'Pregunta a {remote} qué hay de nuevo',
   'sync.tip.fetchFromAll': 'Pregunta a {remotes} qué hay de nuevo',
   'sync.tip.pullFrom': 'Trae los commits nuevos de {upstream}',
-  'sync.tip.pushTo': 'Envía tus commits a {upstream}',
+  'sync.tip.pushTo': 'Sube tus commits a {upstream}',
   'sync.update.about.merge': 'Fusionada con {base}',
   'sync.update.about.rebase': 'Rebase hecho sobre {base}',
   'sync.update.action.apply': 'Aplicar',

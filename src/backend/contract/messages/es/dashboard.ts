@@ -8,10 +8,10 @@ export const dashboard: TranslationOf<typeof english> = {
   'dashboard.cleanup.kept.shared': 'lo usa otra tarea',
   'dashboard.cleanup.kept.unavailable': 'no se pudo leer su estado',
   'dashboard.cleanup.kept.uncommitted': 'tiene cambios sin confirmar',
-  'dashboard.cleanup.kept.unpushed': 'tiene commits sin enviar',
+  'dashboard.cleanup.kept.unpushed': 'tiene commits sin subir',
   'dashboard.cleanup.keptReason.branchCommitCount': {
-    one: 'tiene {count} commit sin enviar',
-    other: 'tiene {count} commits sin enviar',
+    one: 'tiene {count} commit sin subir',
+    other: 'tiene {count} commits sin subir',
   },
   'dashboard.cleanup.keptReason.detachedCommitCount': {
     one: 'tiene {count} commit fuera de toda rama',
@@ -35,7 +35,7 @@ export const dashboard: TranslationOf<typeof english> = {
   'dashboard.cleanup.remoteReason.openPullRequest': 'tiene una pull request abierta',
   'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'no se pudieron comprobar sus pull requests',
   'dashboard.cleanup.remoteReason.remoteAhead': 'tiene commits que faltan en la rama local',
-  'dashboard.cleanup.remoteReason.unpushed': 'la rama local tiene commits sin enviar',
+  'dashboard.cleanup.remoteReason.unpushed': 'la rama local tiene commits sin subir',
   'dashboard.cleanup.toast.branchFailed': 'No se pudo eliminar la rama: {error}',
   'dashboard.cleanup.toast.failedBranches': {
     one: 'No se pudo eliminar {count} rama',

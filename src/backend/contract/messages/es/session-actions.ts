@@ -10,7 +10,7 @@ export const sessionActions: TranslationOf<typeof english> = {
   'agentReports.notice.resume': 'Reanudar los informes',
   'agentReports.notice.resumeFailed': 'No se pudieron reanudar los informes',
   'agentReports.notice.title': 'Otros agentes ya no despiertan a {agent}',
-  'session.action.continueBusy': 'El agente sigue trabajando. Espera a que termine o deténlo antes.',
+  'session.action.continueBusy': 'El agente sigue trabajando. Espera a que termine o detenlo antes.',
   'session.archived': 'Sesión archivada',
   'session.archiveFailed': 'No se pudo archivar la sesión',
   'session.continueAs.confirm.action': 'Detener y continuar',
@@ -56,7 +56,7 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.restartFailed': 'No se pudo reiniciar la sesión',
   'session.stopFailed': 'No se pudo detener el agente',
   'session.strategySwitchFailed': 'No se pudo cambiar la sesión',
-  'session.strategySwitchStillRunning': 'El agente sigue en marcha. Deténlo antes.',
+  'session.strategySwitchStillRunning': 'El agente sigue en marcha. Detenlo antes.',
   'session.strategySwitchUnavailable.chat': 'Esta sesión no puede continuar como chat',
   'session.strategySwitchUnavailable.historyMissing': 'No se encontró el historial de la conversación.',
   'session.strategySwitchUnavailable.historyMissingStopped':

@@ -66,7 +66,7 @@ export const settingsAgents: TranslationOf<typeof english> = {
     one: '{count} sesión en marcha conserva la cuenta anterior hasta que la reinicies.',
     other: '{count} sesiones en marcha conservan la cuenta anterior hasta que las reinicies.',
   },
-  'settings.agents.switchAccount.cliWarning': 'El programa del agente en tu propia terminal usa la misma cuenta.',
+  'settings.agents.switchAccount.cliWarning': 'El programa del agente en tu propio terminal usa la misma cuenta.',
   'settings.agents.shareHistory': 'Compartir el historial de conversaciones',
   'settings.agents.isolateHistory': 'Mantener su propio historial',
   'settings.agents.historyModeConfirmSharedTitle': '¿Compartir el historial de conversaciones?',

@@ -96,7 +96,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.update.count.conflict': { one: '{count} con conflictos', other: '{count} con conflictos' },
   'settings.worktrees.update.count.failed': { one: '{count} con error', other: '{count} con error' },
   'settings.worktrees.update.count.published': { one: '{count} publicado', other: '{count} publicados' },
-  'settings.worktrees.update.count.pushed': { one: '{count} enviado', other: '{count} enviados' },
+  'settings.worktrees.update.count.pushed': { one: '{count} subido', other: '{count} subidos' },
   'settings.worktrees.update.count.remoteChanged': {
     one: '{count} cambió en su remoto',
     other: '{count} cambiaron en sus remotos',
@@ -156,5 +156,5 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.upstream.gone': 'Eliminada en su remoto',
   'settings.worktrees.upstream.none': 'Sin publicar',
   'settings.worktrees.upstream.toPull': { one: '{count} commit por traer', other: '{count} commits por traer' },
-  'settings.worktrees.upstream.toPush': { one: '{count} commit por enviar', other: '{count} commits por enviar' },
+  'settings.worktrees.upstream.toPush': { one: '{count} commit por subir', other: '{count} commits por subir' },
 }

@@ -40,12 +40,12 @@ export const worktreeFacts: TranslationOf<typeof english> = {
   },
   'dashboard.preview.worktree.switcherConflict': 'tendría conflictos con {target}',
   'dashboard.preview.worktree.switcherNoChanges': 'sin cambios',
-  'dashboard.preview.worktree.switcherNotPushed': { one: '{count} sin enviar', other: '{count} sin enviar' },
+  'dashboard.preview.worktree.switcherNotPushed': { one: '{count} sin subir', other: '{count} sin subir' },
   'dashboard.preview.worktree.tipChangesLine': 'Aún sin commit en {branch}.',
   'dashboard.preview.worktree.tipCommitsLine': '{branch} los tiene encima de {target}.',
   'dashboard.preview.worktree.tipCommitsUnpushedLine': {
-    one: '{count} commit sin enviar',
-    other: '{count} commits sin enviar',
+    one: '{count} commit sin subir',
+    other: '{count} commits sin subir',
   },
   'dashboard.preview.worktree.tipDetachedBehind': {
     one: 'Le falta {count} commit de {target}.',

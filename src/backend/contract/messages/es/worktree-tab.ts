@@ -2,7 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { worktreeTab as english } from '../en/worktree-tab.ts'
 
 export const worktreeTab: TranslationOf<typeof english> = {
-  'worktreeTab.sync.ahead': { one: '{count} commit por enviar', other: '{count} commits por enviar' },
+  'worktreeTab.sync.ahead': { one: '{count} commit por subir', other: '{count} commits por subir' },
   'worktreeTab.sync.behind': { one: '{count} commit por traer', other: '{count} commits por traer' },
   'worktreeTab.sync.checked': 'Comprobado {time}',
   'worktreeTab.sync.fetching': 'Haciendo fetch…',
