@@ -51,6 +51,13 @@ test.each([
   )
 })
 
+test.each(['murcielago hindu', 'MURCIÉLAGO', 'murcie\u0301lago'])(
+  'words are found with and without their accents, as in the search of all conversations: %s',
+  (query) => {
+    expect(searchTranscript([row('a', 'El murciélago hindú comía')], query).matches).toHaveLength(1)
+  },
+)
+
 test('what nobody sees is not found, and a notice by the words that its row tells it in', () => {
   const head = { id: 'x', sessionId: 's' }
   const publish = { toolName: 'Artifact', input: { action: 'publish' as const, title: 'tea' }, result: null }
