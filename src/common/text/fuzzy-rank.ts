@@ -1,3 +1,4 @@
+import { foldLetters } from './fold-letters.ts'
 import { needleOf, scoreExact, scoreFast, type FuzzyScore } from './fuzzy-score.ts'
 import { createTypedFilter } from './typed-filter.ts'
 
@@ -53,7 +54,7 @@ export function fuzzyRankTyped<Item extends object>(
   const matches: { item: Item; score: number }[] = []
   filterTyped(items, needle, (item) => {
     const text = textOf(item)
-    const score = scoreFast(query, needle, text, text.toLowerCase())
+    const score = scoreFast(query, needle, text, foldLetters(text))
     if (typeof score !== 'number') return false
     matches.push({ item, score })
     return true

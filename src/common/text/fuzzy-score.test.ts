@@ -11,6 +11,8 @@ test.each([
   { query: 'main', text: 'my/domain/main.ts', indices: [10, 11, 12, 13] },
   { query: 'F B', text: 'src/fooBar.ts', indices: [4, 7] },
   { query: 'x', text: 'İİ/x', indices: [3] },
+  { query: 'sesion', text: 'Nueva sesión', indices: [6, 7, 8, 9, 10, 11] },
+  { query: 'Año', text: 'ano', indices: [0, 1, 2] },
 ])('"$query" matches at $indices', ({ query, text, indices }) => {
   expect(scoreExact(query, text)?.indices).toEqual(indices)
 })

@@ -1,3 +1,5 @@
+import { foldLetters } from './fold-letters.ts'
+
 // Whole numbers, so that the exact scorer, the fast one and the bound agree to the last digit.
 export const fuzzyWeights = {
   leadingGap: -1,
@@ -23,14 +25,8 @@ export interface FuzzyScore {
 /** The text matches, but cannot reach the floor that was given. */
 export const belowFloor = Symbol('belowFloor')
 
-/** In lower case, with every position where it was. */
-function foldCase(text: string): string {
-  const lowered = text.toLowerCase()
-  return lowered.length === text.length ? lowered : text.replace(/[^]/g, (unit) => unit.toLowerCase().charAt(0))
-}
-
 /** Blanks only part the words of a query, and either slash stands for a separator. */
-export const needleOf = (query: string): string => foldCase(query.replace(/\s+/g, '').replaceAll('\\', '/'))
+export const needleOf = (query: string): string => foldLetters(query.replace(/\s+/g, '').replaceAll('\\', '/'))
 
 const nameStartOf = (text: string): number => text.lastIndexOf('/') + 1
 
@@ -101,7 +97,7 @@ function fillRow(
 
 export function scoreExact(query: string, text: string): FuzzyScore | undefined {
   const needle = needleOf(query)
-  const lowered = foldCase(text)
+  const lowered = foldLetters(text)
   if (!findEarliest(needle, lowered)) return undefined
 
   const end = text.length - 1
@@ -124,7 +120,7 @@ export function scoreExact(query: string, text: string): FuzzyScore | undefined 
   return { score: rows.at(-1)!.best[end]!, indices }
 }
 
-/** The score of `scoreExact`, without the indices. */
+/** The score of `scoreExact`, without the indices. `lowered` is the text as `foldLetters` leaves it. */
 export function scoreFast(
   query: string,
   needle: string,
@@ -132,7 +128,6 @@ export function scoreFast(
   lowered: string,
   floor = -Infinity,
 ): number | typeof belowFloor | undefined {
-  if (lowered.length !== text.length) return scoreExact(query, text)?.score
   if (!findEarliest(needle, lowered)) return undefined
   if (floor > -Infinity && scoreBound(needle, text, lowered, nameStartOf(text)) < floor) return belowFloor
 

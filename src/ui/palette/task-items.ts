@@ -3,6 +3,7 @@ import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { useRepos } from '#ui/tasks/data/places.ts'
@@ -35,7 +36,7 @@ export function paletteTaskItem(
     ],
     searchTexts: [name, prompt, ...repos, ...branches, ...links.flatMap(({ title, url }) => [title ?? '', url])]
       .filter(Boolean)
-      .map((text) => text.toLowerCase()),
+      .map(foldLetters),
   }
 }
 

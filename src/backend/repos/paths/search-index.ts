@@ -1,5 +1,6 @@
 import { join, sep } from 'node:path'
 import type { FileSearchEntry } from '#common/git/file-search.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { belowFloor } from '#common/text/fuzzy-score.ts'
 import { FuzzyTopK, type FuzzyMatch } from '#common/text/fuzzy-top-k.ts'
 import { holdsLocation, locationKey, nameKey } from '#backend/storage/tables/location-keys.ts'
@@ -81,7 +82,7 @@ export function mergeSourceIndexes(sources: readonly SearchSource[]): readonly F
     const textIds = index.entries.map(({ relPath }) => {
       const shared = lender?.entries[next]?.relPath === relPath ? next : lender && indexOfPathIn(lender).get(relPath)
       if (shared === undefined) {
-        merged.lowered.push(relPath.toLowerCase())
+        merged.lowered.push(foldLetters(relPath))
         return merged.texts.push(relPath) - 1
       }
       next = shared + 1

@@ -1,3 +1,4 @@
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { fuzzyRank } from '#common/text/fuzzy-rank.ts'
 import type { HotkeyGroup } from '#contract/hotkeys/catalog.ts'
 import type { PaletteCommand, PaletteCommandGroup } from './palette-command.ts'
@@ -72,9 +73,9 @@ function matchCommands(query: string, commands: readonly PaletteCommand[], uses:
     limit: mostMatches,
     tieBreak: ({ key }) => -(uses.get(key) ?? 0),
   }).map(({ item }) => item)
-  const words = query.toLowerCase().split(/\s+/)
+  const words = foldLetters(query).split(/\s+/)
   const covers = (keywords: readonly string[] = []) =>
-    words.every((word) => keywords.some((keyword) => keyword.toLowerCase().startsWith(word)))
+    words.every((word) => keywords.some((keyword) => foldLetters(keyword).startsWith(word)))
   const byKeyword = commands.filter((command) => !byLabel.includes(command) && covers(command.keywords))
   return [...byLabel, ...byKeyword]
 }

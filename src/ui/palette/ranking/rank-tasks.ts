@@ -1,5 +1,6 @@
 import { findAppLinks } from '#common/prompts/app-links.ts'
 import { readIdQuery } from '#common/task-query/id-query.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { fuzzyRankTyped } from '#common/text/fuzzy-rank.ts'
 import { needleOf } from '#common/text/fuzzy-score.ts'
 import { createTypedFilter } from '#common/text/typed-filter.ts'
@@ -18,7 +19,7 @@ export interface PaletteTaskItem {
   references: readonly string[]
   /** The `linkUrlKey` of each linked issue and pull request. */
   linkKeys: readonly string[]
-  /** In lower case. */
+  /** As `foldLetters` leaves them. */
   searchTexts: readonly string[]
 }
 
@@ -74,7 +75,7 @@ export function rankPaletteTasks(
       tieBreak: ({ task }) => -(uses.get(taskUseKey(task.id)) ?? 0),
     }),
   )
-  const lowered = text.toLowerCase()
+  const lowered = foldLetters(text)
   const words = lowered.split(/\s+/)
   if (needleOf(text) !== '' && found.length < mostTasks) {
     add(

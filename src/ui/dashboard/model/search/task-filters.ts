@@ -1,6 +1,7 @@
 import { readIdQuery } from '#common/task-query/id-query.ts'
 import { compileFilter, taskFacets, type TaskFilterRow, type TaskRowContext } from '#common/task-query/match.ts'
 import { searchTerms } from '#common/task-query/search-terms.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { distinct, readToken, type TaskFilterState } from '#common/task-query/tokens.ts'
 import type { DashboardTaskRow } from '../task-rows.ts'
 import { noHits, type SearchHits, type SearchPlace } from './search-request.ts'
@@ -28,15 +29,15 @@ export function dashboardSearchMatcher(
     return ({ id, sessions }) =>
       id === sessionTaskId || sessions.some((session) => session.id.toLowerCase().startsWith(wanted.id))
   }
-  const terms = searchTerms(text)
+  const terms = searchTerms(text).map(foldLetters)
   if (terms.length === 0) return () => true
   const isEverywhere = searchIn.length === 0
   const inName = isEverywhere || searchIn.includes('name')
   return ({ id, title, repoText }) => {
     if (asyncSearchHits.has(id)) return true
     if (!inName) return false
-    const name = title.toLowerCase()
-    return terms.every((term) => name.includes(term) || (isEverywhere && repoText.toLowerCase().includes(term)))
+    const name = foldLetters(title)
+    return terms.every((term) => name.includes(term) || (isEverywhere && foldLetters(repoText).includes(term)))
   }
 }
 
