@@ -156,7 +156,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.remoteChanged': 'La rama remota cambió mientras tanto. No se reemplazó nada en ella.',
   'sync.update.reopen': 'Deshacer la actualización…',
   'sync.update.replacesPushed':
-    'La rama ya está en el remoto. Tras un rebase, un push reemplaza allí sus commits, también los de otros. Un merge los conserva.',
+    'La rama ya está en el remoto. Tras un rebase, un push reemplaza allí sus commits, también los de otros. Una fusión los conserva.',
   'sync.update.run': 'Preparar la actualización',
   'sync.update.runAgain': 'Preparar de nuevo',
   'sync.update.stale': '{base} ha avanzado desde que se preparó.',

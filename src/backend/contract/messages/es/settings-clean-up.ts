@@ -132,7 +132,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   'settings.worktrees.update.reason.review-pending': 'Omitido: una actualización anterior te espera',
   'settings.worktrees.update.rebase': 'Rebase',
   'settings.worktrees.update.replacesPushed':
-    'Un push tras un rebase reemplaza los commits de estas ramas en sus remotos, también los de otros. Un merge los conserva.',
+    'Un push tras un rebase reemplaza los commits de estas ramas en sus remotos, también los de otros. Una fusión los conserva.',
   'settings.worktrees.update.results': 'Última actualización',
   'settings.worktrees.update.rollbackFailed': 'No se pudo deshacer la actualización',
   'settings.worktrees.update.rollbackItem': 'Deshacer',
