@@ -101,8 +101,17 @@ test('files are staged, discarded, committed and resolved from the panel, and no
   await expect.poll(() => page.getByRole('checkbox', { name: 'Amend last commit' }).isDisabled()).toBe(true)
   const message = page.getByLabel('Commit message')
   await message.fill('Prices go up')
-  await message.press('Control+Enter')
-  await page.getByRole('alert').getByText('A Git hook stopped the commit').waitFor()
+  await page.setViewportSize({ width: 1280, height: 500 })
+  await page.getByRole('button', { name: 'Commit', exact: true }).click()
+  const stopped = page.getByRole('alert').getByText('A Git hook stopped the commit')
+  await stopped.waitFor()
+  // It shows without scrolling, however low the panel is.
+  const isSeen = (element: HTMLElement) => {
+    const { left, top } = element.getBoundingClientRect()
+    return element.contains(document.elementFromPoint(left + 2, top + 2))
+  }
+  await expect.poll(() => stopped.evaluate(isSeen)).toBe(true)
+  await page.setViewportSize({ width: 1280, height: 900 })
   expect(await page.getByText('problem 20').isVisible()).toBe(true)
   expect(await page.getByText('problem 12').count()).toBe(0)
   await page.getByRole('button', { name: 'Show output' }).click()

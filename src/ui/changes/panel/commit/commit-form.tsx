@@ -46,6 +46,9 @@ export interface CommitFormProps {
 /** What fits into a line of a log. */
 const subjectLimit = 72
 
+/** In a low panel, a failure comes below what is in view. */
+const showFailure = (failure: HTMLElement | null) => failure?.scrollIntoView({ block: 'nearest' })
+
 /** Where a commit is written. What was written stays until it is committed, also when the form closes. */
 export function CommitForm(props: CommitFormProps) {
   const { taskId, worktree, branch, status, actions, hasUnsavedEdits, onClose } = props
@@ -201,13 +204,16 @@ export function CommitForm(props: CommitFormProps) {
           </OptionalTooltip>
         )}
       </div>
-      {failure?.kind === 'hook-failed' && (
-        <HookOutput title={t('changesOverlay.commitHookFailed')} output={failure.output} />
-      )}
-      {failure && failure.kind !== 'hook-failed' && (
-        <p role="alert" className={styles.failure}>
-          {commitFailureText(t, failure)}
-        </p>
+      {failure && (
+        <div ref={showFailure}>
+          {failure.kind === 'hook-failed' ? (
+            <HookOutput title={t('changesOverlay.commitHookFailed')} output={failure.output} />
+          ) : (
+            <p role="alert" className={styles.failure}>
+              {commitFailureText(t, failure)}
+            </p>
+          )}
+        </div>
       )}
       <footer>
         {block && !commitInFlight && (
