@@ -173,7 +173,10 @@ export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAcces
       try {
         await repo.operations.push(target, run)
       } catch (err) {
-        const isBehind = PushError.is(err, 'tipBehind') && !target.setUpstream
+        const isBehind = PushError.is(err, 'tipBehind')
+        // The remote has a branch of that name, which may be somebody else's.
+        if (target.setUpstream && (isBehind || PushError.is(err, 'remoteAhead')))
+          throw new PushError({ ...target, reason: 'rejectedWithLease' }, err)
         throw (isBehind && (await divergence(repo, target.branch, trackingRefOf(target)))) || err
       }
     })

@@ -45,6 +45,9 @@ test('a branch is published, and never onto the branch that it was started from'
   await repository.git('push', '-q', 'origin', 'topic')
   await expect.poll(() => git.getPublishTarget(path)).toMatchObject({ exists: true })
   expect(await git.isHeadPushed(path)).toBe(true)
+  await repository.git('commit', '-q', '--amend', '-m', 'Amended')
+  await expect(git.push(path, { publish: true })).rejects.toMatchObject({ code: 'PUSH_LEASE_REJECTED' })
+  await repository.git('reset', '-q', '--soft', tip)
 
   const changes = record('git-changed')
   await git.push(path, { publish: true })

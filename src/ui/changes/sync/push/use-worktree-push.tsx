@@ -43,6 +43,9 @@ const readForceData = (err: unknown): PushForceRequiredData => {
   return { branch: textOf(branch) ?? '', ahead: finiteNumberOf(ahead) ?? 0, behind: finiteNumberOf(behind) ?? 0 }
 }
 
+/** The remote has a branch of that name, with other commits. */
+const isTaken = (err: unknown): boolean => errorCodeOf(err) === 'PUSH_LEASE_REJECTED'
+
 /** Pushes a worktree's branch: git's refusals turn into the questions that lead on. */
 export function useWorktreePush(path: string, { publish, onError }: WorktreePushOptions): WorktreePush {
   const t = useTranslation()
@@ -60,8 +63,14 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
     // A branch whose upstream is gone was somewhere: the person says where it goes now.
     if (status.upstreamMissing || !target) {
       ask({ kind: 'publish', branch: status.branch, replaceUpstream: status.upstream !== null })
-    } else {
+      return
+    }
+    try {
       await mutateAsync({ publish: true })
+    } catch (err) {
+      if (!isTaken(err)) throw err
+      setPublishFailure(t('sync.publishTaken', { remote: target.remote, branch: target.branch }))
+      ask({ kind: 'publish', branch: target.branch, replaceUpstream: false })
     }
   }
   async function pushClick() {
@@ -89,9 +98,8 @@ export function useWorktreePush(path: string, { publish, onError }: WorktreePush
       await mutateAsync({ publish: target })
       ask(null)
     } catch (err) {
-      const isTaken = errorCodeOf(err) === 'PUSH_LEASE_REJECTED'
       const reasons = [errorMessage(err), gitOutputOf(err)].filter(Boolean).join(': ')
-      setPublishFailure(isTaken ? t('sync.publishTaken', { ...target }) : reasons)
+      setPublishFailure(isTaken(err) ? t('sync.publishTaken', { ...target }) : reasons)
     }
   }
 
