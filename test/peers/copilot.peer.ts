@@ -3,8 +3,9 @@ import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { createCopilotAdapter } from '#backend/agents/adapters/copilot/copilot.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
 import { switchMcpServers } from './agents/mcp-steps.ts'
-import { closingSentence, helperWord } from './agents/model.ts'
+import { closingSentence, helperWord, writeWord } from './agents/model.ts'
 import { copilot } from './agents/programs.ts'
+import { follow, startInTask } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
 export default {
@@ -13,7 +14,7 @@ export default {
     runChatStory({
       ...copilot,
       createAdapter: createCopilotAdapter,
-      permission: 'hook',
+      permission: { dialog: /Do you want to/, keys: '\r' },
       async goOn({ orvane, model, cwd }) {
         await switchMcpServers(orvane, model, 'copilot', cwd)
         const request = { adapterId: 'copilot', worktreePath: cwd, initialPrompt: helperWord }
@@ -29,6 +30,16 @@ export default {
           [content, 'undefined'],
         ])
         console.log('  keeps the words of its helper apart')
+
+        const overrides = { configOverrides: { allow_all: 'on' } }
+        const free = { orvane, adapterId: 'copilot', worktreePath: cwd, overrides }
+        const { sessionId: freeId } = await startInTask(free, 'terminal', `${writeWord} unasked`)
+        await follow(free, freeId).until('the end of a turn without questions', ({ state }) => {
+          assert.notEqual(state, 'waiting')
+          return state === 'unread'
+        })
+        await orvane.client.agent.stopSession(freeId, {})
+        console.log('  asks nothing in a terminal once all is allowed')
       },
     }),
 } satisfies Peer

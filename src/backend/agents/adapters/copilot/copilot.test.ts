@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { defaultModelKey, type CapabilityView } from '#common/agents/capabilities.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
 import { createCopilotAdapter } from './copilot.ts'
 import { createChatExtensions } from './chat-extensions.ts'
@@ -63,6 +64,15 @@ test('a program that is too old is refused, and a provider of its own needs no l
     'Copilot CLI 0.0.396 is too old. ACP support requires v1.0.0 or newer.',
   )
   expect(await check('1.0.0-3')).toBe(true)
+})
+
+test('a dialog in its terminal is a request that is answered there', () => {
+  using copilot = openStoredAgent(createCopilotAdapter, {})
+  const hookInput = { notification_type: 'permission_prompt', message: 'Run command: ls' }
+  const posted = parseNativeHookEvent({ sessionId: 'c', event: 'Notification', hookInput })!
+  const { heldResponses, parseNativeHookPayload } = copilot.adapter.hooks!
+  expect(parseNativeHookPayload!(posted)).toMatchObject({ type: 'permission_request', toolName: 'Run command: ls' })
+  expect(heldResponses).toBeUndefined()
 })
 
 test('a replay hides the calls of child agents, and keeps the diff of an edit', async () => {

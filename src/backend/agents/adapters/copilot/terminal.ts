@@ -9,12 +9,12 @@ import { markTrustInJsonFile } from '../shared/trust-marks.ts'
 import { configPath } from './home.ts'
 import { optionArgs, optionFlags } from './options.ts'
 
-const heldEvent = 'PermissionRequest'
+/** Without `PermissionRequest`, which also comes for what the person has allowed for good: held, it would ask them again. */
 const reportedEvents = [
   'SessionStart',
   'UserPromptSubmit',
   'PreToolUse',
-  heldEvent,
+  'Notification',
   'PostToolUse',
   'PostToolUseFailure',
   'ErrorOccurred',
@@ -69,7 +69,6 @@ export const hooks: AgentHooks = {
       bash: relay.command(event),
       // PowerShell takes a quoted program for a text unless it is called.
       powershell: `& ${relay.command(event)}`,
-      ...(event === heldEvent && { timeoutSec: relay.heldTimeoutSeconds }),
     })
     const entries = Object.fromEntries(reportedEvents.map((event) => [event, [entryOf(event)]]))
     relay.stageFile('plugin/hooks.json', JSON.stringify({ version: 1, hooks: entries }))
@@ -77,6 +76,9 @@ export const hooks: AgentHooks = {
     return { args: [`--plugin-dir=${dirname(relay.stageFile('plugin/plugin.json', JSON.stringify(manifest)))}`] }
   },
   parseNativeHookPayload(event) {
+    if (event.hookInput.notification_type === 'permission_prompt') {
+      return convertHookEvent({ ...event, event: 'PermissionRequest', toolName: textOf(event.hookInput.message) })
+    }
     if (event.event !== 'ErrorOccurred' || !event.sessionId || event.hookInput.recoverable === true)
       return convertHookEvent(event)
     const { name, message } = recordOf(event.hookInput.error) ?? {}
@@ -87,8 +89,4 @@ export const hooks: AgentHooks = {
     })
   },
   firstHookWithFirstPrompt: true,
-  heldResponses: {
-    hidesDialog: true,
-    permissionAnswer: (behavior, { message }) => ({ behavior, ...(message && { message }) }),
-  },
 }

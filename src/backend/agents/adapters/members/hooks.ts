@@ -1,4 +1,3 @@
-import type { PermissionSuggestion } from '#common/agents/permission-suggestions.ts'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { ObservedSettings } from '#common/session/observed-settings.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -43,20 +42,12 @@ export interface HeldResponses {
   programStatusEndsDialog?: boolean
   /** The program shows no dialog while its hook is held, so a key typed in its terminal lets the hook go. */
   hidesDialog?: boolean
-  /** What the hook prints. Without it, `permissionDecision`. */
-  permissionAnswer?: (behavior: 'allow' | 'deny', details: PermissionAnswerDetails) => JsonRecord
 }
 
 export interface PlanApproveMode {
   optionId: string
   modeId: string
   onlyAfterMode?: string
-}
-
-export interface PermissionAnswerDetails {
-  updatedInput?: unknown
-  updatedPermissions?: PermissionSuggestion[]
-  message?: string
 }
 
 export interface RelayLaunch {

@@ -27,7 +27,7 @@ test.each<[string, HeldAnswer, object | undefined]>([
 ])('a request of %s answered with %j', (toolName, answer, decision) => {
   const posted = { event: 'PermissionRequest', sessionId: 'c', toolName, hookInput: { tool_input: input } }
   const held = heldResponseKind(responses, convertHookEvent(parseNativeHookEvent(posted)!)!)!
-  expect(heldResponseOf(responses, held, answer)).toEqual(
+  expect(heldResponseOf(held, answer)).toEqual(
     decision && { hookSpecificOutput: { hookEventName: 'PermissionRequest', decision } },
   )
 })

@@ -26,35 +26,31 @@ export function heldResponseKind(responses: HeldResponses, request: TerminalHook
 }
 
 /** What the hook prints; undefined for an answer that doesn't fit the request. */
-export function heldResponseOf(
-  { permissionAnswer: decide = permissionDecision }: HeldResponses,
-  held: HeldResponseKind,
-  answer: HeldAnswer,
-): JsonRecord | undefined {
+export function heldResponseOf(held: HeldResponseKind, answer: HeldAnswer): JsonRecord | undefined {
   if (held.kind === 'question') {
     if (answer.kind !== 'question') return undefined
     const { answers } = answer
     const declined = 'The user declined to answer.'
     if (held.answerVia === 'denial') return denial(answers ? `The user answered: ${JSON.stringify(answers)}` : declined)
-    if (!answers) return decide('deny', { message: declined })
-    return decide('allow', { updatedInput: { ...recordOf(held.originalToolInput), answers } })
+    if (!answers) return permissionDecision('deny', { message: declined })
+    return permissionDecision('allow', { updatedInput: { ...recordOf(held.originalToolInput), answers } })
   }
   if (answer.kind === 'question') return undefined
   const { message } = answer
   if (answer.kind === 'permission') {
     const updatedInput = held.kind === 'plan' ? held.toolInput : undefined
-    return decide(answer.allow ? 'allow' : 'deny', {
+    return permissionDecision(answer.allow ? 'allow' : 'deny', {
       updatedInput,
       updatedPermissions: answer.updatedPermissions,
       message,
     })
   }
   if (held.kind !== 'plan') return undefined
-  if (answer.optionId === undefined) return decide('deny', { message })
+  if (answer.optionId === undefined) return permissionDecision('deny', { message })
   const mode = held.approveModes.find(({ optionId }) => optionId === answer.optionId)?.modeId
   if (mode === undefined) return undefined
   const setMode: PermissionSuggestion = { type: 'setMode', mode, destination: 'session' }
-  return decide('allow', { updatedInput: held.toolInput, updatedPermissions: [setMode] })
+  return permissionDecision('allow', { updatedInput: held.toolInput, updatedPermissions: [setMode] })
 }
 
 const denial = (permissionDecisionReason: string) => ({
@@ -116,7 +112,7 @@ export function createHeldRequests(onHangUp: (sessionId: string, requestId: stri
     },
     answer: (sessionId: string, requestId: string, answer: HeldAnswer): boolean => {
       const request = find(sessionId, requestId)
-      const body = request && heldResponseOf(request.responses, request.kind, answer)
+      const body = request && heldResponseOf(request.kind, answer)
       if (body) end(requestId, body)
       return body !== undefined
     },
