@@ -11,6 +11,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import remoteSections from '#ui/remote/settings/settings-remote-environments.sections.ts'
+import { writePlanNotes } from '#ui/session/plan/plan-notes.ts'
 import { jumpRequests, type JumpRequest } from '#ui/session/transcript/stream/jump-requests.ts'
 import voiceSections from '#ui/settings/voice/settings-voice.sections.ts'
 import { waiting } from '#ui/shell/attention/waiting.ts'
@@ -376,6 +377,32 @@ test('the keys answer only a request that the person has seen', async () => {
   await userEvent.keyboard('{ArrowDown}')
   await allow()
   expect(answered).toEqual(['of first', 'of third'])
+  waiting.set(undefined)
+})
+
+test('a plan with changes that its agent does not know is approved in its session alone', async () => {
+  const asker = {
+    id: 'planner',
+    state: 'waiting',
+    adapterName: 'Agent',
+    pendingRequests: [
+      {
+        kind: 'permission',
+        requestId: 'r',
+        title: 'Approve Plan',
+        toolKind: 'switch_mode',
+        options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
+      },
+    ],
+  } as unknown as SessionRecord
+  await openPalette('', { isRemote: false, agent: { listSessions: async () => [asker] } })
+  const row = { taskId: null, sessionId: 'planner', reason: 'answer', title: 'Planner', word: '', detail: '' } as const
+  waiting.set({ count: 1, attention: 1, urgent: 'answer', working: 0, rows: [row], askOrvane: null })
+  const allow = page.getByText('Allow').first()
+  await expect.element(allow).toBeInTheDocument()
+  writePlanNotes('planner', { presented: 'Count once', edited: 'Count twice', comments: [] })
+  await expect.element(allow).not.toBeInTheDocument()
+  writePlanNotes('planner', undefined)
   waiting.set(undefined)
 })
 

@@ -7,6 +7,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useAllPlanNotes } from '#ui/session/plan/plan-notes.ts'
 import { approvalFactsText } from '#ui/session/transcript/requests/approvals/facts-text.ts'
 import {
   resolveApprovalFlow,
@@ -42,6 +43,7 @@ export function usePaletteAnswers() {
   const { agent } = useBackendClient()
   const { data: sessions = noSessions } = useAgentSessions()
   const { pending: approvals = noApprovals } = useApprovals()
+  const planNotes = useAllPlanNotes()
   const deps = useApprovalResolveDeps()
   const decide = useMemo(() => resolveApprovalFlow(deps), [deps])
   // Rows that are drawn from it stay while nothing of it changes.
@@ -67,6 +69,8 @@ export function usePaletteAnswers() {
         // The program's own dialog alone takes such an answer.
         if (request?.kind !== 'permission' || request.answerInTerminal) continue
         const { requestId: id, title, toolKind, options } = request
+        // Only in the session do people see that the agent doesn't know their changes to its plan yet.
+        if (toolKind === 'switch_mode' && planNotes[session.id]) continue
         const asked = { sessionId: session.id, requestId: id, what: title, options, ...(toolKind && { toolKind }) }
         const sheet = permissionAnswerSheet(asked, labels)
         if (sheet) return sheet
@@ -107,5 +111,5 @@ export function usePaletteAnswers() {
       return session?.label ?? asker ?? session?.adapterName ?? ''
     }
     return { answersFor, answer, sessionNameOf }
-  }, [t, agent, sessions, approvals, decide])
+  }, [t, agent, sessions, approvals, planNotes, decide])
 }

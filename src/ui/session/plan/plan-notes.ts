@@ -39,4 +39,5 @@ export const writePlanNotes = (sessionId: string, notes: PlanNotes | undefined):
   allNotes.update(({ [sessionId]: _, ...others }) => (notes ? { ...others, [sessionId]: notes } : others))
 
 export const readPlanNotes = (sessionId: string): PlanNotes | undefined => allNotes.read()[sessionId]
-export const usePlanNotes = (sessionId: string): PlanNotes | undefined => usePageValue(allNotes)[sessionId]
+export const useAllPlanNotes = () => usePageValue(allNotes)
+export const usePlanNotes = (sessionId: string): PlanNotes | undefined => useAllPlanNotes()[sessionId]
