@@ -142,18 +142,21 @@ test('an answer that somebody has read is not new again when the back end is kil
   expect(second.state).toBe('idle')
 })
 
-test('what somebody has allowed for the session is not asked again after the back end was killed', async () => {
+test('a command that is allowed for the session is not asked about again, in other words or after a kill', async () => {
   const { start, log } = openBackEnd({ road: 'Orbiter' })
   const first = await start()
-  const steps = promptOf({ do: 'tool', call: { title: 'Look', rawInput: { command: 'ls' } }, permission: {} })
-  first.sendPrompt(steps)
+  const look = (description: string) => {
+    const call = { title: 'ls', kind: 'execute', rawInput: { command: 'ls', description } } as const
+    return promptOf({ do: 'tool', call, permission: {} })
+  }
+  first.sendPrompt(look('Look'))
   await settled(first, 'waiting')
   first.resolvePermission(first.toRecord().pendingRequests![0]!.requestId, 'allow', { forSession: true })
   first.orbiterBinding!.connection.close()
   await settled(first, 'disconnected')
   const second = await start({ orbiterReattach: true })
   await settled(second, 'unread')
-  second.sendPrompt(steps)
+  second.sendPrompt(look('Look again'))
   const count = (type: string) => log().filter((update) => update.type === type).length
   await waitUntil(() => count('turn_complete') === 2 || second.state === 'waiting', { what: 'the second turn' })
   expect(count('permission_request')).toBe(1)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
-import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
 import { readPermissionOptions } from '#common/session/content-forms.ts'
 import { nameToolCall } from '../agent/name-tool-call.ts'
@@ -50,8 +50,16 @@ function allowanceKeyOf(toolCall: ToolCallUpdate | undefined): string | undefine
   // A command tells as its places where it runs and what it reads: others in the same places may do anything.
   const isAboutFiles = fileKinds.has(toolCall?.kind)
   const paths = (isAboutFiles && toolCall?.locations?.map(({ path }) => path)) || []
-  const thing = paths.length > 0 ? paths : toolCall?.rawInput
+  const thing = paths.length > 0 ? paths : withoutComment(toolCall)
   return thing ? JSON.stringify([toolCall?.kind, thing]) : undefined
+}
+
+/** Some agents describe the same command in other words each time. */
+function withoutComment(toolCall: ToolCallUpdate | undefined): unknown {
+  const { rawInput, kind } = toolCall ?? {}
+  return kind === 'execute' && isRecord(rawInput) && rawInput.command
+    ? { ...rawInput, description: undefined }
+    : rawInput
 }
 
 /**
