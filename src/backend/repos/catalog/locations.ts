@@ -9,6 +9,7 @@ import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout, readHead, type Checkout } from './checkout-files.ts'
+import { expandHome } from './default-roots.ts'
 import { readFolderDescription } from './folder-description.ts'
 import { requireAbsolute, type RepoRegistry } from './registry.ts'
 
@@ -53,7 +54,8 @@ export function createLocations({ db, events, git, endWorkInFolder }: CatalogPar
       for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
     },
 
-    async addLocationByPath(path: string): Promise<AddedLocation> {
+    async addLocationByPath(typed: string): Promise<AddedLocation> {
+      const path = expandHome(typed)
       requireAbsolute(path)
       const stats = await stat(path).catch(() => undefined)
       if (!stats?.isDirectory()) return { kind: stats ? 'not-directory' : 'missing', path }
