@@ -63,8 +63,16 @@ export async function deliverBuild(
     }
   }
   const there = await source.ensureLayersDownloaded(platformKey, selection.toShip, { signal, onProgress })
-  return host.deliver(there, onProgress)
+  try {
+    return await host.deliver(there, onProgress)
+  } catch (err) {
+    if (err instanceof Error && saysFull(err.message)) err.message = withDetails(hostIsFull, err.message)
+    throw err
+  }
 }
+
+const hostIsFull = 'The disk of the host is full. Make room there, then connect again'
+const saysFull = (message: string) => /No space left on device|Disk quota exceeded/.test(message)
 
 type ProvideOptions = StepOptions & ConnectOptions & { promptHold: TimeoutHold }
 

@@ -208,9 +208,11 @@ test.skipIf(skipReason)('of two desktops that come at once, one brings the serve
 })
 
 test.skipIf(skipReason)('what keeps a server from being reached is said in words that help', async () => {
-  using programs = temporaryFolder({ uname: '#!/bin/sh\necho SunOS sun4u\n', 'none/x': '' })
+  using programs = temporaryFolder({ 'none/x': '' })
   chmodSync(programs.path, 0o755)
-  chmodSync(join(programs.path, 'uname'), 0o755)
+  const replaceProgram = (name: string, script: string) =>
+    writeFileSync(join(programs.path, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  replaceProgram('uname', 'echo SunOS sun4u')
   await using host = await openHost({ settings: ['AllowTcpForwarding no'] })
   const { resolver, offered } = openSmallDesktop()
   const connect = (config = host.config) =>
@@ -218,6 +220,9 @@ test.skipIf(skipReason)('what keeps a server from being reached is said in words
 
   await using other = await openHost({ settings: [`SetEnv PATH=${programs.path}:/usr/bin:/bin`] })
   await expect(connect(other.config)).rejects.toThrow("Unsupported remote OS 'SunOS'. Supported: Linux, macOS (Darwin)")
+  rmSync(join(programs.path, 'uname'))
+  replaceProgram('mkdir', 'echo "mkdir: cannot create directory: No space left on device" >&2; exit 1')
+  await expect(connect(other.config)).rejects.toThrow(/^The disk of the host is full. Make room there/)
   const knownHostsPath = join(programs.path, 'known')
   writeFileSync(knownHostsPath, other.hostKeys.replace(`:${other.config.sshPort}`, `:${host.config.sshPort}`))
   await expect(connect({ ...host.config, knownHostsPath })).rejects.toThrow(

@@ -56,9 +56,12 @@ end_script() {
   ${cleanUp}
   rm -f "$install_lock.$$" "$@"
 }
-echo $$ >"$install_lock.$$"
 trap end_script EXIT
 trap 'exit 1' HUP INT TERM
+if ! echo $$ >"$install_lock.$$"; then
+  echo 'ERROR: Nothing can be written into the home folder on the host. If its disk is full, make room there, then try again.' >&2
+  exit 1
+fi
 until ln "$install_lock.$$" "$install_lock" 2>/dev/null; do
   break_stale "$install_lock"
   [ -f "$install_lock" ] || continue
