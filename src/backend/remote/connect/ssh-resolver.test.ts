@@ -237,7 +237,10 @@ test.skipIf(skipReason)('what keeps a server from being reached is said in words
   offered.layers = layers.map((layer) => ({ ...layer, sha256: 'f'.repeat(64) }))
   await expect(connect()).rejects.toThrow(/^The server did not arrive whole on the host. Connect again to send it anew/)
   expect(readdirSync(join(host.home, defaultServerDirName)).filter((name) => name !== 'data')).toEqual([])
-  offered.layers = layers
+  const server = { 'server/index.js': `console.log('no such thing'); process.exit(3)` }
+  Object.assign(offered, { version: 'broken', layers: packSmallBuild(programs.path, { ...smallBuildFiles(), server }) })
+  await expect(connect()).rejects.toThrow(/^The server did not start\.[^]*no such thing/)
+  Object.assign(offered, { version: 'first', layers })
   await expect(connect()).rejects.toThrow('refuses to forward ports')
   rmSync(join(host.home, defaultServerDirName, serverFiles.version))
   writeFileSync(join(host.home, defaultServerDirName, serverFiles.schema), '9')

@@ -92,7 +92,8 @@ export class ServerStartError extends Error {
   }
 }
 
-const explainedFailure = (errors: string) => /^ERROR: (.+)$/m.exec(errors)?.[1]?.trim()
+/** With the lines that follow, such as the end of the server's log. */
+const explainedFailure = (errors: string) => /^ERROR: ([^]+)/m.exec(errors)?.[1]?.trim()
 
 export type LaunchOptions = Pick<
   StagedCommandOptions,

@@ -164,8 +164,8 @@ ${noteInstalled}
   return `
 rm -f ${stamp}
 ${id === packagesLayerId ? `rm -rf ${root}/node_modules` : ''}
-if ! tar -xzof ${tarball} -C ${root}; then
-  echo 'ERROR: The server could not be unpacked on the host; the reason stands above. Connect again once it is mended.' >&2
+if ! unpack_problem=$(tar -xzof ${tarball} -C ${root} 2>&1); then
+  echo "ERROR: The server could not be unpacked on the host. Connect again once this is mended: $unpack_problem" >&2
   exit 1
 fi
 ${prunedFolders[id]?.(root, tarball) ?? ''}

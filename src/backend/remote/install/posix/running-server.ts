@@ -169,7 +169,7 @@ while :; do
   # It has begun, and is gone; or it never came to that.
   if [ -z "$booting" ] && { [ -n "$server_pid" ] || [ "$server_waited" -ge ${bootPatience.process} ]; } ||
     [ "$server_waited" -ge ${bootPatience.server} ]; then
-    echo 'ERROR: The server did not start. Its log on the host ends with the lines below.' >&2
+    echo 'ERROR: The server did not start. Its log on the host ends with:' >&2
     tail -n 20 ${layout.logFile} >&2 2>/dev/null || :
     exit 1
   fi

@@ -253,7 +253,7 @@ for ($i = 0; ; $i++) {
     break
   }
   if ($i -ge 360) {
-    [Console]::Error.WriteLine('ERROR: The server did not start. Its log on the host ends with the lines below.')
+    [Console]::Error.WriteLine('ERROR: The server did not start. Its log on the host ends with:')
     Get-Content -LiteralPath $LogFile -Tail 20 -ErrorAction SilentlyContinue | ForEach-Object { [Console]::Error.WriteLine($_) }
     exit 1
   }
