@@ -57,6 +57,11 @@ describe('the turns of a session', () => {
     expect(buildSessionTurns(given, t).map(({ ordinal }) => ordinal)).toEqual(turns)
   })
 
+  test('a turn that a comment began is named without the id that its agent answers by', () => {
+    const [turn] = buildSessionTurns(stream([prompt('Comment on src/a.ts:1 [comment:c1]')]), t)
+    expect(turn!.promptText).toBe('Comment on src/a.ts:1')
+  })
+
   test('only open requests wait', () => {
     const waiting = (resolved: boolean) => buildSessionTurns(stream([permission(resolved)]), t)[0]!.attention
     expect([waiting(true), waiting(false)]).toEqual([[], [{ kind: 'permission', label: 'Permission', requestId: 'p' }]])

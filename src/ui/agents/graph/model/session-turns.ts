@@ -1,4 +1,5 @@
 import type { Translator } from '#contract/messages/translator.ts'
+import { withoutItemIds } from '#ui/session/transcript/requests/reviews/quote-header.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 
@@ -40,7 +41,7 @@ export function buildSessionTurns(stream: TurnSource, t: Translator): AgentGraph
     const current = () => turns.at(-1) ?? open(null, at)
     switch (entry.type) {
       case 'user':
-        open(entry.content, at)
+        open(withoutItemIds(entry.content), at)
         break
       case 'tool_call':
         current().toolCalls.push(entry)
