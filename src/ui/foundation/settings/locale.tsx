@@ -7,6 +7,7 @@ import { useBackendClient } from '../client/backend-client.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
 import { rememberStartingLine } from '../start/starting-line.ts'
 import { useSetSetting, useSettingWithLocal } from './app-settings.ts'
+import { preferredLocale } from './preferred-locale.ts'
 
 interface Locale {
   locale: LocaleTag
@@ -40,7 +41,9 @@ export const useLocale = (): Omit<Locale, 'translate'> => useContext(LocaleConte
 /** Keeps the page in the person's language. English until another one's texts are there. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const { key } = settings['general.language']
-  const { value: stored, loaded } = useSettingWithLocal(key)
+  const { value, loaded, error } = useSettingWithLocal(key)
+  // Who isn't signed in is told so, and the setting can't be read.
+  const stored = error && !loaded ? preferredLocale?.tag : value
   const { mutate } = useSetSetting()
   const [{ overrides, translate }, setActive] = useState({ overrides: {} as MessageCatalog, translate: pageTranslator })
 
@@ -67,7 +70,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     }
   }, [stored, loaded, attempt, events])
 
-  const value = useMemo<Locale>(
+  const context = useMemo<Locale>(
     () => ({
       locale: translate.locale,
       translations: overrides,
@@ -80,5 +83,5 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     }),
     [overrides, translate, key, mutate],
   )
-  return <LocaleContext value={value}>{children}</LocaleContext>
+  return <LocaleContext value={context}>{children}</LocaleContext>
 }

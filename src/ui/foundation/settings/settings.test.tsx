@@ -14,6 +14,7 @@ import { readKnownSetting, useChoiceSetting, type StoredSetting } from './app-se
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
 
 vi.mock(import('#contract/messages/locales.ts'), { spy: true })
+vi.mock(import('./preferred-locale.ts'), () => ({ preferredLocale: { tag: 'es', name: 'Español' } }))
 
 function Settings() {
   const t = useTranslation()
@@ -35,7 +36,7 @@ function startPage(...stored: StoredSetting[]) {
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>(async (key, value) => {
     stored.push({ key, value })
   })
-  const getSettings = async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()]
+  const getSettings = vi.fn(async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()])
   const { events, emit } = createEventHub()
   const client = fakeClient({ app: { getSettings, setSetting }, events })
   const queryClient = createPageQueryClient()
@@ -48,7 +49,7 @@ function startPage(...stored: StoredSetting[]) {
       </BackendClientProvider>
     </QueryClientProvider>
   )
-  return { page, setSetting, emit, known: (key: string) => readKnownSetting({ client, queryClient }, key) }
+  return { page, getSettings, setSetting, emit, known: (key: string) => readKnownSetting({ client, queryClient }, key) }
 }
 
 afterEach(() => void Reflect.deleteProperty(globalThis, '__native'))
@@ -134,4 +135,11 @@ test("the other machine's settings count while this one's cannot be read", async
   Object.assign(globalThis, { __native: { bindingKind: 'remote', preferences } })
   const screen = await render(startPage({ key: 'themeMode', value: 'light' }).page)
   await expect.element(screen.getByText('narrow light Close')).toBeVisible()
+})
+
+test('who may not read the settings is told so in the language of their browser', async () => {
+  const { page, getSettings } = startPage()
+  getSettings.mockRejectedValue(new Error('Unauthorized'))
+  const screen = await render(page)
+  await expect.element(screen.getByText('narrow system Cerrar')).toBeVisible()
 })

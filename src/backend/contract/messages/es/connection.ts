@@ -9,7 +9,7 @@ export const connection: TranslationOf<typeof english> = {
   'connection.reload': 'Volver a cargar',
   'connection.refused.title': 'Esta dirección ya se ha usado',
   'connection.refused.detail':
-    'Inicia sesión en un solo navegador, una sola vez. Inicia Orvane de nuevo y abre la nueva dirección que muestra.',
+    'Solo sirve una vez, para un navegador. Inicia Orvane de nuevo y abre la nueva dirección que muestra.',
   'connection.revoked.title': 'Este navegador no ha iniciado sesión',
   'connection.revoked.detail': 'Abre la dirección que Orvane muestra al iniciarse.',
   'connection.stale.title': 'Orvane se ha reiniciado y esta página tiene que volver a cargarse',
