@@ -181,6 +181,17 @@ test('another account takes the conversation, another agent begins a new one', a
   expect(openContinuationDraft).toHaveBeenCalledWith(expect.anything(), { adapterId: 'custom:two', accountId: null })
 })
 
+test('a program in a terminal takes another mode after a restart, which is offered', async () => {
+  const restartSession = vi.fn<() => Promise<unknown>>().mockResolvedValue({ sessionId: '' })
+  const terminal = { strategy: 'terminal', terminalId: 'gone', state: 'idle' } as const
+  await drawSession(terminal, { restartSession, setSessionMode: async () => {} })
+  await userEvent.click(page.getByRole('button', { name: 'Mode: ' }))
+  await userEvent.click(page.getByRole('option', { name: 'Plan only' }))
+  await expect.element(page.getByText('when it starts anew')).toBeVisible()
+  await userEvent.click(page.getByRole('button', { name: 'Restart' }))
+  expect(restartSession).toHaveBeenCalledOnce()
+})
+
 test('running work is stopped for a terminal only when the person says so', async () => {
   const switchSessionStrategy = vi.fn<() => Promise<unknown>>().mockResolvedValue({ sessionId: '' })
   await drawSession({ state: 'running' }, { switchSessionStrategy })

@@ -67,7 +67,7 @@ export function useSessionAgentControls(
   const cache = useCapabilitiesForSelections([pick]).get(agentPickKey(pick))
 
   const runsInTerminal = strategy === 'terminal' && !isDormant(session)
-  const { groups, mode, shown, toggles, violation } = useSessionOptions(session, agent, cache)
+  const { groups, mode, shown, toggles, violation } = useSessionOptions(session, agent, cache, runsInTerminal)
   const { mcp, onOpenChange } = useSessionMcpServers(session, { enabled: true, terminal: runsInTerminal }, () =>
     logFailure(
       'reading what an agent offers',

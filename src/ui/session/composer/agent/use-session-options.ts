@@ -5,9 +5,11 @@ import type { OptionValue } from '#common/agents/selection/config-options.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { buildOptionGroups } from '#ui/agents/settings/option-groups.ts'
 import { defaultedSelectionFields } from '#ui/agents/settings/selection.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AccountCapabilities } from '#ui/session/data/capabilities/adapter-capabilities.ts'
+import { useRestartSession } from '#ui/session/view/actions/lifecycle.ts'
 import { useSetSessionConfigOption, useSetSessionMode } from '#ui/session/view/actions/settings.ts'
 import { applyPendingOptions } from './apply-pending-options.ts'
 
@@ -21,6 +23,7 @@ export function useSessionOptions(
   session: SessionRecord,
   agent: AgentListEntry | undefined,
   cache: AccountCapabilities | undefined,
+  runsInTerminal: boolean,
 ) {
   const t = useTranslation()
   const queryClient = useQueryClient()
@@ -29,6 +32,7 @@ export function useSessionOptions(
   const [pendingConfig, setPendingConfig] = useState<PendingConfig>({})
   const { mutateAsync: sendMode } = useSetSessionMode()
   const { mutateAsync: sendOption } = useSetSessionConfigOption()
+  const { mutate: restart } = useRestartSession()
   const shown = applyPendingOptions(session, { pendingMode, pendingConfig, cache })
   const { availableModes = [], configOptions = [], currentModeId } = shown
 
@@ -42,8 +46,17 @@ export function useSessionOptions(
   }
   function chooseMode(modeId: string): void {
     setPendingMode(modeId)
-    void settle(sendMode({ sessionId, modeId }), () => setPendingMode((now) => (now === modeId ? null : now)))
+    const sent = sendMode({ sessionId, modeId })
+    void settle(sent, () => setPendingMode((now) => (now === modeId ? null : now)))
+    // The program goes on in its mode, which the picker then shows again.
+    if (runsInTerminal && modeId !== session.currentModeId) void sent.then(offerRestart, () => {})
   }
+  const offerRestart = () =>
+    toast.info({
+      id: `session-mode:${sessionId}`,
+      title: t('composer.settings.applyOnRestart'),
+      actions: [{ label: t('composer.settings.mcp.restartAction'), onClick: () => restart({ sessionId }) }],
+    })
   function chooseOption(configId: string, value: OptionValue): void {
     setPendingConfig((before) => ({ ...before, [configId]: value }))
     void settle(sendOption({ sessionId, configId, value }), () =>
