@@ -14,7 +14,7 @@ import { readKnownSetting, useChoiceSetting, type StoredSetting } from './app-se
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
 
 vi.mock(import('#contract/messages/locales.ts'), { spy: true })
-vi.mock(import('./preferred-locale.ts'), () => ({ preferredLocale: { tag: 'es', name: 'Español' } }))
+vi.mock(import('./preferred-locale.ts'), () => ({ preferredLocale: { tag: 'es', name: 'Español' } as const }))
 
 function Settings() {
   const t = useTranslation()
@@ -36,7 +36,9 @@ function startPage(...stored: StoredSetting[]) {
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>(async (key, value) => {
     stored.push({ key, value })
   })
-  const getSettings = vi.fn(async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()])
+  const getSettings = vi.fn<() => Promise<StoredSetting[]>>(async () => [
+    ...new Map(stored.map((setting) => [setting.key, setting])).values(),
+  ])
   const { events, emit } = createEventHub()
   const client = fakeClient({ app: { getSettings, setSetting }, events })
   const queryClient = createPageQueryClient()

@@ -6,9 +6,10 @@ import { preferredLocale } from '#ui/foundation/settings/preferred-locale.ts'
 export function LanguageOffer() {
   const { locale, setLocale } = useLocale()
   if (!preferredLocale || preferredLocale.tag === locale) return null
+  const { tag, name } = preferredLocale
   return (
-    <Button variant="ghost" size="sm" lang={preferredLocale.tag} onClick={() => setLocale(preferredLocale.tag)}>
-      {preferredLocale.name}
+    <Button variant="ghost" size="sm" lang={tag} onClick={() => setLocale(tag)}>
+      {name}
     </Button>
   )
 }
