@@ -1,6 +1,12 @@
 import { ChevronDown, SlidersHorizontal } from 'lucide-react'
 import { Children, type ReactNode } from 'react'
-import { FitStageScope, HideFromStage } from '#ui/components/fit/fit-stage.tsx'
+import {
+  FitStageScope,
+  HideFromStage,
+  ShowFromStage,
+  ShrinkingText,
+  useScopeFitStage,
+} from '#ui/components/fit/fit-stage.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
@@ -45,19 +51,27 @@ interface McpSettings {
 interface ComposerAgentSettingsProps extends AgentSettings {
   /** What is chosen, in few words. */
   summary: string
+  /** Empty for the agent's own mode. One that was picked, perhaps days ago, is also named where it is chosen in the panel. */
+  pickedMode?: string
   onOpenChange?: (open: boolean) => void
 }
 
+/** In a narrow pane, the mode is chosen among the other settings. */
+export const modeShedAt = 4
+
 /** The button beside a prompt that tells with which model its agent runs, and the panel in which that is changed. */
-export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: ComposerAgentSettingsProps) {
+export function ComposerAgentSettings(props: ComposerAgentSettingsProps) {
+  const { summary, pickedMode = '', onOpenChange, ...settings } = props
   const t = useTranslation()
+  const shedMode = useScopeFitStage() >= modeShedAt ? pickedMode : ''
   return (
     <Popover {...(onOpenChange && { onOpenChange })}>
       <PopoverTrigger asChild>
         <Button
           variant="ghost"
           size="sm"
-          aria-label={t('composer.settings.open', { summary })}
+          aria-label={t('composer.settings.open', { summary: shedMode ? `${summary} · ${shedMode}` : summary })}
+          title={shedMode || undefined}
           className={styles.trigger}
           // Who closes the panel writes on where they were.
           onMouseDown={(event) => event.preventDefault()}
@@ -66,6 +80,13 @@ export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: Co
           <HideFromStage at={2}>
             <span className={styles.cut}>{summary}</span>
           </HideFromStage>
+          {pickedMode && (
+            <ShowFromStage at={modeShedAt}>
+              <ShrinkingText from={5} className={styles.cut}>
+                {pickedMode}
+              </ShrinkingText>
+            </ShowFromStage>
+          )}
         </Button>
       </PopoverTrigger>
       <PopoverContent side="top" aria-label={t('composer.settings.title')} className={styles.panel}>

@@ -7,8 +7,10 @@ import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SettingRow } from '#common/settings/welcome-state.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
+import { FitStageScope } from '#ui/components/fit/fit-stage.tsx'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { modeShedAt } from './composer-agent-settings.tsx'
 import { LaunchAgentSettings } from './launch-agent-settings.tsx'
 
 const select = (id: string, category: string, name: string, values: string[]) =>
@@ -73,21 +75,23 @@ async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: obj
     return (
       <div style={{ display: 'flex', justifyContent: 'flex-end', padding: '300px 24px 0' }}>
         <input aria-label="Prompt" />
-        <LaunchAgentSettings
-          value={value}
-          onChange={(next, picked) => {
-            onChange(next, picked)
-            setValue(next)
-          }}
-          onCorrect={(next) => {
-            onCorrect(next)
-            setValue(next)
-          }}
-          strategy={undefined}
-          onStrategyChange={onStrategy}
-          worktreePath={undefined}
-          repoId={null}
-        />
+        <FitStageScope stage={innerWidth < 400 ? modeShedAt : 0}>
+          <LaunchAgentSettings
+            value={value}
+            onChange={(next, picked) => {
+              onChange(next, picked)
+              setValue(next)
+            }}
+            onCorrect={(next) => {
+              onCorrect(next)
+              setValue(next)
+            }}
+            strategy={undefined}
+            onStrategyChange={onStrategy}
+            worktreePath={undefined}
+            repoId={null}
+          />
+        </FitStageScope>
       </div>
     )
   }
@@ -163,6 +167,13 @@ test('an agent is picked with its account, and then with its model, mode and pla
   await screenshot('panel')
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('button', { name: 'Agent settings: Deep · High' })).toBeVisible()
+})
+
+test('a picked mode, which the next task gets too, is also in sight where there is no room to choose it', async () => {
+  await page.viewport(390, 700)
+  await openPicker({ adapterIdOverride: 'one', modeId: 'plan' })
+  const settings = page.getByRole('button', { name: 'Agent settings: Default · Plan only' })
+  await expect.element(settings.getByText('Plan only')).toBeVisible()
 })
 
 test.each([

@@ -26,7 +26,7 @@ import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import { ManageMcpServers } from '../mcp/manage-mcp-servers.tsx'
 import { useMcpToggles, withMcpSwitch } from '../mcp/mcp-toggles.ts'
 import type { PendingMcpLaunch } from '../mcp/use-mcp-changes.ts'
-import { ComposerAgentSettings } from './composer-agent-settings.tsx'
+import { ComposerAgentSettings, modeShedAt } from './composer-agent-settings.tsx'
 import { LaunchAgentPicker } from './launch-agent-picker.tsx'
 import { buildOptionGroups } from './option-groups.ts'
 import { summarizePicks } from './picks-summary.ts'
@@ -57,9 +57,6 @@ export interface LaunchAgentSettingsProps {
   /** What runs when no agent is chosen; without it, one has to be. */
   inherit?: { label: string; description: string }
 }
-
-/** In a narrow pane, the mode is chosen among the other settings. */
-const modeShedAt = 4
 
 /** With which agent, account and settings a session is to start. */
 export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
@@ -152,6 +149,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
       {agent && (
         <ComposerAgentSettings
           summary={summarizePicks({ groups }) || t('composer.settings.default')}
+          pickedMode={summarizePicks({ groups: mode ? [mode] : [] })}
           onOpenChange={onAgentSettingsOpenChange}
           groups={groups}
           toggles={toggles}
