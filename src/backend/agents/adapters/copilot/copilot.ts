@@ -45,6 +45,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     acpLaunchConfigArgs: launchConfigArgs,
     acpExtensions: createChatExtensions(),
     acpClientMeta: eventSubscription,
+    forgetsAlwaysAllowed: true,
     readTurnFailure: readPromptFailure,
     // A provider of the person's own that refuses its key has signed nobody out.
     promptAuthRefusal: async (prompt) => (hasOwnProvider(prompt.env) && (await readPromptFailure(prompt))) || null,

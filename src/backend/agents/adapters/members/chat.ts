@@ -48,6 +48,8 @@ export interface ChatMembers {
   }) => Promise<string | undefined>
   /** Option id to the label that users read in place of the agent's own. */
   configOptionLabels?: Readonly<Record<string, string>>
+  /** The agent calls "always" what it forgets as it ends. */
+  forgetsAlwaysAllowed?: boolean
   /** Without it, nothing reaches a background sub-agent. */
   subagentRelay?: SubagentRelay
   subagentLifecycle?: {

@@ -40,6 +40,7 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
       ...(sessionId && { resumeSource: checkResume({ sessionId, cwd, env, source, cliVersion }) }),
     }),
     acpExtensions: { notifications: { [childSessionMethod]: readChildSessionEvent }, requests: {} },
+    forgetsAlwaysAllowed: true,
     promptAuthRefusal({ env, acpSessionId, since }) {
       const path = locateSession(acpSessionId, env)
       return path ? readSignInFailure(path, acpSessionId, since) : null

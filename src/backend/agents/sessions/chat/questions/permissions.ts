@@ -20,7 +20,10 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   sanitizeToolCall(given, session.logger)
   const toolCall = given as unknown as ToolCallUpdate
   nameToolCall(session, toolCall)
-  const options = readPermissionOptions(params.options)
+  const forgets = session.initializedAdapter.forgetsAlwaysAllowed === true
+  const options = readPermissionOptions(params.options).map((option) =>
+    forgets && option.kind === 'allow_always' ? { ...option, name: 'Allow similar ones in this session' } : option,
+  )
   const once = options.find(({ kind }) => kind === 'allow_once')
   const allowanceKey = allowanceKeyOf(toolCall)
   // One that the person was asked before a restart still stands in the transcript, and waits for their answer.

@@ -193,6 +193,15 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 })
 
+test('an agent that forgets what is always allowed offers it for the session', async () => {
+  const { start } = openBackEnd({ adapter: { forgetsAlwaysAllowed: true } })
+  const session = await start()
+  session.sendPrompt(promptOf({ do: 'tool', call: { title: 'Look' }, permission: {} }))
+  expect(await requestOf(session)).toMatchObject({
+    options: [{ name: 'Allow' }, { name: 'Allow similar ones in this session' }, { name: 'Reject' }],
+  })
+})
+
 test('questions outlive the back end that they were put to', async () => {
   const { start, log, agent } = openBackEnd({ road: 'Orbiter', adapter })
   let session = await start()
