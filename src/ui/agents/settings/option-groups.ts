@@ -98,7 +98,9 @@ export function buildOptionGroups(source: OptionGroupsSource): OptionGroups {
   }
 
   const modes: readonly AgentMode[] =
-    availableModes.length > 0 ? availableModes : valuesOf(modeOption).map(({ name, value }) => ({ id: value, name }))
+    availableModes.length > 0
+      ? availableModes
+      : valuesOf(modeOption).map(({ value, ...mode }) => ({ id: value, ...mode }))
   const selected = source.currentModeId ?? String(modeOption?.currentValue ?? '')
   const violationOf = (modeId: string) =>
     orgCapViolation(t, { orgModeCap }, { overrides: { modeId }, availableModes: modes, strategy }) ?? undefined

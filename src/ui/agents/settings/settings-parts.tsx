@@ -17,7 +17,7 @@ import {
 } from '#ui/components/surfaces/command-list.tsx'
 import { SwitchMark } from '#ui/components/surfaces/switch-mark.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { MenuItemTip, TextWithSlots } from '../menu-items.tsx'
+import { TextWithSlots } from '../menu-items.tsx'
 import type { SettingsOption } from './agent-options.ts'
 import type { SettingsGroup } from './presets.ts'
 import styles from './settings.module.css'
@@ -45,12 +45,13 @@ export const selectItemsFromOptions = (
   onSelect: (value: string) => void,
 ): ReactNode[] =>
   options.map(({ description, disabledReason, name, value }) => (
-    <MenuItemTip key={value} tip={description ?? null}>
-      <CommandItem value={name} disabled={disabledReason !== undefined} onSelect={() => onSelect(value)}>
-        <PickerItemText name={disabledReason === undefined ? name : `${name} · ${disabledReason}`} />
-        {value === selected && <Check aria-hidden className={iconClass()} />}
-      </CommandItem>
-    </MenuItemTip>
+    <CommandItem key={value} value={name} disabled={disabledReason !== undefined} onSelect={() => onSelect(value)}>
+      <PickerItemText
+        name={disabledReason === undefined ? name : `${name} · ${disabledReason}`}
+        description={description}
+      />
+      {value === selected && <Check aria-hidden className={iconClass()} />}
+    </CommandItem>
   ))
 
 interface SettingsGroupDropdownProps extends Pick<ButtonProps, 'variant' | 'size'> {

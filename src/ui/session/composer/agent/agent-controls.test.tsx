@@ -33,7 +33,7 @@ const configOptions: SessionConfigOption[] = [
 ]
 const availableModes = [
   { id: 'ask', name: 'Ask first' },
-  { id: 'plan', name: 'Plan only' },
+  { id: 'plan', name: 'Plan only', description: 'Changes nothing' },
 ]
 const live = { configOptions, availableModes, currentModeId: 'ask', taskId: 'task' }
 
@@ -157,9 +157,12 @@ test('the agent gets what is chosen; what it refuses goes back, and says so', as
   expect(setSessionMcpServer).toHaveBeenCalledWith(expect.any(String), 'issues', false)
 })
 
-test('the mode in which an agent runs is named, also where the agent has no options of its own', async () => {
+test('the mode in which an agent runs is named and explained, also where the agent has no options of its own', async () => {
   await drawSession({ configOptions: undefined, currentModeId: 'plan' })
-  await expect.element(page.getByRole('button', { name: 'Mode: ' })).toHaveTextContent('Plan only')
+  const mode = page.getByRole('button', { name: 'Mode: ' })
+  await expect.element(mode).toHaveTextContent('Plan only')
+  await userEvent.click(mode)
+  await expect.element(page.getByText('Changes nothing')).toBeVisible()
 })
 
 test('another account takes the conversation, another agent begins a new one', async () => {
