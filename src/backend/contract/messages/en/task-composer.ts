@@ -44,6 +44,7 @@ export const taskComposer = {
   'taskComposer.place.open': 'Open {path}',
   'taskComposer.place.openFailed': 'Unable to open {path}',
   'taskComposer.prompt': 'What is to be done',
+  'taskComposer.issuePlaceholder': 'Add what the issue leaves open, or just start',
   'taskComposer.promptPlaceholder': 'Describe the task, or paste the address of an issue or pull request',
   'taskComposer.repoStrategy.branchTooltipCurrent': 'Works on the branch that is checked out',
   'taskComposer.repoStrategy.branchTooltipCurrentInPlace': 'Works in the repository’s folder, on its current branch',

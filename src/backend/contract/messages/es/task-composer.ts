@@ -44,6 +44,7 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.place.open': 'Abrir {path}',
   'taskComposer.place.openFailed': 'No se pudo abrir {path}',
   'taskComposer.prompt': 'Qué hay que hacer',
+  'taskComposer.issuePlaceholder': 'Añade lo que la incidencia deja abierto, o empieza sin más',
   'taskComposer.promptPlaceholder': 'Describe la tarea, o pega la dirección de una incidencia o pull request',
   'taskComposer.repoStrategy.branchTooltipCurrent': 'Trabaja en la rama activa',
   'taskComposer.repoStrategy.branchTooltipCurrentInPlace': 'Trabaja en la carpeta del repositorio, en su rama actual',

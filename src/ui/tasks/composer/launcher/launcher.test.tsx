@@ -206,6 +206,31 @@ test('an agent that runs in a terminal by its settings starts without a prompt',
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: '', adapterId: 'codex' }]])
 })
 
+test('an agent that is given an issue and no words works on that issue', async () => {
+  await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
+  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
+    client: {
+      app: { launchTask, listTasks: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  const { change, clear } = launcherComposition()
+  clear()
+  const issue = { url: 'https://github.com/ada/shop/issues/1', kind: 'issue' as const, title: 'The footer jumps' }
+  change((before) => ({ ...before, staged: { ...before.staged, links: [issue] } }))
+  openLauncher()
+  await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  await page.getByRole('button', { name: 'Start task' }).click()
+  await expect
+    .poll(() => launchTask.mock.calls)
+    .toMatchObject([[{ prompt: expect.stringContaining('implement'), taskName: 'The footer jumps', links: [issue] }]])
+  clear()
+})
+
 test('a new task works where the person wants new tasks to since its composer has chosen the repository', async () => {
   await page.viewport(1000, 700)
   let mode = 'worktree'

@@ -3,6 +3,7 @@ import { ArrowUp, CircleDot, GitPullRequest, ShieldQuestion } from 'lucide-react
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type ComponentProps, type ReactNode } from 'react'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { StartedFrom } from '#common/tasks/launch.ts'
+import { actionsSettingKey, listActions, parseActionsSetting } from '#contract/prompts/actions.ts'
 import { MissingAgent } from '#ui/agents/install/missing-agent.tsx'
 import { NoAgentNotice } from '#ui/agents/install/no-agent-notice.tsx'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
@@ -15,6 +16,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { LauncherTab } from '#ui/foundation/launcher/launcher-state.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
@@ -25,6 +27,7 @@ import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
 import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { ContinueExternalPill } from '#ui/session/workspace/external/continue-external.tsx'
+import { preferredActionKeys, sortActions } from '#ui/tasks/actions/preferred-actions.ts'
 import { useFsResources, useRepos } from '#ui/tasks/data/places.ts'
 import { AddResourceDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import { nameOfCloneUrl } from '#ui/tasks/launch/links/pasted-repo.ts'
@@ -131,6 +134,7 @@ function LoadedComposer(props: LoadedComposerProps) {
   useComposerFocus(composer, takesFocus)
 
   const text = useDraft(draft, (written) => written.text)
+  const issuePrompt = useIssuePrompt(staged)
   const launch = useLaunch(props)
   const trust = useTrustQuestion(staged)
   const mayBeSilent = staged.links.length > 0 || runsInTerminal
@@ -146,7 +150,7 @@ function LoadedComposer(props: LoadedComposerProps) {
     const written = draft.read()
     const isEmpty = written.text.trim() === '' && countAttachments(written.attachments) === 0
     if (isEmpty && !mayBeSilent) return composer.current?.focus()
-    launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy })
+    launch.mutate({ content, agent: { ...selection, adapterIdOverride }, strategy: picker.strategy, issuePrompt })
   }
   // Whoever is quick has written the task before it is known which agent does it, and where.
   const [openingPlaces, setOpeningPlaces] = useState(0)
@@ -187,7 +191,7 @@ function LoadedComposer(props: LoadedComposerProps) {
         access={access}
         label={t('taskComposer.prompt')}
         dictationTarget={t('sessions.action.newTask')}
-        placeholder={t('taskComposer.promptPlaceholder')}
+        placeholder={t(issuePrompt ? 'taskComposer.issuePlaceholder' : 'taskComposer.promptPlaceholder')}
         suggestions={suggestions}
         addPastedText={(pasted) => {
           pastes.paste(pasted)
@@ -314,6 +318,7 @@ interface LaunchFacts {
   content: CompositionContent
   agent: Parameters<typeof prepareLaunch>[0]['agent']
   strategy: Parameters<typeof prepareLaunch>[0]['strategy']
+  issuePrompt: string
 }
 
 function useLaunch({ composition, startedFrom, onLaunch, onLaunched }: NewTaskComposerProps) {
@@ -321,7 +326,7 @@ function useLaunch({ composition, startedFrom, onLaunch, onLaunched }: NewTaskCo
   const queryClient = useQueryClient()
   const access = useFileAccess()
   return useMutation({
-    async mutationFn({ content: { staged }, agent, strategy }: LaunchFacts) {
+    async mutationFn({ content: { staged }, agent, strategy, issuePrompt }: LaunchFacts) {
       const { prompt: draft } = composition
       const { text, attachments } = draft.read()
       const written = composition.toSeed()
@@ -331,7 +336,8 @@ function useLaunch({ composition, startedFrom, onLaunch, onLaunched }: NewTaskCo
       if (!uploaded) return
       // A failed launch comes back with files that are there already.
       const seed = { ...written, attachments: uploaded.updated }
-      const task = { staged, text, attachments: uploaded.attachments, agent, strategy, startedFrom, seed }
+      const { attachments: files } = uploaded
+      const task = { staged, text, issuePrompt, attachments: files, agent, strategy, startedFrom, seed }
       const launch = await prepareLaunch(task, { client, queryClient })
       await onLaunch(launch)
       rememberRepositories(staged.repos.map(({ config }) => config.repoId))
@@ -341,6 +347,15 @@ function useLaunch({ composition, startedFrom, onLaunch, onLaunched }: NewTaskCo
       onLaunched?.(launch)
     },
   })
+}
+
+/** What an agent is told about a staged issue unless the person writes something: the first action for issues. */
+function useIssuePrompt({ links }: StagedResources): string {
+  const { value: stored } = useAppSetting(actionsSettingKey)
+  const { value: preferred } = useAppSetting(preferredActionKeys.issue)
+  if (!links.some(({ kind }) => kind === 'issue')) return ''
+  const actions = listActions(parseActionsSetting(stored)).filter(({ targets }) => targets.includes('issue'))
+  return sortActions(actions, 'issue', preferred)[0]?.content ?? ''
 }
 
 /** Places that nobody has trusted are asked about before their code runs. */

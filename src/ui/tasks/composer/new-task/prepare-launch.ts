@@ -11,6 +11,8 @@ import type { NewTaskSeed, StagedResources } from '../staged-resources.ts'
 interface ComposedTask {
   staged: StagedResources
   text: string
+  /** Sent when nothing is written. */
+  issuePrompt: string
   attachments: PromptAttachment[]
   agent: SessionLaunchOverrides & { adapterIdOverride: string }
   strategy: SessionStrategy | undefined
@@ -32,7 +34,7 @@ function nameOf({ text, staged }: Pick<ComposedTask, 'text' | 'staged'>): string
 
 /** Makes a launch of what stands in a composer. */
 export async function prepareLaunch(task: ComposedTask, reads: PlaceReads): Promise<ComposedLaunch> {
-  const { agent, attachments, seed, staged, startedFrom, strategy, text } = task
+  const { agent, attachments, issuePrompt, seed, staged, startedFrom, strategy, text } = task
   const { adapterIdOverride: adapterId, accountId } = agent
   const { files, folders, links, pendingClones, sourceSession, stagedUploads } = staged
   // Links whose places are known have nothing to be read for.
@@ -41,7 +43,9 @@ export async function prepareLaunch(task: ComposedTask, reads: PlaceReads): Prom
     request: {
       taskId: createId(),
       launch: {
-        prompt: text.trim(),
+        prompt: text.trim() || issuePrompt,
+        // The same prompt for every issue makes no name.
+        ...(text.trim() === '' && issuePrompt && { taskName: nameOf(task) }),
         attachments,
         adapterId,
         accountId,
