@@ -369,6 +369,18 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
     .toMatchObject({ runId: working.runId, status: 'dismissed', failureReason: "the agent's turn was stopped" })
 })
 
+test('a schedule runs also right after the default branch was renamed on the remote', async () => {
+  const { root, repository, path } = await openTaskPage()
+  const remote = await repository.addRemote()
+  await repository.git('remote', 'set-head', 'origin', 'main')
+  await repository.git('-C', remote, 'branch', '--move', 'main', 'trunk')
+  const { id } = await root.aiTriggers.create({ ...daily, rootFolder: path })
+  await root.aiTriggers.runNow(id)
+  const newest = async () => (await root.aiTriggers.listRuns(id, null, 1)).runs[0]!
+  await expect.poll(async () => (await newest()).finishedAt, soon).toBeDefined()
+  expect(await newest()).toMatchObject({ status: 'done' })
+})
+
 test("with an account service the automations are the account's, and run here all the same", async () => {
   const { db, logger } = openTestBackend().root
   const searchItems = () => Promise.reject(new Error('No queries here'))

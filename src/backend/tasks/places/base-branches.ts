@@ -59,14 +59,18 @@ export async function fetchBranchForSwitch(
   return 'fallback-local'
 }
 
-/** Fetches `<remote>/<branch>`; undefined for a name that is no remote's. Fails only when there is no copy here. */
+/**
+ * Fetches `<remote>/<branch>`; undefined for a name that is no remote's. Fails only when there is no copy here, or when the
+ * default branch, which nobody chose by its name, is gone from the remote.
+ */
 export async function fetchRemoteBranch(
   { git, events, logger }: PlaceContext,
-  { repoPath, repoId, strategy }: RepoConfig,
+  config: RepoConfig,
   branches: readonly BranchRecord[],
   base: string,
   intent: FetchIntent,
 ): Promise<FetchKind | undefined> {
+  const { repoPath, repoId, strategy } = config
   const cached = branches.find(({ name }) => name === base)
   if (cached ? !cached.remote : !base.includes('/')) return undefined
   const remote = cached?.nameWithoutRemote
@@ -78,7 +82,8 @@ export async function fetchRemoteBranch(
   try {
     await awaitLaunchFetch(fetching, remote, cached !== undefined)
   } catch (err) {
-    if (!cached) throw err
+    const isDefault = config.strategy === 'new-branch' && !config.baseBranch
+    if (!cached || (isDefault && reportsGoneBranch(err))) throw err
     logger.warn(`base fetch failed for ${strategy}; using the cached remote ref`, { repo: repoPath, base, err })
     reportRefusedFetch(events, repoId, base, err)
     return 'fallback-local'
@@ -89,6 +94,19 @@ export async function fetchRemoteBranch(
 /** With time to spare: no answer would start the branch from whatever happens to be checked out. */
 export const readDefaultBase = ({ git }: Pick<PlaceContext, 'git'>, repoPath: string, remote = 'origin') =>
   git.getDefaultBranch(repoPath, { remote, preserveRemote: true, remoteTimeoutMs: 3_000, scopeTimeoutMs: 60_000 })
+
+/** After the default branch was renamed on the remote. A fetch that prunes also drops what was noted as its name here. */
+export async function readRenamedDefaultBase(
+  context: Pick<PlaceContext, 'git' | 'logger'>,
+  repoPath: string,
+  remote: string | undefined,
+  intent: FetchIntent,
+): Promise<string | undefined> {
+  await withTimeout(context.git.fetch(repoPath, intent), refreshBudgetMs).catch((err: unknown) =>
+    context.logger.warn('could not fetch what replaces a default branch', { repo: repoPath, err }),
+  )
+  return readDefaultBase(context, repoPath, remote)
+}
 
 /** The base to try after one that doesn't exist; none means the current head. */
 export async function fallbackBaseBranch(
@@ -113,6 +131,10 @@ const missingRef =
 
 export const reportsMissingRef = (err: unknown): boolean =>
   err instanceof GitCommandError && missingRef.test(`${errorMessage(err)}\n${err.stderr}`)
+
+/** The remote was reached, and has no such branch. */
+export const reportsGoneBranch = (err: unknown): boolean =>
+  err instanceof GitCommandError && /couldn't find remote ref/i.test(`${errorMessage(err)}\n${err.stderr}`)
 
 /** Turns git's failure into a sentence when the branch is gone. Otherwise the caller throws what it caught. */
 export async function ensureBranchStillExists(context: PlaceContext, config: RepoConfig, branch: string, err: unknown) {

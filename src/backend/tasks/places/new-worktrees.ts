@@ -18,6 +18,7 @@ import {
   fetchBranchForSwitch,
   fetchRemoteBranch,
   readDefaultBase,
+  readRenamedDefaultBase,
   reportsMissingRef,
   resolveRequestedBranch,
   takenBranchNames,
@@ -98,8 +99,9 @@ async function takeOver(context: PlaceContext, config: RepoConfig, branch: strin
 async function prepareBase(
   context: PlaceContext,
   config: RepoConfigOf<'new-branch'>,
-  { fetchIntent }: PlaceOptions,
+  options: PlaceOptions,
 ): Promise<{ base?: string; fetched: Prepared['fetched'] }> {
+  const { fetchIntent } = options
   const { git, logger } = context
   const { repoPath, baseBranch, baseRefOverride, forkedFrom, upstreamRemote } = config
   const chooseBase = async () =>
@@ -118,8 +120,15 @@ async function prepareBase(
     if (listed && !listed.remote) {
       fetched = listed.upstream ? await fetchBranchForSwitch(context, config, base, fetchIntent) : 'no-upstream'
     } else {
-      const fetching = fetchRemoteBranch(context, config, branches, base, fetchIntent)
-      fetched = (await fetching.catch(unlessRefIsMissing)) ?? fetched
+      try {
+        fetched = (await fetchRemoteBranch(context, config, branches, base, fetchIntent)) ?? fetched
+      } catch (err) {
+        if (!reportsMissingRef(err)) throw err
+        if (!baseBranch && listed) {
+          const renamed = await readRenamedDefaultBase(context, repoPath, upstreamRemote, fetchIntent)
+          return prepareBase(context, { ...config, baseBranch: renamed ?? base }, options)
+        }
+      }
     }
   }
   if (!baseBranch && !forkedFrom && listed?.remote) {

@@ -238,8 +238,21 @@ test('a launch from an old state is told when the remote refuses, and not while 
 
   await repository.git('remote', 'set-url', 'origin', remote)
   await repository.git('-C', remote, 'branch', '--move', 'main', 'renamed')
-  await prepare('Work')
+  await prepare('Work', { repos: [newBranch({ baseBranch: 'origin/main' })] })
   expect(refused).toHaveLength(3)
+})
+
+test('a new branch starts from the default branch also right after it was renamed on the remote', async () => {
+  const { repository, newBranch, prepare, record } = await openTaskPage()
+  const remote = await repository.addRemote()
+  await repository.git('remote', 'set-head', 'origin', 'main')
+  using colleague = await cloneRepository(remote)
+  const head = await colleague.commit({ 'new.txt': '' })
+  await colleague.git('push', '--quiet')
+  await repository.git('-C', remote, 'branch', '--move', 'main', 'trunk')
+  const refused = record('branch-fetch-refused')
+  expect((await prepare('Work', { repos: [newBranch()] })).place).toMatchObject({ head, base: 'origin/trunk' })
+  expect(refused).toEqual([])
 })
 
 test('a new branch starts from the repository that was forked, where the default branch follows that one', async () => {

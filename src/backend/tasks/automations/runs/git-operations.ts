@@ -5,9 +5,8 @@ import { isSameText } from '#common/text/compare-text.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { findCheckout } from '#backend/repos/catalog/checkout-files.ts'
 import { expandHome } from '#backend/repos/catalog/default-roots.ts'
-import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
 import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
-import { readDefaultBase } from '#backend/tasks/places/base-branches.ts'
+import { readDefaultBase, readRenamedDefaultBase, reportsGoneBranch } from '#backend/tasks/places/base-branches.ts'
 import type { AutomationParts } from '../automation-parts.ts'
 import { itemRepositoryOf, type ItemRepository } from './event-item.ts'
 import type { PlaceOperations } from './place-choice.ts'
@@ -82,6 +81,7 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
       if (branch) logger.warn('found an automation default branch only by falling back', facts)
       return branch
     },
+    renamedDefaultBranch: (repoPath, remote) => readRenamedDefaultBase(parts, repoPath, remote, 'unattended'),
     async baseExists(repoPath, remote, branch) {
       try {
         if (remote)
@@ -89,8 +89,7 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
             () => true,
           )
       } catch (err) {
-        if (err instanceof GitCommandError && /couldn't find remote ref/i.test(`${err.message}\n${err.stderr}`))
-          return false
+        if (reportsGoneBranch(err)) return false
         logger.warn('could not fetch an automation base branch', { remote, branch, err })
       }
       const wanted = remote ? `${remote}/${branch}` : branch

@@ -12,6 +12,8 @@ export interface RepoOperations {
   registerRepo(path: string): Promise<{ id: string; path: string }>
   remoteFor(repoPath: string, event: ActionableEvent): Promise<string | undefined>
   defaultBranch(repoPath: string, remote: string | undefined): Promise<string | undefined>
+  /** Asked once the one that `defaultBranch` named is gone from the remote. */
+  renamedDefaultBranch(repoPath: string, remote: string): Promise<string | undefined>
   /** It fetches a remote's branch. */
   baseExists(repoPath: string, remote: string | undefined, branch: string): Promise<boolean>
   fetch(repoPath: string, remote: string, refspec: string): Promise<unknown>
@@ -64,8 +66,14 @@ export async function prepareAutomationRepo(
       const unread = readError ? `The pull request could not be read (${readError}). ` : ''
       throw new Error(`${unread}No default branch was found${where}. Give the automation a base branch.`)
     }
-    const branch = normalizeBase(name, remote)
-    if (!(await ops.baseExists(repoPath, remote, branch))) {
+    let branch = normalizeBase(name, remote)
+    let exists = await ops.baseExists(repoPath, remote, branch)
+    const renamed = !exists && !wanted && remote && (await ops.renamedDefaultBranch(repoPath, remote))
+    if (renamed) {
+      branch = normalizeBase(renamed, remote)
+      exists = await ops.baseExists(repoPath, remote, branch)
+    }
+    if (!exists) {
       throw new Error(`Base branch '${branch}' was not found${where}.`)
     }
     const baseBranch = onRemote(remote, branch)
