@@ -65,9 +65,9 @@ test('worktrees that could not be read are read again where that is told', async
   await expect.element(screen.getByRole('status').first()).toBeVisible()
 })
 
-test('before anything is deleted, all that was chosen is named, also what the filter hides', async () => {
+test('before anything is deleted, all that was chosen is named, and nothing made by hand is chosen as safe', async () => {
   const guard = { isMainWorktree: false, otherTasks: [], uncommittedFiles: 0, unpushed: { kind: 'counts', aheadBy: 0 } }
-  const worktree = (branch: string, lock: object | null) => ({
+  const worktree = (branch: string, { lock = null, ...more }: { lock?: object | null; madeByHand?: true } = {}) => ({
     worktreeId: branch,
     repoId: 'r',
     repoName: 'shop',
@@ -81,9 +81,10 @@ test('before anything is deleted, all that was chosen is named, also what the fi
     baseCheck: null,
     upstream: null,
     inspectedAt: '2026-01-01T00:00:00Z',
-    guard: { ...guard, worktreeId: branch, worktreePath: `/${branch}`, branch, lock },
+    guard: { ...guard, worktreeId: branch, worktreePath: `/${branch}`, branch, lock, ...more },
   })
-  const entries = [worktree('done', null), worktree('held', { kind: 'task', reason: null, task: null })]
+  const held = worktree('held', { lock: { kind: 'task', reason: null, task: null } })
+  const entries = [worktree('done'), worktree('mine', { madeByHand: true }), held]
   const stale = { name: 'old', kind: 'local', sha: '1', upstreamGone: true, worktreePath: null, pullRequest: null }
   const { screen } = await openTestWindow({
     address: '/settings/repositories',
@@ -109,9 +110,9 @@ test('before anything is deleted, all that was chosen is named, also what the fi
       },
     },
   })
-  await expect.poll(() => screen.getByRole('checkbox').length).toBe(3)
-  for (const checkbox of screen.getByRole('checkbox').all()) await checkbox.click()
+  for (const name of ['held', 'old']) await screen.getByRole('checkbox', { name: `Select ${name}` }).click()
   await screen.getByRole('radio', { name: 'Safe to delete' }).click()
+  await screen.getByRole('button', { name: 'Select all that are safe' }).click()
   await screen.getByRole('button', { name: 'Delete', exact: true }).click()
   const items = screen.getByRole('alertdialog').getByRole('listitem')
   await expect.poll(() => items.all().map((item) => item.element().textContent)).toEqual(['heldIn use', 'done', 'old'])

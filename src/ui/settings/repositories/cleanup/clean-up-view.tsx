@@ -109,7 +109,10 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
       .filter(({ name }) => pickedBranches.has(branchKey(repoId, name)))
       .map((row): BranchDeletion => ({ repoId, row, remotes: row.remotes })),
   )
-  const choosable = groups.flatMap((group) => group.entries).filter((entry) => !worktreeLockReason(t, entry))
+  // What a person made by hand may be their place to work, even when no work is lost with it.
+  const isChosenWithAll = (entry: WorktreeInventoryEntry) =>
+    !worktreeLockReason(t, entry) && !(filter === 'safe' && entry.guard.madeByHand)
+  const choosable = groups.flatMap((group) => group.entries).filter(isChosenWithAll)
   const count = chosen.length + deletions.length
   const rowTotal = groups.reduce((sum, { entries: own, branches: rows }) => sum + own.length + rows.length, 0)
   const updatable: UpdateTarget[] = [
@@ -328,8 +331,11 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
           ))}
           {worktrees
             .filter(({ worktreeId }) => !stayingIds.has(worktreeId))
-            .map(({ worktreeId, branch, path }) => (
-              <li key={worktreeId}>{branch ?? baseName(path)}</li>
+            .map(({ worktreeId, branch, path, guard }) => (
+              <li key={worktreeId}>
+                <span>{branch ?? baseName(path)}</span>
+                {guard.madeByHand && <Badge size="compact">{t('taskCleanup.madeByHand')}</Badge>}
+              </li>
             ))}
           {deletions
             // The warning names those that are only on remotes.

@@ -70,7 +70,7 @@ export interface WorktreeRowProps {
 
 export const WorktreeRow = memo(function WorktreeRow({ entry, picked, tasks, sessions, onPick }: WorktreeRowProps) {
   const t = useTranslation()
-  const { worktreeId, branch, path, upstream, baseCheck, evidence, idleDays, pullRequests } = entry
+  const { worktreeId, branch, path, guard, upstream, baseCheck, evidence, idleDays, pullRequests } = entry
   const lockReason = worktreeLockReason(t, entry)
   const name = branch ?? baseName(path)
   return (
@@ -87,6 +87,7 @@ export const WorktreeRow = memo(function WorktreeRow({ entry, picked, tasks, ses
       <div className={styles.words}>
         <WorktreeTitle entry={entry} />
         <RowBadges upstream={upstream} badges={baseBadges(t, baseCheck)}>
+          {guard.madeByHand && !guard.isMainWorktree && <Badge size="compact">{t('taskCleanup.madeByHand')}</Badge>}
           {evidence.map((each) => (
             <Badge key={each.kind} size="compact">
               {evidenceText(t, each)}
