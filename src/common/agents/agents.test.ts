@@ -286,6 +286,12 @@ describe('permission buttons', () => {
     expect(picked).toEqual([['allow_once', { cacheForSession: true }], ['reject_once']])
   })
 
+  test('the choice for the session names an MCP tool, of which it allows every use', () => {
+    const toolCall = { name: 'mcp__shop-db__query', rawInput: { sql: 'SELECT 1' } }
+    const [, forSession] = permissionOptionChoice(usual, () => {}, labels, toolCall as { kind?: null })
+    expect(forSession).toMatchObject({ label: 'Session', rulePreview: 'shop-db: query' })
+  })
+
   test.each([
     ['without labels', usual, undefined, undefined, 'allow_once|Always allow|reject_once'],
     ['for leaving a mode', usual, labels, { kind: 'switch_mode' as const }, 'Allow|Always|No'],

@@ -1,4 +1,5 @@
 import type { PermissionOption, ToolKind } from '#common/session/acp.ts'
+import { toolIdentityOf } from './tool-identity.ts'
 
 /** One button of a permission request. */
 export interface PermissionChoice {
@@ -42,6 +43,7 @@ export function permissionOptionChoice(
   const firstAllowOnce = options.find((option) => option.kind === 'allow_once')
   const offersSession =
     labels && allowsSessionCaching(toolCall) && count('allow_always') < 2 && !options.some(endsWithSession)
+  const tool = toolIdentityOf(toolCall)
 
   return options.flatMap((option) => {
     const name = option.kind === 'allow_always' ? splitRule(option.name) : { label: option.name }
@@ -59,6 +61,8 @@ export function permissionOptionChoice(
     const forSession: PermissionChoice = {
       id: `${option.optionId}::session`,
       label: labels.allowSession,
+      // The back end then allows every use of an MCP tool, whatever it is given.
+      ...(tool.kind === 'match' && { rulePreview: `${tool.identity.server}: ${tool.identity.tool}` }),
       decision: 'allow',
       persistence: 'once',
       onClick: () => pick(option.optionId, { cacheForSession: true }),
