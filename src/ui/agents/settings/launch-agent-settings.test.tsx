@@ -9,9 +9,10 @@ import type { SettingRow } from '#common/settings/welcome-state.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
 import { FitStageScope } from '#ui/components/fit/fit-stage.tsx'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { modeShedAt } from './composer-agent-settings.tsx'
-import { LaunchAgentSettings } from './launch-agent-settings.tsx'
+import { LaunchAgentSettings, type LaunchAgentSettingsProps } from './launch-agent-settings.tsx'
 
 const select = (id: string, category: string, name: string, values: string[]) =>
   ({
@@ -66,7 +67,12 @@ const accounts = ['cli', 'home', 'old'].map((id) => ({
   signedOut: id === 'old',
 })) as ListedAgentAccount[]
 
-async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: object = {}, stored: SettingRow[] = []) {
+async function openPicker(
+  start: Partial<SessionLaunchOverrides> = {},
+  more: object = {},
+  stored: SettingRow[] = [],
+  inherit?: LaunchAgentSettingsProps['inherit'],
+) {
   const onChange = vi.fn<(value: SessionLaunchOverrides, picked: string) => void>()
   const onCorrect = vi.fn<(value: SessionLaunchOverrides) => void>()
   const onStrategy = vi.fn<(strategy: string) => void>()
@@ -90,6 +96,7 @@ async function openPicker(start: Partial<SessionLaunchOverrides> = {}, more: obj
             onStrategyChange={onStrategy}
             worktreePath={undefined}
             repoId={null}
+            {...(inherit && { inherit })}
           />
         </FitStageScope>
       </div>
@@ -174,6 +181,26 @@ test('a picked mode, which the next task gets too, is also in sight where there 
   await openPicker({ adapterIdOverride: 'one', modeId: 'plan' })
   const settings = page.getByRole('button', { name: 'Agent settings: Default · Plan only' })
   await expect.element(settings.getByText('Plan only')).toBeVisible()
+})
+
+test.each([
+  ['a task gets back the mode that it was last used in', undefined, 'plan'],
+  ['an automation begins in its own mode', { label: 'Any agent', description: '' }, null],
+])('an agent that is picked for %s', async (_what, inherit, modeId) => {
+  const { onChange } = await openPicker({}, {}, [], inherit)
+  rememberLaunchChoice({
+    ...noLaunchOverrides,
+    adapterIdOverride: 'one',
+    accountId: 'home',
+    modelId: 'Deep',
+    modeId: 'plan',
+  })
+  await userEvent.click(agentButton)
+  await userEvent.keyboard('home{Enter}')
+  expect(onChange).toHaveBeenLastCalledWith(
+    expect.objectContaining({ accountId: 'home', modelId: 'Deep', modeId }),
+    'agent',
+  )
 })
 
 test.each([

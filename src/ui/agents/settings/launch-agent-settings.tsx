@@ -54,7 +54,7 @@ export interface LaunchAgentSettingsProps {
   repoId: string | null
   /** For what is a preset itself. */
   hidesPresets?: boolean
-  /** What runs when no agent is chosen; without it, one has to be. */
+  /** For automations and actions: what runs when no agent is chosen. Without it, one has to be. */
   inherit?: { label: string; description: string }
 }
 
@@ -142,6 +142,11 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
         // Each agent and account gets back what it was last used with.
         onPick={(pick) => {
           const { mcpServers, ...lastUsed } = overridesFromSelection(pick, readStoredLaunchChoice())
+          if (inherit) {
+            // What an agent was allowed to do in a conversation must not hold where nobody looks on.
+            const { adapterIdOverride: chosen, accountId: account, modelId } = lastUsed
+            return onChange({ ...noLaunchOverrides, adapterIdOverride: chosen, accountId: account, modelId }, 'agent')
+          }
           const shown = onStrategyChange && mcpServers ? { ...lastUsed, mcpServers } : lastUsed
           onChange(withPresetAsSaved(shown, parseAgentPresets(savedPresets)), 'agent')
         }}
