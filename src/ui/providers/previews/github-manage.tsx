@@ -1,13 +1,15 @@
 import { CircleCheck, CircleDot, Settings2, Trash2 } from 'lucide-react'
-import { useRef } from 'react'
+import { useRef, type MouseEvent } from 'react'
 import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { openIssueDialog, openPullRequestDialog } from '#ui/changes/dialogs/github/open-dialogs.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { SectionedDropdownMenu } from '#ui/tasks/menus/drawing/sectioned-menus.tsx'
 import type { MenuEntry } from '#ui/tasks/menus/menu-section.ts'
 import { useGitHubProvider } from '../data/connections/connection-choice.ts'
 import { githubIssueActions, githubPullRequestManageTarget } from './github-actions.ts'
+import styles from './previews.module.css'
 
 const actionLooks = {
   close: { label: 'githubIssues.close', icon: CircleCheck },
@@ -47,19 +49,21 @@ export function GitHubIssueMenu({ entry }: { entry: ProviderIssueRow }) {
 }
 
 /** Edits, closes or merges a pull request on GitHub. Absent where that can't be done. */
-export function GitHubPullRequestButton({ entry }: { entry: ProviderPullRequestRow }) {
+export function GitHubPullRequestButton({ entry, hasText }: { entry: ProviderPullRequestRow; hasText?: boolean }) {
   const t = useTranslation()
   const target = githubPullRequestManageTarget(entry, useGitHubProvider())
   const { headSha: visibleHeadSha, baseBranch: visibleBaseRef } = entry.pullRequest
   if (!target || !visibleHeadSha || !visibleBaseRef) return null
-  return (
-    <IconButton
-      size="xs"
-      label={t('githubPullRequests.manage')}
-      onClick={({ currentTarget: opener }) =>
-        openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef, opener })
-      }
-    >
+  const label = t('githubPullRequests.manage')
+  const manage = ({ currentTarget: opener }: MouseEvent<HTMLButtonElement>) =>
+    openPullRequestDialog({ kind: 'manage', target, visibleHeadSha, visibleBaseRef, opener })
+  return hasText ? (
+    <Button size="sm" className={styles.manage} onClick={manage}>
+      <Settings2 aria-hidden />
+      {label}
+    </Button>
+  ) : (
+    <IconButton size="xs" label={label} onClick={manage}>
       <Settings2 aria-hidden />
     </IconButton>
   )

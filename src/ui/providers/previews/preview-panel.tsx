@@ -34,12 +34,13 @@ export function PreviewPanel({ item, showsTitle = true, notice, refreshSignal }:
       {showsTitle && <TitleLine url={url} identifier={item.ref} title={item.title} />}
       <div className={styles.panelHead}>
         <PreviewHeaderChips item={item} />
-        {item.kind === 'pr' ? <GitHubPullRequestButton entry={item.pr} /> : <GitHubIssueMenu entry={item.issue} />}
+        {item.kind === 'issue' && <GitHubIssueMenu entry={item.issue} />}
       </div>
       <PreviewMetaLine item={item} />
       {notice}
       {item.kind === 'pr' && <BranchLine {...item.pr.pullRequest} />}
       {item.kind === 'pr' && <ReviewLines pullRequest={item.pr.pullRequest} status={item.statusToken} />}
+      {item.kind === 'pr' && <GitHubPullRequestButton entry={item.pr} hasText />}
       <PreviewPeople item={item} />
       {reviewers && reviewers.length > 0 && <ReviewerAvatars reviewers={reviewers} />}
       {item.kind === 'issue' && item.issue.issue.descriptionField && (
