@@ -1,5 +1,6 @@
 import type { SessionError } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
+import { parseJson } from '#common/json/read.ts'
 import { TerminalStopUnconfirmedError } from '#backend/agents/launch/launch-errors.ts'
 import {
   checkProcessLiveness,
@@ -8,12 +9,16 @@ import {
 } from '#backend/foundation/processes/identity.ts'
 import { readSessionError } from '#backend/storage/tables/session-facts.ts'
 import { stopIdentitySearch } from './binding/conversations.ts'
+import { readFileTail } from './binding/file-tail.ts'
 import { dropHeldSends } from './input/held-sends.ts'
 import { uncertainDelivery } from './input/retained-prompt.ts'
 import { atRest, retainPrompt } from './input/staged-prompt.ts'
+import { noteModeOfProgram } from './observed/observations.ts'
 import { retirePendingRequests } from './requests/open-requests.ts'
 import { commitTerminalState, move } from './states/commit.ts'
 import type { TerminalServices, TerminalSession } from './terminal-session.ts'
+
+const lastRecordsBytes = 16_384
 
 /** A session counts as stopped only when its process is proven gone: no second one may touch its conversation. */
 export async function closeOwnedTerminals(session: TerminalSession, options: { force: boolean }): Promise<void> {
@@ -150,6 +155,7 @@ function quiesce(session: TerminalSession): void {
 export function teardownTerminalRun(session: TerminalSession): void {
   const { id, adapter, run, services } = session
   if (run.resources.disposed) return
+  if (session.processConfirmedGone && !services.isShuttingDown()) takeLastMode(session)
   quiesce(session)
   run.resources.dispose()
   session.ownedTerminalIds.clear()
@@ -164,6 +170,18 @@ export function teardownTerminalRun(session: TerminalSession): void {
   services.childRuns.closeAll(id)
   services.hooks.revokeStatusLineCredential(id)
   services.hooks.endInboxWake(id)
+}
+
+/** A mode that was chosen by a key, some programs tell only with the next prompt, or as they end. */
+function takeLastMode(session: TerminalSession): void {
+  const { id, adapter, platformSessionId, services } = session
+  const { observeTurnFacts } = adapter.externalTranscripts ?? {}
+  const source = platformSessionId && services.feeds.continuationSource(id, platformSessionId)
+  if (!observeTurnFacts || !source) return
+  const lines = readFileTail(source.path, lastRecordsBytes, source.startOffset)?.split('\n') ?? []
+  const modes = lines.flatMap((line) => observeTurnFacts(parseJson(line))?.mode ?? [])
+  const last = modes.findLast(({ declared }) => declared === 'change')
+  if (last) noteModeOfProgram(session, last.id)
 }
 
 /** Programs write the title of a short conversation only as they end. */

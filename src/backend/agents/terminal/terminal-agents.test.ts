@@ -92,6 +92,14 @@ test('a permission waits at once, is settled from either side, and no prompt is 
   expect([await figure('waits'), await figure('wait_ms')]).toEqual([2, expect.any(Number)])
 })
 
+test('a mode that was chosen by a key holds for the next start, though no hook has told it', async () => {
+  const session = await server.start({ initialPrompt: 'MODE:acceptEdits KEY:plan' })
+  await session.rests(1)
+  await server.agent.stopSession(session.id, {})
+  await server.agent.reconnectSession(session.id)
+  expect((await session.record()).currentModeId).toBe('plan')
+})
+
 test('a dialog that only the screen shows gets no prompt either', async () => {
   const session = await server.start({ initialPrompt: 'TIP' })
   await session.rests(1)

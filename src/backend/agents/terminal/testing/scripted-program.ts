@@ -124,19 +124,21 @@ async function callTools() {
   note('tools', answer.status)
 }
 
-/** Adds to the transcript what somebody said. */
-function keep(role: 'user' | 'assistant', words: string) {
+function addToTranscript(record: object) {
   const folder = join(home, '.claude/projects', process.cwd().replace(/[^a-z\d]/gi, '-'))
   mkdirSync(folder, { recursive: true })
-  const record = {
+  const line = JSON.stringify({ ...record, sessionId: conversationId })
+  appendFileSync(join(folder, `${conversationId}.jsonl`), `${line}\n`)
+}
+
+/** Adds to the transcript what somebody said. */
+const keep = (role: 'user' | 'assistant', words: string) =>
+  addToTranscript({
     type: role,
     uuid: randomUUID(),
-    sessionId: conversationId,
     timestamp: new Date().toISOString(),
     message: { role, content: role === 'user' ? words : [{ type: 'text', text: words }] },
-  }
-  appendFileSync(join(folder, `${conversationId}.jsonl`), `${JSON.stringify(record)}\n`)
-}
+  })
 
 async function runTurn(prompt: string) {
   if (prompt === '/clear') {
@@ -167,6 +169,8 @@ async function runTurn(prompt: string) {
   if (isOverloaded) await hook('StopFailure', { error: 'overloaded' })
   else if (prompt.includes('FAIL')) await hook('StopFailure', { error: 'invalid_request', error_details: 'Too long' })
   else await hook('Stop')
+  const permissionMode = /KEY:(\w+)/.exec(prompt)?.[1]
+  if (permissionMode) addToTranscript({ type: 'permission-mode', permissionMode })
   showStatusLine()
   note('done', prompt)
 }
