@@ -6,6 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openConnectDialog } from '#ui/providers/connect/connect-requests.ts'
 import { useConnectableByToken } from '#ui/providers/connect/use-connectable.ts'
 import { useProvidersQuery } from '#ui/providers/data/providers-query.ts'
+import { useTodoReadHealth } from '#ui/providers/data/todo-read-health.ts'
 import styles from './preview.module.css'
 
 interface ProviderReadNoticeProps {
@@ -21,6 +22,7 @@ export function ProviderReadNotice({ providerId, known = 'link', retrying, onRet
   const t = useTranslation()
   const isConnectable = useConnectableByToken()
   const { data: providers } = useProvidersQuery()
+  const { data: health } = useTodoReadHealth()
   const provider = providerNames[providerId]
   if (!providers) return null
   if (!providers.some(({ id, connected }) => connected && id === providerId)) {
@@ -36,6 +38,17 @@ export function ProviderReadNotice({ providerId, known = 'link', retrying, onRet
             {t('providers.connect.submit')}
           </Button>
         )}
+      </p>
+    )
+  }
+  if (health?.signIn[providerId] === 'refused' && isConnectable(providerId)) {
+    return (
+      <p role="alert" className={styles.readFailed}>
+        <TriangleAlert aria-hidden className={iconClass('sm')} />
+        {t('dashboard.todo.providerFailure.auth', { provider })}
+        <Button variant="quiet" size="xs" onClick={({ currentTarget }) => openConnectDialog(providerId, currentTarget)}>
+          {t('dashboard.todo.providerFailure.signIn')}
+        </Button>
       </p>
     )
   }
