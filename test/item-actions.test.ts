@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { rangeOfPeriod } from '#ui/insights/data/period.ts'
+import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import { startBrowser } from './kit/browser.ts'
 import { writeFiles } from './kit/folders.ts'
 import { GitHubStandIn } from './kit/hosts/github/github.ts'
@@ -40,6 +41,8 @@ test('"Review" on a pull request clones its repository and starts one task on it
   const pat = { providerId: 'github', domain: github.origin, pat: 'token-of-ada', expectedAccountId: 'local' } as const
   await provider.registerSelfHosted(pat)
 
+  const lastUsed = { ...noLaunchOverrides, adapterIdOverride: 'custom:a', modeId: 'code' }
+  await page.evaluate((stored) => localStorage.setItem('orvane.launchChoice', stored), JSON.stringify(lastUsed))
   using items = await openServedPage(page, server, 'items-page')
   const answers: number[] = []
   await page.route('**/task-launch', async (route) => {
@@ -69,6 +72,9 @@ test('"Review" on a pull request clones its repository and starts one task on it
   expect(task!.name).toHaveLength(80)
   expect(task!.worktreeEntries).toMatchObject([{ branch: 'hold-wheels' }])
   expect(task!.prLinks).toMatchObject([{ identifier: String(pull.number) }])
+  // Somebody else has written what the agent reads first.
+  await expect.poll(() => scripted.received('session/prompt').length, patience).toBe(1)
+  expect(scripted.received('session/set_mode')).toEqual([])
   const range = rangeOfPeriod('7d', Date.now())
   const countFired = () => insights.metric({ id: 'actions_fired', range, filters: { action: 'default-review' } })
   await expect.poll(countFired).toMatchObject({ value: 1 })

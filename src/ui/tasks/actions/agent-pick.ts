@@ -26,14 +26,19 @@ import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts
 import { orgCapViolation } from '#ui/session/view/failures/organisation.ts'
 import type { ItemAction, ItemAgentPick } from './item-action.ts'
 
-/** Whatever was last used in this window is what an action inherits. */
+/**
+ * The agents, accounts and models that were last used in this window are what an action inherits. What an agent was
+ * allowed to do in a conversation must not hold for the words of an issue that nobody has read yet.
+ */
 function inheritedDefaults(choice: StoredLaunchChoice | null): StartingAgentDefaults {
   const used = Object.values(choice?.byAgent ?? {}).filter(({ adapterIdOverride }) => adapterIdOverride !== null)
   const latest = choice ? [...used, choice] : used
   return {
     adapterId: choice?.adapterIdOverride ?? null,
-    defaultPresetId: choice?.presetEdited ? null : (choice?.presetId ?? null),
-    optionsByAgent: Object.fromEntries(latest.map((each) => [each.adapterIdOverride, normalizePresetOptions(each)])),
+    defaultPresetId: null,
+    optionsByAgent: Object.fromEntries(
+      latest.map(({ adapterIdOverride, modelId }) => [adapterIdOverride, normalizePresetOptions({ modelId })]),
+    ),
     accountByAgent: Object.fromEntries(
       latest.map(({ adapterIdOverride, accountId }) => [adapterIdOverride, accountId]),
     ),
