@@ -30,8 +30,8 @@ function useSummaryEntries(taskId: string, resources: readonly TaskResourceRecor
   const links = new Set(live.flatMap((each) => (each.kind === 'link' ? linkUrlKey(each.url, 'pr') : [])))
   const decision = strongestDecision(
     (items?.pullRequests ?? [])
-      .filter(({ pullRequest }) => links.has(linkUrlKey(pullRequest.url, 'pr')))
-      .map(({ pullRequest }) => pullRequestReviewState(pullRequest)),
+      .filter(({ entry }) => links.has(linkUrlKey(entry.pullRequest.url, 'pr')))
+      .map(({ entry }) => pullRequestReviewState(entry.pullRequest)),
   )
   const isMerged = (resource: TaskResourceRecord) =>
     resource.kind === 'link' && pullRequestStatus({ ...resource, state: resource.status }) === 'merged'

@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import { useTaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import type { TaskItems } from '../preview/link-preview-item.ts'
@@ -10,14 +9,11 @@ export function useTaskItems(taskId: string): { items: TaskItems | undefined; is
   const { issues, pullRequests, worktrees, issuesResolving, prsResolving } = useTaskLinkCorrelations(task ?? undefined)
   const items = useMemo(() => {
     const found = [...worktrees.values()]
-    const entriesOf = <Entry extends ProviderIssueRow | ProviderPullRequestRow>(
-      correlated: readonly { entry: Entry }[],
-    ) => correlated.map(({ entry }) => entry)
     if (!task) return undefined
     return {
       task,
-      issues: entriesOf([...issues, ...found.flatMap((worktree) => worktree.issues)]),
-      pullRequests: entriesOf([...pullRequests, ...found.flatMap((worktree) => worktree.pullRequests)]),
+      issues: [...issues, ...found.flatMap((worktree) => worktree.issues)],
+      pullRequests: [...pullRequests, ...found.flatMap((worktree) => worktree.pullRequests)],
     }
   }, [task, issues, pullRequests, worktrees])
   return { items, isResolving: issuesResolving || prsResolving }

@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import type { ProviderIssueRow } from '#common/providers/rows.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
-import { fallbackIssueFromLink, linkPreviewItem, type ItemLink } from './link-preview-item.ts'
+import {
+  fallbackIssueFromLink,
+  fallbackPullRequestFromLink,
+  linkPreviewItem,
+  type ItemLink,
+} from './link-preview-item.ts'
 
 const url = 'https://github.com/acme/cart/issues/7'
 const link: ItemLink = {
@@ -15,14 +20,23 @@ const link: ItemLink = {
   merged: null,
   headBranch: null,
 }
-const told = (title: string, githubIssueNodeId: string): ProviderIssueRow => ({
-  providerId: 'github',
-  issue: { ...fallbackIssueFromLink(link), id: title, title, githubIssueNodeId },
+const told = (title: string, githubIssueNodeId: string) => ({
+  entry: {
+    providerId: 'github',
+    issue: { ...fallbackIssueFromLink(link), id: title, title, githubIssueNodeId },
+  } satisfies ProviderIssueRow,
+  linkUrls: [],
 })
+const renamed: ItemLink = { ...link, linkKind: 'pr', url: 'https://github.com/acme/basket/pull/3', title: 'Renamed' }
 const items = {
   task: { id: 't' } as TaskSummary,
   issues: [told('Moved', 'old'), told('Wheels', 'new')],
-  pullRequests: [],
+  pullRequests: [
+    {
+      entry: { providerId: 'github', pullRequest: fallbackPullRequestFromLink(renamed) } as const,
+      linkUrls: ['https://github.com/acme/cart/pull/3'],
+    },
+  ],
 }
 const pullRequest = { linkKind: 'pr', url: 'https://github.com/acme/cart/pull/12' } as const
 
@@ -41,6 +55,11 @@ test.each<{
     name: 'as far as the link tells',
     link: { url: `${url}1`, identifier: '71' },
     expected: ['#71', '#71', 'closed', 'cart'],
+  },
+  {
+    name: 'as its host tells it since its repository was renamed',
+    link: { linkKind: 'pr', url: 'https://github.com/acme/cart/pull/3' },
+    expected: ['#7', 'Renamed', 'closed', 'basket'],
   },
   { name: 'not at all on an unknown host', link: { url: 'https://example.com/1', provider: null }, expected: null },
   {

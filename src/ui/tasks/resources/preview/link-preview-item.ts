@@ -1,12 +1,8 @@
 import { issueIdentity, linkUrlKey, parseItemLink } from '#common/providers/addresses/link-keys.ts'
 import type { ProviderState } from '#common/providers/models/issue.ts'
 import { isProviderId, type ProviderId } from '#common/providers/provider-ids.ts'
-import type {
-  ProviderIssue,
-  ProviderIssueRow,
-  ProviderPullRequest,
-  ProviderPullRequestRow,
-} from '#common/providers/rows.ts'
+import type { ProviderIssue, ProviderIssueRow, ProviderPullRequest } from '#common/providers/rows.ts'
+import type { CorrelatedIssue, CorrelatedPullRequest } from '#common/tasks/correlations.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
@@ -32,8 +28,8 @@ export type ItemLink = Pick<
 /** What the hosts have said of the items of a task. */
 export interface TaskItems {
   task: TaskSummary
-  issues: readonly ProviderIssueRow[]
-  pullRequests: readonly ProviderPullRequestRow[]
+  issues: readonly Pick<CorrelatedIssue, 'entry' | 'linkUrls'>[]
+  pullRequests: readonly Pick<CorrelatedPullRequest, 'entry' | 'linkUrls'>[]
 }
 
 /** The item that a link leads to: as its host tells it, or as far as the link does. Null where neither is known. */
@@ -45,25 +41,27 @@ export function linkPreviewItem({ task, issues, pullRequests }: TaskItems, link:
     return entry && dashboardItemFromIssue(entry, [task])
   }
   const key = linkUrlKey(link.url, 'pr')
-  const entry =
-    pullRequests.find(({ pullRequest }) => linkUrlKey(pullRequest.url, 'pr') === key) ??
-    (providerId && { providerId, pullRequest: fallbackPullRequestFromLink(link) })
+  // After its repository was renamed, a host tells of it under another address than the link's.
+  const found =
+    pullRequests.find(({ entry }) => linkUrlKey(entry.pullRequest.url, 'pr') === key) ??
+    pullRequests.find(({ linkUrls }) => linkUrls.includes(link.url))
+  const entry = found?.entry ?? (providerId && { providerId, pullRequest: fallbackPullRequestFromLink(link) })
   return entry && dashboardItemFromPullRequest(entry, [task])
 }
 
 /** On GitHub, a node id tells apart two issues that were at one address at different times. */
 function findIssue(
-  issues: readonly ProviderIssueRow[],
+  issues: TaskItems['issues'],
   { githubIssueNodeId, url }: ItemLink,
   providerId: ProviderId | null,
 ): ProviderIssueRow | undefined {
   const identity = issueIdentity(url, providerId ?? undefined)
   const nodeId = identity === null ? undefined : githubIssueNodeId
   return issues.find(
-    ({ issue }) =>
-      linkUrlKey(issue.url, 'issue') === linkUrlKey(url, 'issue') &&
+    ({ entry: { issue }, linkUrls }) =>
+      (linkUrls.includes(url) || linkUrlKey(issue.url, 'issue') === linkUrlKey(url, 'issue')) &&
       (nodeId === undefined || issue.githubIssueNodeId === nodeId),
-  )
+  )?.entry
 }
 
 const unread = { capturedAt: 0 }
