@@ -13,7 +13,7 @@ import type { AutomationParts } from '#backend/tasks/automations/automation-part
 import { createAutomationReportQueue } from '#backend/tasks/automations/reports/report-queue.ts'
 import type { AgentGround } from '#backend/tasks/automations/runs/agent-choice.ts'
 import { runWaitingEvents } from '#backend/tasks/automations/runs/event-runner.ts'
-import { readLastUsedAgents } from '#backend/tasks/automations/runs/last-used-agents.ts'
+import { readLastUsedAgents, restrictDefaultAgent } from '#backend/tasks/automations/runs/last-used-agents.ts'
 import { createAutomationClient } from '#backend/tasks/automations/service/automation-client.ts'
 import { createCloudAutomationService } from '#backend/tasks/automations/service/cloud-service.ts'
 import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
@@ -68,14 +68,13 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   async function readAgentGround(): Promise<AgentGround> {
     await launching.programs.ready()
     const startsWithDefault = db.getSettingParsed(workSettings['tasks.starting-agent'].key) === 'default'
+    const byDefault = startsWithDefault && parseDefaultAgent(db.getSettingParsed(defaultAgentKeys.tasks))
     const agents = [...launching.getAdapterMap().values()].filter(
       (adapter) => readAgentSettings(db, adapter.id).enabled && launching.programs.isInstalled(adapter),
     )
     return {
       agents,
-      defaults:
-        (startsWithDefault && parseDefaultAgent(db.getSettingParsed(defaultAgentKeys.tasks))) ||
-        readLastUsedAgents(db, agents),
+      defaults: byDefault ? restrictDefaultAgent(byDefault, agents) : readLastUsedAgents(db, agents),
       presets: parseAgentPresets(db.getSettingParsed(agentPresetsKey)),
       accounts: db.listAccountRows(),
       isBeingRemoved: launching.accounts.scopes.isFenced,

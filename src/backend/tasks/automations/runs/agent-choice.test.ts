@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { parseDefaultAgent } from '#common/agents/selection/starting-agent.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { chooseAutomationAgent, type AgentGround } from './agent-choice.ts'
-import { readLastUsedAgents } from './last-used-agents.ts'
+import { readLastUsedAgents, restrictDefaultAgent } from './last-used-agents.ts'
 
 const ground = {
   agents: [{ id: 'a', name: 'Agent', command: 'agent', args: [] }],
@@ -57,4 +58,13 @@ test('one that names no agent takes the model and account of the last session of
     overrides: { modelId: 'large', configOverrides: { effort: 'high' } },
     presetFallback: null,
   })
+})
+
+test('one that names no agent takes the model of the default agent, not its rights', () => {
+  const agents = [{ ...ground.agents[0]!, modeLevels: { modes: {}, launchAs: {} } }]
+  const chosen = { adapterIdOverride: 'a', presetId: 'p', modelId: 'large', modeId: 'free' }
+  const options = { modelId: 'large', modeId: 'free', configOverrides: {}, launchConfigOverrides: {} }
+  const presets = [{ id: 'p', name: 'Free', adapterId: 'a', options }]
+  const defaults = restrictDefaultAgent(parseDefaultAgent(chosen)!, agents)
+  expect(chooseAutomationAgent({}, { ...ground, agents, presets, defaults })?.overrides).toEqual({ modelId: 'large' })
 })

@@ -6,7 +6,6 @@ import {
   type OptionValues,
 } from '#common/agents/selection/launch-options.ts'
 import type { StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
-import type { LaunchOverrides } from '#common/session/start-request.ts'
 
 type SessionFacts = Pick<AppDatabase, 'getAllSessionMetadata' | 'listAutomationRunTasks' | 'listSessionStarters'>
 
@@ -24,7 +23,9 @@ export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapt
     .toSorted((a, b) => a.createdAt.localeCompare(b.createdAt))
     .flatMap(({ adapterId, accountId, overrides }) => {
       const adapter = agents.find(({ id }) => id === adapterId)
-      return adapter ? [{ adapterId, accountId, options: optionsWithoutRights(adapter, overrides) }] : []
+      return adapter
+        ? [{ adapterId, accountId, options: optionsWithoutRights(adapter, normalizePresetOptions(overrides)) }]
+        : []
     })
   return {
     adapterId: used.at(-1)?.adapterId ?? null,
@@ -34,9 +35,23 @@ export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapt
   }
 }
 
-/** What an agent was allowed to do in a conversation with the person must not hold where nobody looks on. */
-function optionsWithoutRights({ modeLevels }: AgentAdapter, overrides?: LaunchOverrides): LaunchOptions {
-  const { modelId, configOverrides, launchConfigOverrides } = normalizePresetOptions(overrides)
+/** The agent that the person has chosen for new tasks. */
+export function restrictDefaultAgent(
+  { optionsByAgent, ...chosen }: StartingAgentDefaults,
+  agents: readonly AgentAdapter[],
+): StartingAgentDefaults {
+  const restricted = agents.flatMap((adapter) => {
+    const options = optionsByAgent[adapter.id]
+    return options ? [[adapter.id, optionsWithoutRights(adapter, options)] as const] : []
+  })
+  return { ...chosen, defaultPresetId: null, optionsByAgent: Object.fromEntries(restricted) }
+}
+
+/** What an agent is allowed to do in a conversation with the person must not hold where nobody looks on. */
+function optionsWithoutRights(
+  { modeLevels }: AgentAdapter,
+  { modelId, configOverrides, launchConfigOverrides }: LaunchOptions,
+): LaunchOptions {
   // Without levels, nobody knows which options of the agent are rights.
   const isRight = (id: string) =>
     !modeLevels || id === modeLevels.modeConfigOptionId || modeLevels.permissionOptions?.includes(id)
