@@ -43,9 +43,9 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key'
     // From now on the window tells what waits.
     await see(windows.main()!, `document.querySelector('header')?.textContent`).toContain('1')
 
-    await expect.poll(() => windows.main()?.title, patiently).not.toBe('')
-    const windowsItem = (await panel.readMenu()).find(({ label }) => label === 'Windows')
-    expect(windowsItem?.items.map(({ label }) => label)).toContain(windows.main()?.title)
+    await expect.poll(() => windows.main()?.title, patiently).toContain('Ask')
+    const listed = async () => (await panel.readMenu()).find(({ label }) => label === 'Windows')?.items
+    await expect.poll(async () => (await listed())?.map(({ label }) => label)).toContain(windows.main()?.title)
 
     const request = root.agent.listSessions()[0]!.pendingRequests![0]!
     if (request.kind !== 'permission') throw new Error(`It asks for ${request.kind}`)
