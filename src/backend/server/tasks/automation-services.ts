@@ -13,7 +13,7 @@ import type { AutomationParts } from '#backend/tasks/automations/automation-part
 import { createAutomationReportQueue } from '#backend/tasks/automations/reports/report-queue.ts'
 import type { AgentGround } from '#backend/tasks/automations/runs/agent-choice.ts'
 import { runWaitingEvents } from '#backend/tasks/automations/runs/event-runner.ts'
-import { readLastUsedAgents, restrictDefaultAgent } from '#backend/tasks/automations/runs/last-used-agents.ts'
+import { readLastUsedAgents, withoutRights } from '#backend/tasks/automations/runs/last-used-agents.ts'
 import { createAutomationClient } from '#backend/tasks/automations/service/automation-client.ts'
 import { createCloudAutomationService } from '#backend/tasks/automations/service/cloud-service.ts'
 import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
@@ -74,7 +74,7 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     )
     return {
       agents,
-      defaults: byDefault ? restrictDefaultAgent(byDefault, agents) : readLastUsedAgents(db, agents),
+      defaults: withoutRights(byDefault || readLastUsedAgents(db, agents), agents),
       presets: parseAgentPresets(db.getSettingParsed(agentPresetsKey)),
       accounts: db.listAccountRows(),
       isBeingRemoved: launching.accounts.scopes.isFenced,

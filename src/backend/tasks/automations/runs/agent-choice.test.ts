@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { parseDefaultAgent } from '#common/agents/selection/starting-agent.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { chooseAutomationAgent, type AgentGround } from './agent-choice.ts'
-import { readLastUsedAgents, restrictDefaultAgent } from './last-used-agents.ts'
+import { readLastUsedAgents, withoutRights } from './last-used-agents.ts'
 
 const ground = {
   agents: [{ id: 'a', name: 'Agent', command: 'agent', args: [] }],
@@ -52,7 +52,8 @@ test('one that names no agent takes the model and account of the last session of
     { ...agent!, id: 'b' },
     { ...agent!, modeLevels },
   ]
-  expect(chooseAutomationAgent({}, { ...ground, agents, defaults: readLastUsedAgents(db, agents) })).toEqual({
+  const defaults = withoutRights(readLastUsedAgents(db, agents), agents)
+  expect(chooseAutomationAgent({}, { ...ground, agents, defaults })).toEqual({
     adapterId: 'a',
     accountId: 'work',
     overrides: { modelId: 'large', configOverrides: { effort: 'high' } },
@@ -65,6 +66,6 @@ test('one that names no agent takes the model of the default agent, not its righ
   const chosen = { adapterIdOverride: 'a', presetId: 'p', modelId: 'large', modeId: 'free' }
   const options = { modelId: 'large', modeId: 'free', configOverrides: {}, launchConfigOverrides: {} }
   const presets = [{ id: 'p', name: 'Free', adapterId: 'a', options }]
-  const defaults = restrictDefaultAgent(parseDefaultAgent(chosen)!, agents)
+  const defaults = withoutRights(parseDefaultAgent(chosen)!, agents)
   expect(chooseAutomationAgent({}, { ...ground, agents, presets, defaults })?.overrides).toEqual({ modelId: 'large' })
 })

@@ -21,46 +21,42 @@ export function readLastUsedAgents(db: SessionFacts, agents: readonly AgentAdapt
     .filter(({ scope, origin }) => scope !== 'panel' && origin !== 'external' && origin !== 'import')
     .filter(({ id, taskId }) => !startedByAgents.has(id) && !tasksOfAutomations.has(taskId))
     .toSorted((a, b) => a.createdAt.localeCompare(b.createdAt))
-    .flatMap(({ adapterId, accountId, overrides }) => {
-      const adapter = agents.find(({ id }) => id === adapterId)
-      return adapter
-        ? [{ adapterId, accountId, options: optionsWithoutRights(adapter, normalizePresetOptions(overrides)) }]
-        : []
-    })
+    .filter(({ adapterId }) => agents.some(({ id }) => id === adapterId))
   return {
     adapterId: used.at(-1)?.adapterId ?? null,
     defaultPresetId: null,
-    optionsByAgent: Object.fromEntries(used.map(({ adapterId, options }) => [adapterId, options])),
+    optionsByAgent: Object.fromEntries(
+      used.map(({ adapterId, overrides }) => [adapterId, normalizePresetOptions(overrides)]),
+    ),
     accountByAgent: Object.fromEntries(used.map(({ adapterId, accountId }) => [adapterId, accountId])),
   }
 }
 
-/** The agent that the person has chosen for new tasks. */
-export function restrictDefaultAgent(
-  { optionsByAgent, ...chosen }: StartingAgentDefaults,
+/** What an agent is allowed to do in a conversation with the person must not hold where nobody looks on. */
+export function withoutRights(
+  { optionsByAgent, ...defaults }: StartingAgentDefaults,
   agents: readonly AgentAdapter[],
 ): StartingAgentDefaults {
   const restricted = agents.flatMap((adapter) => {
     const options = optionsByAgent[adapter.id]
-    return options ? [[adapter.id, optionsWithoutRights(adapter, options)] as const] : []
+    return options ? [[adapter.id, restrictOptions(adapter, options)] as const] : []
   })
-  return { ...chosen, defaultPresetId: null, optionsByAgent: Object.fromEntries(restricted) }
+  return { ...defaults, defaultPresetId: null, optionsByAgent: Object.fromEntries(restricted) }
 }
 
-/** What an agent is allowed to do in a conversation with the person must not hold where nobody looks on. */
-function optionsWithoutRights(
+function restrictOptions(
   { modeLevels }: AgentAdapter,
   { modelId, configOverrides, launchConfigOverrides }: LaunchOptions,
 ): LaunchOptions {
   // Without levels, nobody knows which options of the agent are rights.
   const isRight = (id: string) =>
     !modeLevels || id === modeLevels.modeConfigOptionId || modeLevels.permissionOptions?.includes(id)
-  const withoutRights = (values: OptionValues): OptionValues =>
+  const keepOthers = (values: OptionValues): OptionValues =>
     Object.fromEntries(Object.entries(values).filter(([id]) => !isRight(id)))
   return {
     modelId,
     modeId: null,
-    configOverrides: withoutRights(configOverrides),
-    launchConfigOverrides: withoutRights(launchConfigOverrides),
+    configOverrides: keepOthers(configOverrides),
+    launchConfigOverrides: keepOthers(launchConfigOverrides),
   }
 }
