@@ -70,4 +70,8 @@ export const sessionMetadataMigrations: SqliteMigration[] = [
     name: 'session-metadata-drop-context-labels',
     sql: `UPDATE session_metadata SET label = '' WHERE label GLOB '<orvane-*'`,
   },
+  {
+    name: 'session-metadata-stopped-by-user',
+    sql: 'ALTER TABLE session_metadata ADD COLUMN stopped_by_user INTEGER NOT NULL DEFAULT 0',
+  },
 ]

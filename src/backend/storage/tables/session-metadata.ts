@@ -109,6 +109,8 @@ export interface SessionMetadata {
   /** The agent has been told of its inbox up to this item. */
   inboxToldThrough?: number
   inboxWakesPausedAt?: string
+  /** The user has stopped the last turn, and has not written since: no other session makes the agent go on. */
+  stoppedByUser: boolean
   inboxRelay?: InboxRelay
   limitCutoff?: LimitCutoff
   limitOutcome?: LimitOutcome
@@ -277,6 +279,7 @@ const columns: Columns<SessionMetadata> = {
   touchedWorktreeIds: textList,
   inboxToldThrough: number,
   inboxWakesPausedAt: text,
+  stoppedByUser: flag,
   inboxRelay: json(readInboxRelay),
   limitCutoff: json(readLimitCutoff),
   limitOutcome: json(readLimitOutcome),

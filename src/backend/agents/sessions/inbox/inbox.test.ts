@@ -9,20 +9,22 @@ import type { InboxLimits } from './inbox-limits.ts'
 import { createInboxService, InboxRecipientMissingError, type NewInboxMessage } from './inbox-service.ts'
 import type { InboxPayload } from './payloads.ts'
 
-/** An inbox of sessions that do as they are told: `parent` started `child`. */
-function openInbox(limits: Partial<InboxLimits> = {}) {
+/** `parent` started `child`. */
+function storeSessions() {
   const fixture = openTestDatabase()
-  const { database } = fixture
+  onTestFinished(() => fixture[Symbol.dispose]())
   fixture.addSessions('parent', 'child', 'other')
   const started = { fromId: 'parent', toId: 'child', creatorId: 'parent', sessionId: 'parent', addedBy: 'agent' }
-  database.sessionRelationships.insert({ ...started, kind: 'delegate', reason: null })
+  fixture.database.sessionRelationships.insert({ ...started, kind: 'delegate', reason: null })
+  return fixture.database
+}
+
+/** An inbox of sessions that do as they are told. */
+function openInbox(limits: Partial<InboxLimits> = {}, database = storeSessions()) {
   const { logger } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })
   const service = createInboxService({ database, events, logger, limits, started: Promise.resolve() })
-  onTestFinished(() => {
-    service.dispose()
-    fixture[Symbol.dispose]()
-  })
+  onTestFinished(() => service.dispose())
   const statuses = new Map<string, InboxWakeStatus>()
   const sendPointer = vi.fn<InboxWakePort['sendPointer']>(async () => 'dispatched')
   service.bindAgent({ status: (id) => statuses.get(id) ?? 'idle', sendPointer, announce: () => {} })
@@ -148,16 +150,17 @@ test('two agents can’t wake each other without end, until the user lets them',
   ])
 })
 
-test('an agent that the user has stopped goes on for nobody else before they write to it', async () => {
-  const { send, sendPointer, statuses, become, inbox, database } = openInbox()
+test('an agent that the user has stopped goes on for nobody else before they write to it, also after a restart', async () => {
+  const before = openInbox()
+  before.statuses.set('parent', 'busy')
+  before.become('parent', 'running')
+  before.send('parent')
+  before.inbox.noteStopped('parent')
+  before.dispose()
+
+  const { send, sendPointer, become, inbox, database } = openInbox({}, before.database)
   await sleep(0)
   const isPaused = () => database.getSessionMetadata('parent')?.inboxWakesPausedAt !== undefined
-  statuses.set('parent', 'busy')
-  become('parent', 'running')
-  send('parent')
-  inbox.noteStopped('parent')
-  statuses.set('parent', 'idle')
-  become('parent', 'idle')
   expect([send('parent').wake, isPaused(), sendPointer.mock.calls.length]).toEqual(['paused', true, 0])
 
   inbox.notePersonTurn('parent')

@@ -62,7 +62,6 @@ interface WakeState {
   /** Up to here the agent was told a second time. */
   retoldThrough: number
   isTurnRunning: boolean
-  isStopped: boolean
   retries: number
   timer?: NodeJS.Timeout
 }
@@ -93,7 +92,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
   let disposed = false
 
   function stateOf(sessionId: string): WakeState {
-    const state = states.get(sessionId) ?? { isTurnRunning: false, isStopped: false, retoldThrough: 0, retries: 0 }
+    const state = states.get(sessionId) ?? { isTurnRunning: false, retoldThrough: 0, retries: 0 }
     states.set(sessionId, state)
     return state
   }
@@ -152,9 +151,11 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     port.announce(sessionId)
   }
 
+  const isStopped = (sessionId: string) => db.getSessionMetadata(sessionId)?.stoppedByUser === true
+
   function endPause(sessionId: string): void {
     allowance.reset(sessionId)
-    stateOf(sessionId).isStopped = false
+    if (isStopped(sessionId)) db.updateSessionMetadata(sessionId, { stoppedByUser: false })
     if (pauseLeftMs(sessionId) > 0) setPaused(sessionId, null)
   }
 
@@ -184,7 +185,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     const status = port.status(sessionId)
     if (status !== 'idle') return skip(sessionId, state, status, trigger)
     const { sender } = owed
-    if ((state.isStopped && sender !== null) || !allowance.charge(sessionId, sender)) {
+    if ((sender !== null && isStopped(sessionId)) || !allowance.charge(sessionId, sender)) {
       setPaused(sessionId, new Date().toISOString())
       return pause(sessionId, state, 'backstop', trigger, limits.wakeWindowMs)
     }
@@ -351,7 +352,7 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
       db.updateSessionMetadata(sessionId, { inboxToldThrough: null })
     },
     stopped(sessionId) {
-      stateOf(sessionId).isStopped = true
+      db.updateSessionMetadata(sessionId, { stoppedByUser: true })
     },
     written: endPause,
     resume(sessionId) {
