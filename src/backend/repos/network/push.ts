@@ -90,8 +90,11 @@ export async function wasTakenFromRemote(repo: RepositoryHandle, name: string, u
 async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {
   const { messages, startPoint } = await readBeginnings(repo, name)
   const formerNames = messages.map((message) => /^Branch: renamed refs\/heads\/(\S+) to /.exec(message)?.[1])
-  const isCopy = [name, ...formerNames].some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)
-  return startPoint === `${remote}/${remoteBranch}` && !isCopy
+  if ([name, ...formerNames].some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)) return false
+  const start = startPoint ?? (await repo.branches.getBaseBranchName(name))
+  if (start !== undefined) return start === `${remote}/${remoteBranch}`
+  // A bare repository notes no start, and lets the branch of a new worktree track what that was started from.
+  return (await repo.worktrees.getWorktrees()).some(({ type }) => type === 'bare')
 }
 
 export async function isHeldByAny(lib: GitLibrary, repo: RepositoryHandle, commit: string, tips: readonly string[]) {

@@ -117,6 +117,26 @@ test.each([
   expect([await outcomeOf(git.push(path)), (await remoteTip('release')) === tip]).toEqual([outcome, outcome === 'ok'])
 })
 
+test('beside a bare repository, no push or rename touches the remote branch that a worktree was started from', async () => {
+  const { git, repository, path, remoteTip } = await openWithColleague()
+  await repository.git('push', '-q', 'origin', 'main:release')
+  await repository.git('config', 'core.bare', 'true')
+  await repository.git('config', '--unset', 'core.logAllRefUpdates')
+  const worktree = join(path, '../topic')
+  await repository.git('worktree', 'add', '-q', '-b', 'topic', worktree, 'origin/release')
+  await repository.git('-C', worktree, 'commit', '-q', '--allow-empty', '-m', 'Mine')
+  const rename = { expectedBranch: 'topic', newBranch: 'better', renameRemote: true }
+  expect([await outcomeOf(git.push(worktree)), await outcomeOf(git.branchRename(worktree, rename))]).toEqual([
+    'PUSH_NO_UPSTREAM',
+    'COMMAND_FAILED',
+  ])
+  await git.push(worktree, { publish: true })
+  expect([await remoteTip('release'), await remoteTip('topic')]).toEqual([
+    await remoteTip(),
+    await repository.git('rev-parse', 'topic'),
+  ])
+})
+
 test("no push, forced or not, replaces a colleague's commit that was never seen", async () => {
   const { git, root, repository, path, colleaguePushes, remoteTip } = await openWithColleague()
   const lease = { branch: 'main', remote: 'origin', remoteBranch: 'main', expectedUpstreamSha: await remoteTip() }
