@@ -59,7 +59,8 @@ test.each<{ name: string; branches?: boolean; decisions?: [string, boolean][]; c
   expect(deleteWorktrees).toBe(chosen.length > 0 || undefined)
   expect(options.confirmed).toBe(confirmed)
   expect(options.losslessWorktreeIds).toEqual(confirmed && ids.filter((id) => id !== 'edited'))
-  expect(keepWorktreeIds?.length).toBe(chosen.length > 0 ? 5 - chosen.length : undefined)
+  const staying = guards.map(({ worktreeId }) => worktreeId).filter((id) => !chosen.includes(id))
+  expect(keepWorktreeIds?.toSorted()).toEqual(chosen.length > 0 ? staying.toSorted() : undefined)
 })
 
 test('a worktree that somebody made by hand stays, unless they tick it', () => {

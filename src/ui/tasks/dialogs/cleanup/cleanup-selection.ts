@@ -47,10 +47,12 @@ export function cleanupSelection(
 }
 
 /** What the back end is asked for. It checks each worktree once more, unless the person has seen what it holds. */
-export function cleanupOptions({ rows }: CleanupSelection, choices: CleanupChoices): ArchiveOptions {
+export function cleanupOptions({ rows, kept }: CleanupSelection, choices: CleanupChoices): ArchiveOptions {
   const chosen = rows.filter((row) => row.chosen)
   if (chosen.length === 0) return {}
-  const keepWorktreeIds = rows.filter((row) => !row.chosen).map(({ guard }) => guard.worktreeId)
+  const staying = [...rows.filter((row) => !row.chosen).map(({ guard }) => guard), ...kept]
+  // Also what others hold: they may let go of it before the clean-up gets there.
+  const keepWorktreeIds = staying.map(({ worktreeId }) => worktreeId)
   // A branch that stays keeps its commits, but the back end can't know that they were looked at.
   const confirmed = chosen.some(({ guard }) => listLosses(guard, { deleteBranch: true }).length > 0)
   const losslessWorktreeIds = chosen.filter((row) => !row.atRisk).map(({ guard }) => guard.worktreeId)

@@ -1,33 +1,47 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import type { ArchiveOptions } from '#common/tasks/cleanup.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { TaskCleanupDialog } from './task-cleanup-dialog.tsx'
 
-test('whoever deletes a task with its worktree is told that one with work stays, until they tick it', async () => {
-  const guard: WorktreeDeletionGuard = {
-    repoId: 'r',
-    worktreeId: 'w',
-    worktreePath: '/w/cart',
-    isMainWorktree: false,
-    lock: null,
-    otherTasks: [],
-    branch: 'cart',
-    headSha: 'a',
-    uncommittedFiles: 1,
-    unpushed: { kind: 'counts', aheadBy: 0 },
-  }
+const guard: WorktreeDeletionGuard = {
+  repoId: 'r',
+  worktreeId: 'w',
+  worktreePath: '/w/cart',
+  isMainWorktree: false,
+  lock: null,
+  otherTasks: [],
+  branch: 'cart',
+  headSha: 'a',
+  uncommittedFiles: 1,
+  unpushed: { kind: 'counts', aheadBy: 0 },
+}
+
+/** Asks about a task whose worktrees are these, which may change while the dialog is open. */
+async function openDialog(guards: WorktreeDeletionGuard[]) {
   const tasks = [{ id: 't', name: 'Cart' }]
+  const deletions: (ArchiveOptions | undefined)[] = []
   await openTestWindow({
     pages: { dashboard: () => <TaskCleanupDialog operation="delete" tasks={tasks} onClose={() => {}} /> },
     client: {
       app: {
         getSettings: async () => [],
+        setSetting: async () => {},
         getRepos: async () => [],
-        inspectTasksWorktrees: async () => ({ t: [guard] }),
+        inspectTasksWorktrees: async () => ({ t: [...guards] }),
+        async deleteTasks(_taskIds, options) {
+          deletions.push(options)
+          return { tasks: [], failures: [] }
+        },
       },
     },
   })
+  return deletions
+}
+
+test('whoever deletes a task with its worktree is told that one with work stays, until they tick it', async () => {
+  await openDialog([guard])
   await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
   const stays = page.getByText('The worktree holds work, and stays unless you tick it.')
   await expect.element(stays).toBeVisible()
@@ -36,4 +50,14 @@ test('whoever deletes a task with its worktree is told that one with work stays,
   await page.getByRole('checkbox', { name: 'Delete their branches too' }).click()
   await expect.element(page.getByRole('checkbox', { name: 'cart' })).toBeChecked()
   await expect.element(stays).not.toBeInTheDocument()
+})
+
+test('a worktree with work stays that an agent has made since the person looked', async () => {
+  const guards = [guard]
+  const deletions = await openDialog(guards)
+  await page.getByRole('checkbox', { name: 'Delete worktrees' }).click()
+  await page.getByRole('checkbox', { name: 'cart' }).click()
+  guards.push({ ...guard, worktreeId: 'new', branch: 'new' })
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.poll(() => deletions).toMatchObject([{ confirmed: true, keepWorktreeIds: ['new'] }])
 })

@@ -76,7 +76,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
 
   async function confirm(): Promise<void> {
     if (!choices || !selection || isChecking) return
-    const options = cleanupOptions(selection, choices)
+    let options = cleanupOptions(selection, choices)
     // The back end takes the word of whoever has seen what is lost, so that must still be all.
     if (options.confirmed) {
       setChecking(true)
@@ -86,6 +86,8 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
       const isSame = now && describeRisk(now.rows) === describeRisk(selection.rows)
       setNews(!isSame)
       if (!isSame) return
+      // An agent may have made one more worktree since, with work that nobody has seen.
+      options = cleanupOptions(now, choices)
     }
     if (!inspection.isError) remembered.remember(choices)
     if (!(await retirement.run(taskIds, options))) return
