@@ -143,7 +143,8 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     if (!head || !tip) return detection
     const port = createSyncGitPort(parts.lib, repository.path)
     const key = `${head} ${tip}`
-    const find = async (signal: AbortSignal) => (await detectLandedPrefix(port, head, tip, 'squash', signal)) !== null
+    const find = async (signal: AbortSignal) =>
+      Boolean((await detectLandedPrefix(port, head, tip, 'squash', signal))?.count)
     const hasLandedPrefix = prefixChecks.get(key) ?? (await withinBudget(find))
     if (hasLandedPrefix !== undefined) prefixChecks.set(key, hasLandedPrefix)
     return hasLandedPrefix ? { ...detection, conflicts: false, files: [] } : detection

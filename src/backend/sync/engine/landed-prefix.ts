@@ -6,7 +6,7 @@ import { mergeBaseOf, type OpOptions } from './git-port.ts'
 
 /** How many of a branch's oldest commits its target has already, so that they need not be replayed. */
 export interface LandedPrefix {
-  /** The last commit that landed. */
+  /** The last commit that landed. Where the target has reverted them, the one before all of the branch's. */
   prefixTip: string
   count: number
   total: number
@@ -47,6 +47,8 @@ export async function detectLandedPrefix(
       count > 0 && count < total ? { prefixTip: own[count - 1]!.sha, count, total, method } : null
 
     const squashed = await findSquashedPrefix(port, { own, landed, base }, { signal })
+    // Left to itself, git would still leave out a commit that the target once had.
+    if (squashed === 'reverted') return { prefixTip: base, count: 0, total, method: 'squash' }
     const found = answer(squashed, 'squash')
     if (found || mode === 'squash') return found
     return answer(await countSameSubjects(port, own, target, head, { signal }), 'subject')
@@ -84,7 +86,7 @@ async function findSquashedPrefix(
   port: SyncGitPort,
   { own, landed, base }: { own: readonly Commit[]; landed: readonly Commit[]; base: string },
   options: OpOptions,
-): Promise<number> {
+): Promise<number | 'reverted'> {
   const touched = new Set<string>()
   const lengthsByPaths = new Map<string, number[]>()
   for (const [at, { pathsKey }] of own.entries()) {
@@ -94,10 +96,12 @@ async function findSquashedPrefix(
   for (const { sha, pathsKey } of landed.toReversed()) {
     const lengths = lengthsByPaths.get(pathsKey)
     const change = lengths && (await readNormalDiff(port, `${sha}^`, sha, options))
+    const reversal = change && (await readNormalDiff(port, sha, `${sha}^`, options))
     for (const length of change ? lengths : []) {
+      const prefix = await readNormalDiff(port, base, own[length - 1]!.sha, options)
+      if (prefix !== undefined && prefix === reversal) return 'reverted'
       // The whole branch may have landed too, which is no prefix.
-      if (length < own.length && (await readNormalDiff(port, base, own[length - 1]!.sha, options)) === change)
-        return length
+      if (length < own.length && prefix === change) return length
     }
   }
   return 0

@@ -157,6 +157,21 @@ test('after its target was amended, a branch is replayed without the old commits
   expect(await update()).toBe('Upper\nTopic, better')
 })
 
+test.each([1, 2])('work of %i commits that its target has merged and reverted stays in the branch', async (count) => {
+  const { repository, path, sync } = await openTopic()
+  if (count > 1) await repository.commit({ second: '' }, 'Second')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('merge', '--squash', 'topic')
+  await repository.commit({}, 'Topic (#1)')
+  await repository.git('revert', '--no-edit', 'HEAD')
+  await repository.git('switch', '--quiet', 'topic')
+  await repository.commit({ fix: '' }, 'Fix')
+  const own = await repository.git('log', '--format=%s', 'main..topic')
+  expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
+  await sync.apply(path)
+  expect(await repository.git('log', '--format=%s', 'main..topic')).toBe(own)
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
