@@ -8,6 +8,7 @@ import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-b
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { leavingFilesWhole } from '../facade/refused-operation.ts'
+import { findRewrittenFork } from '../facade/rewritten-target.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
@@ -92,6 +93,7 @@ export function createRemoteOperations({
       const upstream = branch?.upstream
       const ref = 'HEAD@{upstream}'
       let how: 'merge' | 'rebase' = 'merge'
+      let from: string | undefined
       if (upstream && !upstream.missing) {
         const tipOf = (name: string) => repo.refs.validateReference(name, { force: true })
         const before = await tipOf(ref)
@@ -113,10 +115,13 @@ export function createRemoteOperations({
         if (!/^(?:false|no|off|0)$/i.test(rebase)) how = 'rebase'
         await (how === 'merge' ? assertMergeSparesChanges(lib, repo, ref, upstream.name) : assertStashable(lib, repo))
         await assertSparesUntracked(lib, repo, ref, how)
+        // Somebody's forced push may have removed this person's commits there, and this branch is all that holds them.
+        if (how === 'rebase' && upstream.remote && !(await findRewrittenFork(repo, ref, { tip: ref, head: 'HEAD' })))
+          from = remotesPrefix + upstream.name
       }
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
-          leavingFilesWhole(lib, repo, { ref, how }, () => repo.operations.pull({}, run)),
+          leavingFilesWhole(lib, repo, { ref, how }, () => repo.operations.pull({ from }, run)),
         )
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())

@@ -150,7 +150,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
 
   async function pullCore(
     repoPath: string,
-    { tags, rebase, fastForward }: PullOptions,
+    { tags, rebase, fastForward, from }: PullOptions,
     run: WriteRunOptions | undefined,
   ) {
     const args = [
@@ -158,7 +158,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       ...(tags ? ['--tags'] : []),
       ...(rebase ? ['-r'] : []),
       ...(fastForward === 'only' ? ['--ff-only'] : []),
-      ...(await namePulledBranch(repoPath)),
+      ...(from ? ['.', from] : await namePulledBranch(repoPath)),
     ]
     const gitCommand = { repoPath, args }
     try {

@@ -62,6 +62,8 @@ export interface PullOptions {
   tags?: boolean
   rebase?: boolean
   fastForward?: 'only'
+  /** A ref of this repository, in place of the branch on the remote. A rebase then drops nothing that was dropped there. */
+  from?: string
 }
 
 export interface PushTarget {

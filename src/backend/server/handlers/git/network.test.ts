@@ -191,6 +191,17 @@ test('a pull follows a colleague who has rewritten what came from them, and spar
   expect([await repository.git('rev-parse', 'HEAD'), ...files]).toEqual([await remoteTip(), 'second', 'unsaved'])
 })
 
+test("a pull that rebases keeps commits that a colleague's forced push removed", async () => {
+  const { git, repository, path, colleague } = await openWithColleague()
+  await repository.git('config', 'pull.rebase', 'true')
+  await repository.commit({ mine: '' }, 'Mine')
+  await git.push(path)
+  await colleague.commit({ theirs: '' }, 'Theirs')
+  await colleague.git('push', '-q', '--force')
+  await git.pull(path)
+  expect(await repository.git('log', '--format=%s', '-2')).toBe('Mine\nTheirs')
+})
+
 test('a base branch is fast-forwarded only where that loses nothing, and while somebody waits for it', async () => {
   const { root, repository, path, repoId, colleaguePushes } = await openWithColleague()
   const fetchBase = async () => (await root.git.fetchBaseRef(path, repoId, 'main', 'unattended')).kind
