@@ -83,6 +83,8 @@ test('an agent plans a sub-task, starts a session on it, and archives it with it
   await expect(port.sessionStart(caller, { newPlace })).rejects.toThrow(/is there now: pass place worktree:\w+,/)
   expect(port.resolvePlace(parent.taskId, 'repository@retry', 'place').kind).toBe('repo')
 
+  const madeByHand = await repository.addWorktree('by-hand')
+  await app.attachFolderToTask({ taskId, cwd: madeByHand })
   const { worktrees } = await port.taskArchivePlan(taskId, true)
   const { cleanup } = await port.taskArchive(caller, taskId, true, worktrees)
   expect(await cleanup).toEqual({ deleted: [{ name: 'write-the-tests', branchDeleted: true }], kept: [], failures: [] })
@@ -92,6 +94,7 @@ test('an agent plans a sub-task, starts a session on it, and archives it with it
         .cwd as string,
     ),
   ).toBe(false)
+  expect(existsSync(madeByHand)).toBe(true)
 
   await port.taskArchive(caller, parent.taskId, false)
   expect(root.agent.getLiveSessionsForWorktree(parent.place.worktreeId, null)).toMatchObject([

@@ -90,13 +90,13 @@ export function createTaskCreationPort(parts: CreationParts) {
       }
     },
 
-    /** What a clean-up would delete, and lose. A worktree that another task works in would stay, and is left out. */
+    /** What a clean-up would delete, and lose. A worktree stays that another task works in, or that the person made by hand. */
     async taskArchivePlan(taskId: string, withWorktrees: boolean) {
       const { name: taskName } = requireTask(db, taskId)
       const guards = withWorktrees ? await tasks.inspectTaskWorktrees(taskId) : []
       const repoNames = readRepoNames(db)
       const worktrees = guards
-        .filter(({ otherTasks }) => otherTasks.length === 0)
+        .filter(({ otherTasks, madeByHand }) => otherTasks.length === 0 && !madeByHand)
         .map((guard) => ({
           worktreeId: guard.worktreeId,
           name: worktreePlaceName(repoNames.get(guard.repoId) ?? guard.repoId, guard.branch),
