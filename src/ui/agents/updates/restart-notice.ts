@@ -5,6 +5,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
@@ -29,10 +30,17 @@ export function useRestartNotice(): (adapterId: string) => Promise<void> {
     )
     if (old.length === 0) return
     const atRest = old.filter(({ state }) => resting.includes(state))
-    const restart = () =>
-      Promise.all(atRest.map(({ id }) => client.agent.restartSession(id))).catch((cause: Error) =>
-        toast.error({ title: t('session.restartFailed'), cause }),
+    // The notice stays until somebody comes back to it, and by then some may be at work again.
+    const restart = async () => {
+      const restarts = atRest.map(({ id }) => client.agent.restartSession(id, { unlessAtWork: true }))
+      const failures = (await Promise.allSettled(restarts)).flatMap((one) =>
+        one.status === 'rejected' ? one.reason : [],
       )
+      const isBusy = (error: unknown) => errorCodeOf(error) === 'session_busy'
+      if (failures.some(isBusy)) toast.info({ title: t('agentUpdate.old.atWork') })
+      const cause = failures.find((error) => !isBusy(error))
+      if (cause) toast.error({ title: t('session.restartFailed'), cause })
+    }
     toast.info({
       id: `old-agent:${adapterId}`,
       title: t('agentUpdate.old.title', {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AdapterUpdateStatus, MutationResult } from '#common/agents/installs.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import agentUpdates from './agent-updates.top-bar.tsx'
 import { agentUpdateState } from './agent-update-state.ts'
@@ -57,4 +58,29 @@ test('agents with newer versions are named in the top bar, and updated from ther
   second.resolve({ exitCode: 1, stopped: 'cancelled' })
   await expect.element(page.getByText('The program is in use')).toBeVisible()
   expect(upgradeAdapter).toHaveBeenCalledTimes(2)
+})
+
+test('after an update, sessions that are at work by the time of their restart are left alone', async () => {
+  await page.viewport(1280, 800)
+  const restartSession = vi.fn<(id: string, options: object) => Promise<void>>(async (id) => {
+    if (id === 'busy') throw new CodedError('session_busy', 'Busy')
+  })
+  const sessions = ['rests', 'busy'].map((id) => ({ id, adapterId: 'one', state: 'idle' }))
+  await openTestWindow({
+    topBar: [agentUpdates],
+    client: {
+      agent: {
+        listAdapterUpdates: async () => [statusOf('one')],
+        listAdapters: async () => [{ id: 'one', name: 'Agent one', enabled: true }],
+        listSessions: async () => sessions,
+        upgradeAdapter: async () => ({ exitCode: 0 }),
+        restartSession,
+      } as never,
+    },
+  })
+  await page.getByRole('button', { name: 'Updates for Agent one' }).click()
+  await page.getByRole('button', { name: 'Update', exact: true }).click()
+  await page.getByRole('button', { name: 'Restart 2' }).click()
+  await expect.element(page.getByText('Those at work are left alone')).toBeVisible()
+  expect(restartSession.mock.calls).toEqual(sessions.map(({ id }) => [id, { unlessAtWork: true }]))
 })

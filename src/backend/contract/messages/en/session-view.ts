@@ -56,6 +56,7 @@ export const sessionView = {
   'chat.resume.external.from': 'Last active {when}',
   'chat.resume.resumeOn': 'Resume on {account}',
   'chat.resume.stopped': 'Stopped {when}',
+  'session.restart.confirmTitle': 'Restart the agent?',
   'session.restart.pending': 'Restarting…',
   'session.resume.pending': 'Resuming…',
 

@@ -57,6 +57,7 @@ export const sessionView: TranslationOf<typeof english> = {
   'chat.resume.external.from': 'Última actividad: {when}',
   'chat.resume.resumeOn': 'Reanudar con {account}',
   'chat.resume.stopped': 'Detenida {when}',
+  'session.restart.confirmTitle': '¿Reiniciar el agente?',
   'session.restart.pending': 'Reiniciando…',
   'session.resume.pending': 'Reanudando…',
 

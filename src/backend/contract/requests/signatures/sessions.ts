@@ -25,7 +25,8 @@ export interface SessionSignatures {
   'agent.probeSession': (sessionId: string) => 'alive' | 'dead' | 'unknown'
   'agent.stopSession': (sessionId: string, options?: { force?: boolean; confirmHostAgentEnded?: boolean }) => void
   'agent.reconnectSession': (sessionId: string) => ReconnectResult
-  'agent.restartSession': (sessionId: string, options?: { reloadEnv?: boolean }) => void
+  /** With `unlessAtWork`, an agent at work is left alone, and so are words that wait in its terminal. */
+  'agent.restartSession': (sessionId: string, options?: { reloadEnv?: boolean; unlessAtWork?: boolean }) => void
   'agent.resumeAnyway': (sessionId: string) => ReconnectResult
   'agent.terminate': (sessionId: string) => void
   'agent.closeSession': (sessionId: string) => void

@@ -39,4 +39,4 @@ export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agen
 
 const orEmpty = (options: unknown) => options ?? {}
 const stopOptions = z.preprocess(orEmpty, z.object({ force: flag, confirmHostAgentEnded: flag }))
-const restartOptions = z.preprocess(orEmpty, z.object({ reloadEnv: flag }))
+const restartOptions = z.preprocess(orEmpty, z.object({ reloadEnv: flag, unlessAtWork: flag }))

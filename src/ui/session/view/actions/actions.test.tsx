@@ -8,6 +8,7 @@ import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
+import stopAgents from '#ui/shell/hosts/stop-agents.host.tsx'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useContinueSessionAs, useSwitchSessionStrategy } from './continuation.ts'
@@ -38,6 +39,7 @@ async function useAction<Variables>(
       <QueryClientProvider client={queryClient}>
         <BackendClientProvider value={client}>
           {children}
+          <stopAgents.Component />
           <ToastHost />
         </BackendClientProvider>
       </QueryClientProvider>
@@ -66,11 +68,30 @@ test('terminals hear of a restart before it begins, and how it ends', async () =
   const { run } = await useAction(useRestartSession, { restartSession })
   await run({ sessionId, reloadEnv: 'yes' as unknown as boolean })
   await vi.waitFor(() => expect(order).toEqual(['restarting old', 'restart', 'done']))
-  expect(restartSession).toHaveBeenCalledWith(sessionId)
+  expect(restartSession).toHaveBeenCalledWith(sessionId, { unlessAtWork: true })
   forget()
 })
 
 const busy = () => Promise.reject(new CodedError('session_busy', 'Busy'))
+
+test('a restart cuts off an agent at work only when the person says so', async () => {
+  const restartSession = vi.fn<Agent['restartSession']>(async (_id, options) =>
+    options?.unlessAtWork ? busy() : undefined,
+  )
+  const { run } = await useAction(useRestartSession, { restartSession })
+  const question = page.getByRole('alertdialog', { name: 'Restart the agent?' })
+  for (const [answer, requests] of [
+    ['Cancel', 1],
+    ['Restart', 3],
+  ] as const) {
+    const restarted = run({ sessionId })
+    await question.getByRole('button', { name: answer }).click()
+    await restarted
+    expect(restartSession).toHaveBeenCalledTimes(requests)
+    await expect.element(question).not.toBeInTheDocument()
+  }
+  expect(page.getByText('Unable to restart the session').elements()).toHaveLength(0)
+})
 const shown = (text: string) => expect.element(page.getByText(text)).toBeVisible()
 
 test('whoever asks may settle a busy session, but not one whose work was to be stopped', async () => {

@@ -35,7 +35,8 @@ function tellUnavailable(error: Error, strategy: SessionStrategy): boolean {
 /** May ask the person whether the work can be cut off; answers true when it takes care of that. */
 type OnBusy<Variables> = (variables: Variables, work: LiveWork) => boolean
 
-const busyWorkOf = (error: Error): LiveWork => (failureData(error, 'busy')?.work === 'input' ? 'input' : 'turn')
+export const busyWorkOf = (error: Error): 'input' | 'turn' =>
+  failureData(error, 'busy')?.work === 'input' ? 'input' : 'turn'
 
 export const useSwitchSessionStrategy = ({ onBusy }: { onBusy?: OnBusy<StrategyVariables> } = {}) =>
   useSessionAction(

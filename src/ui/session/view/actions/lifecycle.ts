@@ -1,15 +1,17 @@
 import { textOf } from '#common/json/read.ts'
 import { errorDataOf, errorCodeOf } from '#ui/foundation/client/errors.ts'
-import type { QueryClient } from '@tanstack/react-query'
+import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { confirmStopAgents } from '#ui/shell/hosts/stop-agents.host.tsx'
 import { noteDeletedHere } from '#ui/tasks/dialogs/cleanup/use-deleted-while-writing.ts'
 import { isFailure, isQuiet } from '../failures/error-kinds.ts'
 import { orgBlockedTitles } from '../failures/organisation.ts'
 import { agentErrorText } from '../status/agent-error-text.ts'
+import { busyWorkOf } from './continuation.ts'
 import { readSessionsAgain, useSessionAction, whatIsSet } from './session-action.ts'
 import { beginReplacement, endReplacement } from './terminal-replacement.ts'
 
@@ -66,29 +68,42 @@ const startFailureIds = ({ sessionId }: OfSession) => ({
 const forgetStartFailures = (session: OfSession): void =>
   Object.values(startFailureIds(session)).forEach((id) => toast.dismiss(id))
 
-/** Ends the agent and starts it anew, with the same conversation. */
-export const useRestartSession = () =>
-  useSessionAction(
-    (agent, { sessionId, reloadEnv }: OfSession & { reloadEnv?: boolean }) =>
-      reloadEnv === true ? agent.restartSession(sessionId, { reloadEnv }) : agent.restartSession(sessionId),
+/** Ends the agent and starts it anew, with the same conversation. Asks first where that would cut off its work. */
+export function useRestartSession() {
+  const queryClient = useQueryClient()
+  return useSessionAction(
+    async (agent, { sessionId, reloadEnv }: OfSession & { reloadEnv?: boolean }) => {
+      const options = reloadEnv === true ? { reloadEnv } : undefined
+      try {
+        await agent.restartSession(sessionId, { ...options, unlessAtWork: true })
+      } catch (error) {
+        if (!isFailure(error, 'busy')) throw error
+        // Until the person has decided, its terminal shows what is at stake.
+        endReplacement(sessionId, { failure: undefined })
+        if (!(await confirmStopAgents({ kind: 'restart', work: busyWorkOf(error) }))) throw error
+        beginReplacement(queryClient, sessionId, 'restarting')
+        await agent.restartSession(sessionId, options)
+      }
+    },
     {
       failed: 'session.restartFailed',
       failureMessage: restartFailureText,
       toastId: (session) => startFailureIds(session).restart,
-      before(session, { queryClient }) {
+      before(session) {
         forgetStartFailures(session)
         beginReplacement(queryClient, session.sessionId, 'restarting')
       },
-      succeeded(_answer, { sessionId }, { queryClient }) {
+      succeeded(_answer, { sessionId }) {
         endReplacement(sessionId)
         readSessionsAgain(queryClient)
       },
       handlesFailure(error, { sessionId }) {
         endReplacement(sessionId, { failure: error })
-        return false
+        return isFailure(error, 'busy')
       },
     },
   )
+}
 
 export function restartFailureText(error: Error): string | undefined {
   const name = textOf(errorDataOf(error).adapterName)

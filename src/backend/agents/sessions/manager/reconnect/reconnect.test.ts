@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
@@ -43,6 +44,25 @@ test('a restart gives a session another agent, which goes on with its conversati
   expect(reload).toHaveBeenCalledWith({ again: true })
   expect(agent.received('session/new')).toHaveLength(1)
   expect(transcript(opened, id).join('\n')).toMatch(/say next[^]*say last/)
+})
+
+test('a restart that is to spare what an agent does leaves it alone until it rests', async () => {
+  const { manager, id, starts, settled, folder, context } = await openSession()
+  const restart = () => manager.restartSession(id, { unlessAtWork: true })
+  const done = join(folder, 'done')
+  await manager.sendPrompt(id, { text: promptOf({ do: 'wait-for-file', path: done }) })
+  await settled(id, 'running')
+  await expect(restart()).rejects.toMatchObject({ code: 'session_busy' })
+  writeFileSync(done, '')
+  await settled(id, 'unread')
+  const { tracker } = context.live.acp.get(id)!
+  const server = { taskId: 't', role: 'detached', agent: false, ambient: false, description: 'Serve' } as const
+  tracker.replaceCensus([server], Date.now())
+  await expect(restart()).rejects.toMatchObject({ code: 'session_busy' })
+  tracker.replaceCensus([], Date.now())
+  expect(starts()).toBe(1)
+  await restart()
+  expect(starts()).toBe(2)
 })
 
 test('a session that is restarted is shown as starting before its new agent runs', async () => {

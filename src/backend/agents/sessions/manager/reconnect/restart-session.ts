@@ -1,21 +1,28 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { isResting } from '#common/session/state.ts'
+import { isBusy, isResting } from '#common/session/state.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import { hasConversation } from '../records/stored-conversation.ts'
 import { hasOutsideTurns } from '../records/terminal-turns.ts'
 import { assertNotOutside } from '../registry/outside-conversations.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
-import { SessionClosedError, SessionNotFoundError } from '../session-errors.ts'
+import { assertNoUnsentWords } from '../registry/unsent-words.ts'
+import { SessionBusyError, SessionClosedError, SessionNotFoundError } from '../session-errors.ts'
 import { wouldForget } from '../stopping/idle-sleep.ts'
 import { reconnectNow, type ReconnectOptions } from './reconnect-session.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
+
+export interface RestartOptions {
+  reloadEnv?: boolean
+  /** An agent that is at work is left alone. */
+  unlessAtWork?: boolean
+}
 
 /** Ends the agent and starts it again. The session keeps its queue, and its conversation where there is one. */
 export async function restartSession(
   room: ReconnectingRoom,
   id: string,
-  { reloadEnv = false }: { reloadEnv?: boolean } = {},
+  { reloadEnv = false, unlessAtWork = false }: RestartOptions = {},
   overrides?: LaunchOverrides,
 ): Promise<void> {
   const { db, launching } = room
@@ -27,8 +34,16 @@ export async function restartSession(
     await launching.prepareAgent(adapterId, { strategy, overrides: overrides ?? row.overrides, accountId })
     const startFresh = runsInTerminal(room, row) && !(await hasConversation(room, row))
     if (reloadEnv) await launching.loginShell.captureLoginShellPath({ again: true })
+    if (unlessAtWork) assertAtRest(room, id)
     await stopAndReconnect(room, id, overrides, { startFresh, stops })
   })
+}
+
+/** Fails when the agent's end would cut off its work, or lose what a person has begun to type into its program. */
+export function assertAtRest(room: ReconnectingRoom, id: string): void {
+  const session = room.live.get(id)?.toCore()
+  if (session && (isBusy(session.state) || session.backgroundTasks?.length)) throw new SessionBusyError()
+  assertNoUnsentWords(room, id)
 }
 
 /** The same for changes that only a new agent takes. */

@@ -1,13 +1,11 @@
 import { locateTranscript } from '#backend/agents/adapters/locate-transcript.ts'
 import { effectiveStrategy, offeredStrategies } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import { isBusy, type SessionStrategy } from '#common/session/state.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { restoreTranscript } from '../records/stored-conversation.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
-import { assertNoUnsentWords } from '../registry/unsent-words.ts'
 import {
-  SessionBusyError,
   SessionClosedError,
   SessionNotFoundError,
   SessionStillRunningError,
@@ -15,7 +13,7 @@ import {
 } from '../session-errors.ts'
 import { reconnectNow } from './reconnect-session.ts'
 import type { ReconnectingRoom } from './reconnecting-room.ts'
-import { endAgent, holdForRestart } from './restart-session.ts'
+import { assertAtRest, endAgent, holdForRestart } from './restart-session.ts'
 
 export interface StrategySwitchOptions {
   /** Cuts off what the agent does. */
@@ -43,8 +41,7 @@ export async function switchSessionStrategy(
     // Whoever was asked twice has done it already.
     if (entry && entry.session !== before && entry.kind === strategy) return { sessionId: id }
     if (entry) {
-      if (!stopLiveWork && isBusy(entry.session.state)) throw new SessionBusyError()
-      if (!stopLiveWork) assertNoUnsentWords(room, id)
+      if (!stopLiveWork) assertAtRest(room, id)
       if (!(await endAgent(room, id, stops))) throw new SessionClosedError()
     }
     const stopped = entry !== undefined
