@@ -15,6 +15,7 @@ import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findPushDestination } from '../network/push.ts'
+import type { GitServiceParts } from '../service/parts.ts'
 import { holdsOwnWork, listIgnoredAtRisk } from './ignored-at-risk.ts'
 import { findRegisteredWorktree } from './listing.ts'
 import { worktreeIdOf } from './worktree-entry.ts'
@@ -28,6 +29,8 @@ export interface GuardedPlace {
   /** Git says so, which looks further than `.gitmodules`. */
   hasSubmodules?: boolean
 }
+
+type GuardParts = Pick<GitServiceParts, 'lib' | 'db'>
 
 type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'ignoredFiles' | 'unpushed'>
 
@@ -45,7 +48,7 @@ export const isOwnFolder = (db: AppDatabase, { path, worktree }: GuardedPlace): 
 
 /** Everything is read afresh: somebody is about to act on it. */
 export async function inspectDeletion(
-  { lib, db }: { lib: GitLibrary; db: AppDatabase },
+  parts: GuardParts,
   repo: RepositoryHandle,
   repoId: string,
   asked: string,
@@ -53,7 +56,10 @@ export async function inspectDeletion(
 ): Promise<WorktreeDeletionGuard> {
   const worktree = await findRegisteredWorktree(repo, asked)
   const place = { repoId, path: normalizeLocation(worktree?.path ?? asked), worktree }
-  return { ...describeUninspected(db, place, excludeTaskId), ...(await readWorkAtStake(lib, repo, place, true)) }
+  return {
+    ...describeUninspected(parts.db, place, excludeTaskId),
+    ...(await readWorkAtStake(parts, repo, place, true)),
+  }
 }
 
 /** The guard as far as it is known without running git in the worktree. */
@@ -90,11 +96,12 @@ function describeLock(db: AppDatabase, reason: string | null, askingTaskId: stri
 
 /** Without `ofBranch`, only what goes with the folder: a branch that stays loses nothing. */
 export async function readWorkAtStake(
-  lib: GitLibrary,
+  parts: GuardParts,
   repo: RepositoryHandle,
   place: GuardedPlace,
   ofBranch: boolean,
 ): Promise<WorkAtStake> {
+  const { lib } = parts
   const { path, worktree } = place
   const isOnDisk = await exists(path)
   if (isOnDisk ? !worktree || worktree.prunable : worktree && !wasDeleted(path)) return unreadable
@@ -112,7 +119,7 @@ export async function readWorkAtStake(
     checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
     checkout ? listHiddenEdits(lib, checkout) : [],
     checkout ? listSubmodulesAtRisk(lib, repo, place) : [],
-    checkout ? listIgnoredAtRisk(lib, repo, path) : { repositories: [], files: [] },
+    checkout ? listIgnoredAtRisk(parts, repo, path) : { repositories: [], files: [] },
     readUnpushed(),
   ])
   if (!status || !hidden || !submodules || !ignored) return unreadable

@@ -73,7 +73,7 @@ export function createWorktreeDeletion(
   }
 
   async function assertLosesNothing(repo: RepositoryHandle, place: GuardedPlace) {
-    const work = await readWorkAtStake(lib, repo, place, false)
+    const work = await readWorkAtStake({ lib, db }, repo, place, false)
     const [loss] = listLosses({ ...work, headSha: null }, { deleteBranch: false })
     if (loss) throw refusalOf(loss, place.path)
   }

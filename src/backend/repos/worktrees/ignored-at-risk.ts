@@ -3,12 +3,14 @@ import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { runGit } from '../facade/run-git.ts'
 import { splitNul } from '../facade/untracked-in-the-way.ts'
 import { findRepositoriesWithin } from '../files/repositories-within.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
 import { exists } from './worktree-folder.ts'
 
 /** Larger files come from a build or a download. */
@@ -25,13 +27,15 @@ const generatedMark = /^\s*(?:\/\/|\/?\*|#).*(?:@generated\b|generated.*do not e
 const generatedMarkWithin = 1000
 const sourceFile = /\.(?:[cm]?[jt]sx?|pyi?|go|rs|java|kt|swift|dart|cs|cc|cpp|h|php|rb)$/i
 
-/** Databases and dumps of them. */
-const dataFile = /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak)(?:\.(?:gz|bz2|xz|zst|zip))?$/i
-/** Such as `uploads`, `user-data` or `pgdata`. */
-const dataFolder = /(?:\b|_|pg|db)(?:data|uploads?|media|attachments|backups?|dumps?)$/i
+/** Databases and dumps of them, trained models and office documents. */
+const dataFile =
+  /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak|pth?|ckpt|safetensors|onnx|docx?|xlsx?|pptx?|od[pst])(?:\.(?:gz|bz2|xz|zst|zip))?$/i
+/** Such as `uploads`, `user-data` or `pgdata`, and what experiments leave, such as `results` or `mlruns`. */
+const dataFolder =
+  /(?:\b|_|pg|db|ml)(?:data|uploads?|media|attachments|backups?|dumps?|results|outputs|checkpoints|runs)$/i
 /** Builds, tests and package managers fill them, also with databases and pictures, and fill them anew. */
 const toolFolder =
-  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:test|playwright|allure)-(?:results|report)|storybook-static)\//i
+  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:tests?|playwright|allure|cypress)[-_/](?:results|report)|storybook-static)\//i
 /** Plans and notes that agents and people keep beside the code. Packages bring the others. */
 const noteFile = /^(?!readme|change|licen[cs]e|contributing|security|code_of_conduct).+\.md$/i
 /** Deeper ones in an ignored folder are a program's own. */
@@ -39,12 +43,15 @@ const maxDataDepth = 2
 /** What would take long to compare with the main worktree's counts as another one. */
 const maxCompared = { bytes: 64 * 1024 * 1024, files: 1000 }
 
+const isAmong = (entries: readonly string[], path: string) =>
+  entries.some((entry) => entry === path || (entry.endsWith('/') && path.startsWith(entry)))
+
 /**
  * Git deletes what it ignores unasked. That may be a repository that somebody has cloned into an ignored folder, a file
- * that somebody wrote, such as local settings, or the data of a program that is being developed.
+ * that somebody wrote, such as local settings, or attached to a task, or the data of a program that is being developed.
  */
 export async function listIgnoredAtRisk(
-  lib: GitLibrary,
+  { lib, db }: Pick<GitServiceParts, 'lib' | 'db'>,
   repo: RepositoryHandle,
   path: string,
 ): Promise<{ repositories: string[]; files: string[] } | undefined> {
@@ -60,8 +67,12 @@ export async function listIgnoredAtRisk(
     const files: string[] = []
     for (const file of ignored) if (await isWrittenOnlyHere(lib, path, main, file)) files.push(file)
     const data = await Promise.all(ignored.map((entry) => findData(path, entry)))
-    for (const entry of data.flat())
-      if (!files.includes(entry) && !(await isCopied(join(path, entry), join(main, entry)))) files.push(entry)
+    const attached = db
+      .listFsResources()
+      .flatMap((resource) => pathBelow(normalizePath(path), normalizePath(resource.path)) ?? [])
+      .filter((file) => isAmong(ignored, file))
+    for (const entry of [...data.flat(), ...attached])
+      if (!isAmong(files, entry) && !(await isCopied(join(path, entry), join(main, entry)))) files.push(entry)
     return { repositories, files }
   } catch (err) {
     return degradeTo(undefined, 'listIgnoredAtRisk')(err)

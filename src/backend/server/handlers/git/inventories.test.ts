@@ -518,6 +518,23 @@ test('a worktree stays while an ignored database or folder of uploads is nowhere
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
 })
 
+test('a worktree stays while ignored results, or files of a task, are nowhere else', async () => {
+  const { root, git, path, repoId, repository, addWorktree } = await openWithRemote()
+  const ignores = 'results/\nlogs/\nscreenshots/\n.ipynb_checkpoints/\n*.pt\n*.xlsx'
+  await repository.commit({ '.gitignore': ignores })
+  const { at } = await addWorktree('topic')
+  // What tests and programs write again.
+  writeFiles(at, { 'tests/results/cart.json': '{}', '.ipynb_checkpoints/cart.json': '{}', 'screenshots/1.png': '\0' })
+  const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
+  expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
+  const mine = ['cart.xlsx', 'logs/run/checkpoints/last.json', 'results/cart.json', 'screenshots/2.png', 'sizes.pt']
+  writeFiles(at, Object.fromEntries(mine.map((name) => [name, '\0'])))
+  root.db.addFsResource({ kind: 'file', path: join(at, 'screenshots/2.png'), name: 'Cart' })
+  const ignoredFiles = ['cart.xlsx', 'logs/run/checkpoints/', 'results/', 'sizes.pt', 'screenshots/2.png']
+  expect(await inspect()).toMatchObject({ ignoredFiles })
+  expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
+})
+
 test('a worktree stays while notes in an ignored folder are nowhere else', async () => {
   const { git, path, repoId, repository, addWorktree } = await openWithRemote()
   const ignores = 'notes/\n.scratch/\n.plans/*.md\n.pytest_cache/\nlibrary/\nbuild/'
