@@ -50,7 +50,7 @@ import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useArchivedPanelChats } from '#ui/session/data/roster.ts'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
-import { useArchiveSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
+import { mayEndWork, useArchiveSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { useContinuationAsTask } from '#ui/tasks/composer/launcher/use-continuation-as-task.ts'
@@ -91,6 +91,9 @@ export default function AssistantPanel() {
     }
   }, [open, isDocked])
 
+  async function archiveChat(chat: SessionRecord) {
+    if (await mayEndWork(chat)) archive.mutate({ sessionId: chat.id }, { onSuccess: () => leaveChat(chat.id) })
+  }
   const strip = (
     <header className={styles.strip}>
       <TabButton tab="chat" label={t('askOrvane.chat')} icon={<MessageCircle />} command="toggle-ask-orvane" />
@@ -99,7 +102,7 @@ export default function AssistantPanel() {
         icon={Archive}
         label={t('askOrvane.archiveChat')}
         disabled={!live}
-        onClick={() => live && archive.mutate({ sessionId: live.id }, { onSuccess: () => leaveChat(live.id) })}
+        onClick={() => live && archiveChat(live)}
       />
       <ToolbarIconButton
         icon={Plus}

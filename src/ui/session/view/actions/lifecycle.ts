@@ -1,4 +1,5 @@
 import { textOf } from '#common/json/read.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { errorDataOf, errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -11,6 +12,7 @@ import { noteDeletedHere } from '#ui/tasks/dialogs/cleanup/use-deleted-while-wri
 import { isFailure, isQuiet } from '../failures/error-kinds.ts'
 import { orgBlockedTitles } from '../failures/organisation.ts'
 import { agentErrorText } from '../status/agent-error-text.ts'
+import { liveWorkOf } from '../status/session-facts.ts'
 import { busyWorkOf } from './continuation.ts'
 import { readSessionsAgain, useSessionAction, whatIsSet } from './session-action.ts'
 import { beginReplacement, endReplacement } from './terminal-replacement.ts'
@@ -18,6 +20,10 @@ import { beginReplacement, endReplacement } from './terminal-replacement.ts'
 interface OfSession {
   sessionId: string
 }
+
+/** Asks before an agent at work ends with its session. Who undoes that gets back the conversation, and not the work. */
+export const mayEndWork = async (session: SessionRecord): Promise<boolean> =>
+  liveWorkOf(session) === null || confirmStopAgents({ kind: 'stop', count: 1 })
 
 /** Puts the session away. It can be restored. */
 export const useArchiveSession = () =>

@@ -6,7 +6,12 @@ import { useOutsideLink } from '#ui/foundation/links/use-outside-link.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useContinueAsRequest } from '#ui/session/view/accounts/continue-as-request.tsx'
 import { useAccountRowsOf } from '#ui/session/view/accounts/use-account-data.ts'
-import { useArchiveSession, useRestoreArchivedSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import {
+  mayEndWork,
+  useArchiveSession,
+  useRestoreArchivedSession,
+  useStopSession,
+} from '#ui/session/view/actions/lifecycle.ts'
 import { useExternalSessionMenu } from '#ui/tasks/dialogs/external/use-external-session-menu.tsx'
 import { SessionDialogs, useSessionDialogs } from '#ui/tasks/dialogs/sessions/session-dialogs.tsx'
 import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
@@ -14,7 +19,7 @@ import { archivedSessionSections } from '#ui/tasks/menus/sections/archived-sessi
 import { sessionMenuSections } from './session-menu.ts'
 
 export interface SessionActions {
-  archive: (session: Pick<SessionRecord, 'id'>) => void
+  archive: (session: SessionRecord) => Promise<void>
   rename: (session: SessionRecord) => void
   /** `showAgain` runs once the session is back. Without it, the session is shown where it is shown now. */
   restore: (sessionId: string, showAgain?: () => void) => Promise<void>
@@ -44,7 +49,9 @@ export function useSessionActions(
   const restore = (sessionId: string, showAgain = keepShown(sessionId)) =>
     restoreSession({ sessionId }).then(showAgain, () => {})
 
-  function archive({ id: sessionId }: Pick<SessionRecord, 'id'>) {
+  async function archive(session: SessionRecord) {
+    if (!(await mayEndWork(session))) return
+    const { id: sessionId } = session
     const showAgain = keepShown(sessionId)
     const offerUndo = () =>
       toast.info({
@@ -53,7 +60,7 @@ export function useSessionActions(
         actions: [{ label: t('common.undo'), onClick: () => restore(sessionId, showAgain) }],
       })
     // A failure has its own notice.
-    archiveSession({ sessionId }).then(offerUndo, () => {})
+    await archiveSession({ sessionId }).then(offerUndo, () => {})
   }
   return {
     archive,
