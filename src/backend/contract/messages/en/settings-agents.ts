@@ -80,9 +80,9 @@ export const settingsAgents = {
   'settings.agents.historyModeConfirmIsolated': 'Keep its own',
   'settings.agents.historyModeConfirmIsolatedLine1': 'New conversations of the account stay with it.',
   'settings.agents.historyModeConfirmIsolatedLine2':
-    'What was shared so far stays in the history of your terminal’s login.',
+    'What was shared so far stays in the history of your terminal’s login, and continues under that login.',
   'settings.agents.historyModeConfirmIsolatedInPlaceLine2':
-    'The account no longer sees the conversations of your terminal’s login.',
+    'Those it had so far continue under your terminal’s login, whose history it no longer sees.',
   'settings.agents.configDrift.note': 'This account has a copy of {item} that differs from the shared one.',
   'settings.agents.configDrift.confirm': 'Use the shared one',
   'settings.agents.configDrift.keep': 'Keep the copy',

@@ -81,9 +81,9 @@ export const settingsAgents: TranslationOf<typeof english> = {
   'settings.agents.historyModeConfirmIsolated': 'Mantener el propio',
   'settings.agents.historyModeConfirmIsolatedLine1': 'Las conversaciones nuevas de la cuenta se quedan con ella.',
   'settings.agents.historyModeConfirmIsolatedLine2':
-    'Lo compartido hasta ahora se queda en el historial de la sesión de tu terminal.',
+    'Lo compartido hasta ahora se queda en el historial de la sesión de tu terminal, y continúa con ella.',
   'settings.agents.historyModeConfirmIsolatedInPlaceLine2':
-    'La cuenta deja de ver las conversaciones de la sesión de tu terminal.',
+    'Las que tenía hasta ahora continúan con la sesión de tu terminal, cuyo historial deja de ver.',
   'settings.agents.configDrift.note': 'Esta cuenta tiene una copia de {item} distinta de la compartida.',
   'settings.agents.configDrift.confirm': 'Usar la compartida',
   'settings.agents.configDrift.keep': 'Conservar la copia',
