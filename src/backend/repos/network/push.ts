@@ -48,17 +48,17 @@ export async function findPushDestination(
   if (!remote || !remoteBranch || missing) return undefined
   const pushRemote = await readPushRemote(repo, name)
   if (pushRemote && pushRemote !== remote) return { remote: pushRemote, branch: name }
-  if (remoteBranch === name || /^(?:upstream|tracking)$/.test((await repo.config.getConfig('push.default')) ?? ''))
-    return { remote, branch: remoteBranch }
+  if (remoteBranch === name) return { remote, branch: remoteBranch }
 
-  // A branch that was started from `origin/main` tracks it, and must not be pushed onto it.
-  const [namesake, defaultBranch] = await Promise.all([
+  // A branch that was started from `origin/main` tracks it, and must not be pushed onto it, also with `push.default=upstream`.
+  const [namesake, ...bases] = await Promise.all([
     repo.branches.getBranch(remoteBranch),
     repo.branches.getDefaultBranchName(remote, { local: true }),
+    repo.branches.getStoredMergeTargetBranchName(name),
   ])
   const tracksItsBase =
     namesake?.upstream?.name === upstream?.name ||
-    defaultBranch === upstream?.name ||
+    bases.includes(upstream?.name) ||
     (await wasStartedFrom(repo, name, remote, remoteBranch))
   return tracksItsBase ? undefined : { remote, branch: remoteBranch }
 }

@@ -106,16 +106,31 @@ test('a branch of a single-branch clone stays published, and no fetch fails once
 
 test.each([
   { name: 'started from it', steps: ['switch -qc topic origin/release'], outcome: 'PUSH_NO_UPSTREAM' },
+  {
+    name: 'started from it, whatever git is told to do',
+    steps: ['config push.default upstream', 'switch -qc topic origin/release'],
+    outcome: 'PUSH_NO_UPSTREAM',
+  },
   { name: 'its renamed copy', steps: ['switch -q release', 'branch -m topic'], outcome: 'ok' },
   { name: "a fork's copy of it", steps: ['switch -qc origin-release origin/release'], outcome: 'ok' },
   { name: 'set to track it', steps: ['switch -qc topic', 'branch -u origin/release'], outcome: 'ok' },
-])('a push onto an upstream of another name by a branch that is $name: $outcome', async ({ steps, outcome }) => {
-  const { git, repository, path, remoteTip } = await openWithColleague()
-  await repository.git('push', '-q', 'origin', 'main:release')
-  for (const step of steps) await repository.git(...step.split(' '))
-  const tip = await repository.commit({ a: '' })
-  expect([await outcomeOf(git.push(path)), (await remoteTip('release')) === tip]).toEqual([outcome, outcome === 'ok'])
-})
+  {
+    name: 'set to track it and to land on it',
+    steps: ['switch -qc topic', 'branch -u origin/release'],
+    landsOn: 'origin/release',
+    outcome: 'PUSH_NO_UPSTREAM',
+  },
+])(
+  'a push onto an upstream of another name by a branch that is $name: $outcome',
+  async ({ steps, landsOn, outcome }) => {
+    const { git, repository, path, remoteTip } = await openWithColleague()
+    await repository.git('push', '-q', 'origin', 'main:release')
+    for (const step of steps) await repository.git(...step.split(' '))
+    if (landsOn) await git.setMergeTarget(path, 'topic', landsOn)
+    const tip = await repository.commit({ a: '' })
+    expect([await outcomeOf(git.push(path)), (await remoteTip('release')) === tip]).toEqual([outcome, outcome === 'ok'])
+  },
+)
 
 test('beside a bare repository, no push or rename touches the remote branch that a worktree was started from', async () => {
   const { git, repository, path, remoteTip } = await openWithColleague()
