@@ -206,7 +206,11 @@ interface ScopeFieldProps {
 export function ScopeField({ id, scopes, value, onChange }: ScopeFieldProps) {
   const t = useTranslation()
   return (
-    <Field label={t('mcp.manager.form.scope')} htmlFor={id}>
+    <Field
+      label={t('mcp.manager.form.scope')}
+      htmlFor={id}
+      help={value === 'project' && t('mcp.manager.form.projectHelp')}
+    >
       <Select value={value} onValueChange={(next) => onChange(next as McpScope)}>
         <SelectTrigger id={id}>
           <SelectValue />

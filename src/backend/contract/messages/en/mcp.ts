@@ -38,6 +38,8 @@ export const mcp = {
   'mcp.manager.form.nameMissing': 'Enter a name.',
   'mcp.manager.form.namePlaceholder': 'docs',
   'mcp.manager.form.save': 'Save',
+  'mcp.manager.form.projectHelp':
+    'The server is written into a file of this folder. A commit takes that along, with the secrets in it.',
   'mcp.manager.form.scope': 'Where it counts',
   'mcp.manager.form.to': 'Agent',
   'mcp.manager.form.transport': 'Connection',

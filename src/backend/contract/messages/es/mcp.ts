@@ -39,6 +39,8 @@ export const mcp: TranslationOf<typeof english> = {
   'mcp.manager.form.nameMissing': 'Escribe un nombre.',
   'mcp.manager.form.namePlaceholder': 'docs',
   'mcp.manager.form.save': 'Guardar',
+  'mcp.manager.form.projectHelp':
+    'El servidor se escribe en un archivo de esta carpeta. Un commit se lo lleva, con los secretos que contiene.',
   'mcp.manager.form.scope': 'Dónde vale',
   'mcp.manager.form.to': 'Agente',
   'mcp.manager.form.transport': 'Conexión',
