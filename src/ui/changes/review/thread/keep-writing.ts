@@ -10,24 +10,22 @@ const lookEveryMs = 50
 
 /** The last one. It has the focus while the field that it stands for is away. */
 let standIn: HTMLTextAreaElement | undefined
-/** Its letter is yet to be typed, and gets lost if the field goes before that. */
-let keyPress: KeyboardEvent | undefined
+
+/** A dialog keeps the focus within itself. */
+const homeOf = (field: Element): Element => field.closest('[role="dialog"]') ?? document.body
 
 /**
  * Lines are drawn anew when an agent changes or commits them, which takes the field between them away from under who
  * writes. What they type until it is there again goes into an unseen field with the same text.
  */
-function standInFor(field: HTMLTextAreaElement, key: TextKey, home: Element): void {
+function standInFor(field: HTMLTextAreaElement, home: Element): void {
+  const key = field.getAttribute(textKeyAttribute) as TextKey | null
+  if (!key || field.checkVisibility() || !home.checkVisibility()) return
   const { value, ariaLabel, selectionStart, selectionEnd } = field
   const own = createElementWith('textarea', { value, ariaLabel, className: styles.standIn! }, home)
   own.setSelectionRange(selectionStart, selectionEnd)
-  const store = () => commentTexts.set(key, own.value)
-  own.addEventListener('input', store)
+  own.addEventListener('input', () => commentTexts.set(key, own.value))
   own.focus({ preventScroll: true })
-  if (keyPress && !keyPress.defaultPrevented) {
-    own.setRangeText(keyPress.key === 'Enter' ? '\n' : keyPress.key, selectionStart, selectionEnd, 'end')
-    store()
-  }
   standIn = own
 
   const looking = setInterval(() => {
@@ -39,30 +37,25 @@ function standInFor(field: HTMLTextAreaElement, key: TextKey, home: Element): vo
   }, lookEveryMs)
 }
 
-document.addEventListener(
-  'keypress',
-  (event) => {
-    keyPress = event
-    setTimeout(() => (keyPress = undefined))
-  },
-  true,
-)
-document.addEventListener('input', () => (keyPress = undefined), true)
+// Until the next frame the browser leaves the focus in a field that isn't drawn any more, and drops what is typed there.
+for (const type of ['keydown', 'keypress']) {
+  document.addEventListener(
+    type,
+    ({ target: field }) => field instanceof HTMLTextAreaElement && standInFor(field, homeOf(field)),
+    true,
+  )
+}
 
 document.addEventListener(
   'focusout',
   ({ target: field, relatedTarget }) => {
     // Whoever goes somewhere else has left the field by themselves.
     if (relatedTarget || !(field instanceof HTMLTextAreaElement)) return
-    const key = field.getAttribute(textKeyAttribute) as TextKey | null
-    if (!key) return
-    // A dialog keeps the focus within itself.
-    const home = field.closest('[role="dialog"]') ?? document.body
     // The field is still in the page while it is being taken away.
+    const home = homeOf(field)
     queueMicrotask(() => {
       const cutOff = findCutOffField()
-      const isCutOff = cutOff !== null && (cutOff === field || cutOff === standIn)
-      if (isCutOff && !field.checkVisibility() && home.checkVisibility()) standInFor(field, key, home)
+      if (cutOff !== null && (cutOff === field || cutOff === standIn)) standInFor(field, home)
     })
   },
   true,
