@@ -9,6 +9,7 @@ import type { ViewerItem } from '../code/viewer-item.ts'
 import { whyUneditable, withoutByteOrderMark } from './editable-text.ts'
 import { followCarets } from './follow-carets.ts'
 import type { KeptEdit, KeptEdits } from './kept-edits.ts'
+import { mergeLines } from './merge-lines.ts'
 
 /** `refused`: the file changed on disk since the edit began. The edit stays, as it does after `failed`. */
 export type SaveOutcome = 'saved' | 'refused' | 'failed'
@@ -87,10 +88,13 @@ interface ItemEdit {
   editor?: InlineEditor
   /** The state of the document that the disk has. */
   clean?: { version: number; text: string }
-  /** The hash of the text on disk on which the edit stands. */
+  /** The text on disk on which the edit stands, and its hash. */
+  base?: string | undefined
   baseHash?: string
   isEdited: boolean
   saves: number
+  /** The disk has something newer than the text on which the edit stands, as a save has shown. */
+  isRefused?: boolean
   /** The hashes of texts whose saves got no answer. The disk may have one of them all the same. */
   unanswered?: Set<string>
   /** The text that was handed to the editor and that it hasn't shown yet, and what was selected before. */
@@ -147,13 +151,14 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   }
 
   const readUnsaved = () => [...edits.values()].flatMap((edit) => (isUnsaved(edit) && toKept(edit)) || [])
-  function toKept({ path, editor, baseHash, resumed }: ItemEdit): KeptEdit | undefined {
+  function toKept({ path, editor, base, baseHash, resumed }: ItemEdit): KeptEdit | undefined {
     if (resumed || !editor || baseHash === undefined) return resumed
     const caret = editor.getViewState().selections?.at(-1)?.start
     return {
       path,
       text: withoutByteOrderMark(editor.getText()),
       baseHash,
+      base,
       ...(caret && { caret: { line: caret.line + 1, character: caret.character } }),
     }
   }
@@ -178,7 +183,9 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
   /** What the disk has is what the editor shows. */
   function setClean(edit: ItemEdit, text: string) {
     edit.clean = { version: documentOf(edit)?.version ?? 0, text }
+    edit.base = text
     edit.baseHash = editHash(text)
+    edit.isRefused = false
     delete edit.unanswered
   }
 
@@ -216,14 +223,17 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
         }
         const { hash } = await write(edit, text, edit.baseHash)
         savedTexts.set(edit.path, text)
+        edit.base = text
         edit.baseHash = hash
         edit.clean = { version: atVersion, text }
+        edit.isRefused = false
         edit.settlesAt = Date.now() + settleMs
         setTimeout(announce, settleMs)
         return 'saved'
       })
     } catch (err) {
       const outcome = isRefusal(err) ? 'refused' : 'failed'
+      edit.isRefused = outcome === 'refused'
       onSaveFailed(edit.path, outcome, err)
       return outcome
     } finally {
@@ -250,16 +260,22 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
     return Date.now() < edit.settlesAt && editHash(textOf(next)) !== edit.baseHash
   }
 
-  function restoreKept(edit: ItemEdit, { text, baseHash, caret }: KeptEdit) {
-    const { editor } = edit
+  function restoreKept(edit: ItemEdit, { text, baseHash, base, caret }: KeptEdit) {
+    const { editor, clean } = edit
     const text_ = documentOf(edit)
     if (!editor || !text_) return
     const last = text_.lineCount - 1
     const range = { start: { line: 0, character: 0 }, end: { line: last, character: text_.getLineLength(last) } }
-    editor.applyEdits([{ range, newText: text }])
-    // The file may be another by now: then the save is refused, as it would have been.
-    edit.baseHash = baseHash
-    if (caret) editor.focus({ lineNumber: caret.line, character: caret.character })
+    const merged = clean && base !== undefined ? mergeLines(base, text, clean.text) : undefined
+    const newText = merged ?? text
+    editor.applyEdits([{ range, newText }])
+    // Where the file has other changes in the same lines, the save is refused, as it would have been.
+    if (merged === undefined) Object.assign(edit, { base, baseHash })
+    if (caret) {
+      const place = { line: caret.line - 1, character: caret.character }
+      const [{ start } = { start: place }] = followCarets(text, newText, [{ start: place, end: place }])
+      editor.focus({ lineNumber: start.line + 1, character: start.character })
+    }
     noteEdited(edit)
   }
 
@@ -302,6 +318,9 @@ export function createEditController({ save, kept, onSaveFailed, onSetAside, isR
       return Promise.all(
         chosen.map(async ([itemId, edit]) => {
           const outcome = action === 'accept' ? await saveText(edit) : 'saved'
+          // It was discarded to see what the disk has, and can go on from there.
+          const refused = action === 'reject' && edit.isRefused && toKept(edit)
+          if (refused) kept.keep({ ...refused, isLeft: true })
           if (outcome === 'saved' && (action === 'reject' || !edit.isEdited)) {
             end(itemId, edit, action === 'accept' ? 'saved' : 'discarded')
           }

@@ -330,13 +330,40 @@ test('an edit that is undone is none, and one whose file leaves the view can be 
   close()
   await expect.poll(() => kept.list().length).toBe(1)
 
-  // The agent has written it meanwhile: its text stays.
-  write(disk().replace('one', 'agent'))
+  // The agent has written the line above meanwhile: its text stays.
+  write(disk().replace('2\n', 'agent\n'))
   edits.resume(path, kept.take(path)!)
   await expect.poll(shownText).toContain('three kept')
   expect(await edits.saveItem(path)).toBe('refused')
   expect(disk()).toContain('agent')
 })
+
+test.each(['file', 'diff'] as const)(
+  'in a %s, an edit that an agent was faster than can be saved once its person has loaded the new version',
+  async (kind) => {
+    const { edits, kept, type, write, disk, shownText } = await openEditor(kind)
+    await type('four', ' of mine')
+    await expect.poll(() => edits.editedItems().length).toBe(1)
+    const agents = disk().replace('one', 'agent\none')
+    write(agents)
+    expect(await edits.saveItem(path)).toBe('refused')
+    await edits.finishAll('reject')
+    await expect.poll(shownText).toContain('four')
+    await expect.poll(shownText).toContain('agent')
+
+    edits.resume(path, kept.take(path)!)
+    await expect.poll(shownText).toContain('four of mine')
+    await userEvent.keyboard('!')
+    await expect.poll(shownText).toContain('four of mine!')
+    expect(await edits.saveItem(path)).toBe('saved')
+    expect(disk()).toBe(agents.replace('four', 'four of mine!'))
+
+    await type('three', 'x')
+    await expect.poll(() => edits.editedItems().length).toBe(1)
+    await edits.finishAll('reject')
+    expect(kept.list()).toEqual([])
+  },
+)
 
 test('what is typed in place of something that was saved and undone is an edit again', async () => {
   const { edits, type } = await openEditor('file')

@@ -9,7 +9,8 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 export interface KeptEdit extends UnfinishedPart {
   path: string
   text: string
-  /** The `editHash` of the text that the edit began from. */
+  /** The text that the edit began from. Earlier versions kept only its `editHash`. */
+  base?: string | undefined
   baseHash: string
   /** It goes on in the next view that shows the file, without a question. */
   isCarried?: boolean
