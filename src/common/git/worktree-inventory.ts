@@ -8,7 +8,9 @@ import type { WorktreeDeletionGuard, WorktreeLoss } from './deletion-guard.ts'
  */
 export type WorktreeActivity = 'finished' | 'unclaimed' | 'in-task' | 'active'
 
-export type UpstreamState = { kind: 'none' | 'gone' } | { kind: 'counts'; toPush: number; toPull: number }
+export type UpstreamState =
+  /** `namesake`: the remote branch that it was pushed to all the same, as by a plain `git push`. */
+  { kind: 'none'; namesake?: string } | { kind: 'gone' } | { kind: 'counts'; toPush: number; toPull: number }
 
 export interface BaseCheck {
   target: string

@@ -16,6 +16,7 @@ import { shortRefName } from '#backend/git/records/ref-names.ts'
 import type { BatchUpdatePorts } from '../batch/ports.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { findPublishTarget } from '../network/push.ts'
 import { describeUninspected, readWorkAtStake, type GuardedPlace } from '../worktrees/deletion-guard.ts'
 import { worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import { readBranchFacts } from './branch-facts.ts'
@@ -29,8 +30,17 @@ const maxInspectionsAtOnce = 3
 const inspectionLifetimeMs = 5 * 60_000
 const dayMs = 24 * 60 * 60_000
 
-function upstreamStateOf(branch: _GitBranch | undefined): UpstreamState {
-  if (!branch?.upstream) return { kind: 'none' }
+async function readUpstreamState(
+  repo: RepositoryHandle,
+  branch: _GitBranch | undefined,
+  branches: readonly _GitBranch[],
+): Promise<UpstreamState> {
+  if (!branch?.upstream) {
+    const target = await findPublishTarget(repo, branch)
+    const namesake = target && `${target.remote}/${target.branch}`
+    const isPushed = branches.some(({ remote, name }) => remote && name === namesake)
+    return { kind: 'none', ...(isPushed && { namesake }) }
+  }
   const { missing, state } = branch.upstream
   return missing ? { kind: 'gone' } : { kind: 'counts', toPush: state.ahead, toPull: state.behind }
 }
@@ -94,7 +104,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
         liveSessions,
         lastActivityAt: activeAt ? new Date(activeAt).toISOString() : null,
         idleDays: activeAt ? Math.max(0, Math.floor((Date.now() - activeAt) / dayMs)) : null,
-        upstream: guard.branch === null ? null : upstreamStateOf(branch),
+        upstream: guard.branch === null ? null : await readUpstreamState(repo, branch, branches),
         evidence,
         taskIds: db.boundTaskIds(guard.worktreeId),
         pullRequests: links.map(({ url, state, draft, merged }) => ({

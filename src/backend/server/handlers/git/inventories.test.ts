@@ -155,7 +155,8 @@ test('the inventory lists at once, inspects on request, and names the repositori
   rmSync((await addWorktree('vanished')).at, { recursive: true })
   await repository.git('merge', 'merged')
   await repository.commit({ 'README.md': 'ours' })
-  await repository.git('push', 'origin', 'main')
+  // A plain push sets no upstream.
+  await repository.git('push', 'origin', 'main', 'merged')
   const untrusted = root.db.addRepo({ path: folder, name: 'untrusted', trusted: false })
   using broken = await createRepository()
   writeFiles(broken.path, { '.git/config': '[core' })
@@ -169,8 +170,19 @@ test('the inventory lists at once, inspects on request, and names the repositori
   ])
   expect(entries).toMatchObject([
     { branch: 'main', upstream: { kind: 'counts', toPush: 0, toPull: 0 }, guard: { isMainWorktree: true } },
-    { branch: 'clashing', activity: 'unclaimed', idleDays: 0, guard: { unpushed: { kind: 'unavailable' } } },
-    { branch: 'merged', activity: 'finished', evidence: [{ kind: 'branchMerged', base: 'origin/main' }] },
+    {
+      branch: 'clashing',
+      upstream: { kind: 'none' },
+      activity: 'unclaimed',
+      idleDays: 0,
+      guard: { unpushed: { kind: 'unavailable' } },
+    },
+    {
+      branch: 'merged',
+      upstream: { kind: 'none', namesake: 'origin/merged' },
+      activity: 'finished',
+      evidence: [{ kind: 'branchMerged', base: 'origin/main' }],
+    },
   ])
 
   const [found] = await git.inspectWorktreeInventory([clashing.id, 'unknown'])

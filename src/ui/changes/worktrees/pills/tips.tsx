@@ -62,11 +62,13 @@ interface CommitsTipProps {
   deletions: number
   unpushed: number
   upstream: string | null
+  /** Of a branch without an upstream. */
+  namesake: string | null
 }
 
 /** What a branch would bring to its target. */
 export function CommitsTip(props: CommitsTipProps) {
-  const { branch, target, count, files, additions, deletions, unpushed, upstream } = props
+  const { branch, target, count, files, additions, deletions, unpushed, upstream, namesake } = props
   const t = useTranslation()
   return (
     <TipCard icon={GitCommitHorizontal} title={t('dashboard.preview.worktree.commitsChip', { count })}>
@@ -83,7 +85,9 @@ export function CommitsTip(props: CommitsTipProps) {
         <p className={styles.note}>
           {upstream
             ? t('dashboard.preview.worktree.tipCommitsUnpushedLine', { count: unpushed })
-            : t('worktreeTab.sync.notPublished')}
+            : namesake
+              ? t('worktreeTab.sync.notLinked', { upstream: namesake })
+              : t('worktreeTab.sync.notPublished')}
         </p>
       )}
     </TipCard>

@@ -7,10 +7,12 @@ import { iconClass, type IconComponent } from '#ui/components/primitives/icons/i
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useGitPublishTarget } from '#ui/changes/data/git-reads.ts'
 import { useSyncDetect, type BranchComparison } from '#ui/changes/data/sync-reads.ts'
 import { useWorktreeStatus } from '#ui/changes/data/worktree-git-state.ts'
 import { useOwnPullRequests } from '#ui/changes/sync/status/own-pull-requests.ts'
 import { publishedUpstreamOf } from '#ui/changes/sync/status/branch-summary.ts'
+import { namesakeOf } from '#ui/changes/sync/status/sync-tips.ts'
 import { pausedOperationTitle } from '../paused-operation.ts'
 import { countPills, uncommittedText, type PillCounts } from './pill-counts.ts'
 import { ChipTip } from './tip-card.tsx'
@@ -97,6 +99,8 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
   const { uncommitted, uncountedFolders, commits, unpushed, target } = counts
   const branch = status.detached ? null : status.branch
   const upstream = publishedUpstreamOf(status, target)
+  const isUnlinked = unpushed > 0 && upstream === null
+  const namesake = namesakeOf(useGitPublishTarget(worktree.path, { enabled: isUnlinked }).data)
   const hasChanges = uncommitted > 0 || uncountedFolders
   const isRow = place === 'row'
   const changesText = uncommittedText(t, uncommitted, uncountedFolders)
@@ -123,7 +127,14 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
           <PillCount place={place} count={`${uncommitted}${uncountedFolders ? '+' : ''}`} text={changesText} />
         </Pill>
       )}
-      <CommitPills place={place} counts={counts} detection={detection} branch={branch} upstream={upstream} />
+      <CommitPills
+        place={place}
+        counts={counts}
+        detection={detection}
+        branch={branch}
+        upstream={upstream}
+        namesake={isUnlinked ? namesake : null}
+      />
       {isRow && counts.changesRequested && (
         <span className={mergeClassNames(styles.pill, styles['pill-warning'])}>
           {t('dashboard.preview.review.changesRequested')}
@@ -148,9 +159,10 @@ interface CommitPillsProps extends Pick<WorktreePillsProps, 'place'> {
   detection: BranchComparison | undefined
   branch: string | null
   upstream: string | null
+  namesake: string | null
 }
 
-function CommitPills({ place, counts, detection, branch, upstream }: CommitPillsProps) {
+function CommitPills({ place, counts, detection, branch, upstream, namesake }: CommitPillsProps) {
   const t = useTranslation()
   const { commits, unpushed, target } = counts
   const commitsText = t('dashboard.preview.worktree.commitsChip', { count: commits })
@@ -161,12 +173,18 @@ function CommitPills({ place, counts, detection, branch, upstream }: CommitPills
         <Pill
           icon={GitCommitHorizontal}
           label={commitsText}
-          card={<CommitsTip {...{ branch, target, files, additions, deletions, unpushed, upstream }} count={commits} />}
+          card={
+            <CommitsTip
+              {...{ branch, target, files, additions, deletions, unpushed, upstream, namesake }}
+              count={commits}
+            />
+          }
         >
           <PillCount place={place} count={String(commits)} text={commitsText} />
         </Pill>
       )}
-      {place === 'row' && unpushed > 0 && (
+      {/* What the branch has that its namesake lacks isn't counted. */}
+      {place === 'row' && unpushed > 0 && !namesake && (
         <Pill
           icon={CloudUpload}
           label={t('dashboard.preview.worktree.switcherNotPushed', { count: unpushed })}

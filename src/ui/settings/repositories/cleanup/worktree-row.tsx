@@ -146,8 +146,16 @@ const RowBadges = ({ upstream, badges, children }: RowBadgesProps) => (
 
 function UpstreamChip({ status }: { status: UpstreamState }) {
   const t = useTranslation()
-  if (status.kind !== 'counts')
-    return <span className={styles.badge}>{t(`settings.worktrees.upstream.${status.kind}`)}</span>
+  if (status.kind !== 'counts') {
+    const namesake = status.kind === 'none' && status.namesake
+    return (
+      <span className={styles.badge}>
+        {namesake
+          ? t('worktreeTab.sync.notLinked', { upstream: namesake })
+          : t(`settings.worktrees.upstream.${status.kind}`)}
+      </span>
+    )
+  }
   const { toPush, toPull } = status
   return (
     <span className={styles.counts}>
