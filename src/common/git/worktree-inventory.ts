@@ -33,6 +33,8 @@ export interface WorktreeInventoryEntry extends WorktreeInspection {
   repoName: string
   path: string
   branch: string | null
+  /** Its branch is the one that all others are measured against. */
+  isBase: boolean
   activity: WorktreeActivity
   liveSessions: number
   lastActivityAt: string | null

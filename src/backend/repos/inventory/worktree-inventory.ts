@@ -86,8 +86,9 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
       const { path } = place
       const branch = guard.branch === null ? undefined : localBranches.get(guard.branch)
       const links = branch ? listBranchPullRequestLinks(db, guard.worktreeId, branch.name) : []
+      const isBase = guard.branch !== null && guard.branch === base?.nameWithoutRemote
       const evidence: BranchEvidence[] = []
-      if (base && branch && branch.name !== base.nameWithoutRemote && mergedBranches.has(branch.refName))
+      if (base && branch && !isBase && mergedBranches.has(branch.refName))
         evidence.push({ kind: 'branchMerged', base: base.name })
       if (branch?.upstream?.missing) evidence.push({ kind: 'upstreamGone' })
       evidence.push(...links.flatMap(toPullRequestOutcomes))
@@ -100,6 +101,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
         repoName,
         path,
         branch: guard.branch,
+        isBase,
         activity: activityOf(guard, liveSessions, evidence.length > 0),
         liveSessions,
         lastActivityAt: activeAt ? new Date(activeAt).toISOString() : null,

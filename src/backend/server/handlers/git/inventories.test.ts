@@ -391,13 +391,16 @@ test("a repository's own folder is known as such where its git directory lies el
   expect(entries).toMatchObject([{ path, guard: own }])
 })
 
-test('the worktree by which a bare repository was added stays as its own folder', async () => {
+test('beside a bare repository, the worktree by which it was added stays, and that of the default branch is known', async () => {
   const { app, git, path, repository, folder } = await openGitPage()
   const [bare, own, other] = ['bare', 'own', 'other'].map((name) => join(folder, name)) as [string, string, string]
   await repository.git('clone', '--quiet', '--bare', path, bare)
   for (const place of [own, other]) await repository.git('-C', bare, 'worktree', 'add', '--quiet', place)
+  await repository.git('-C', bare, 'worktree', 'add', '--quiet', join(folder, 'main'))
   const { id: repoId } = await app.addRepo({ path: own })
   await app.trustLocations([{ kind: 'repo', id: repoId }])
+  const { entries } = await git.listWorktreeInventory()
+  expect(entries.filter((entry) => entry.repoId === repoId && entry.isBase)).toMatchObject([{ branch: 'main' }])
   const answer = await git.reclaimWorktrees([own, other].map((worktreePath) => ({ repoId, worktreePath })))
   expect(answer).toMatchObject({ removed: [{ worktreePath: other }], skipped: [{ kind: 'main-worktree' }] })
   expect(await outcomeOf(git.deleteWorktree(own, repoId, own, { force: true }))).not.toBe('ok')

@@ -119,6 +119,7 @@ test('what an archived task has left can go, but no main checkout and nothing of
   const canGo = (fields: Partial<typeof guard>) => isSafe({ ...clean, guard: { ...guard, ...fields } })
   expect([{}, locked('staleTask')].map(canGo)).toEqual([true, true])
   expect([{ isMainWorktree: true }, locked('task')].map(canGo)).toEqual([false, false])
+  expect(isSafe({ ...clean, isBase: true })).toBe(false)
 })
 
 test('a branch that stays although its worktree went is told with its reason', async () => {

@@ -26,9 +26,12 @@ const nameOf = ({ branch, path }: WorktreeInventoryEntry) => branch ?? path
 /** The lock of a task that is archived or gone keeps nobody from deleting the worktree. */
 const isHeld = ({ lock }: WorktreeDeletionGuard) => lock !== null && lock.kind !== 'staleTask'
 
-/** Nobody works in it, and nothing is lost with it and its branch. */
-export function isSafe({ activity, liveSessions, guard, inspectedAt }: WorktreeInventoryEntry): boolean {
-  if (inspectedAt === null || guard.isMainWorktree || isHeld(guard) || liveSessions > 0) return false
+/**
+ * Nobody works in it, and nothing is lost with it and its branch. Beside a bare repository, the checkout of the default
+ * branch is the person's main one.
+ */
+export function isSafe({ activity, isBase, liveSessions, guard, inspectedAt }: WorktreeInventoryEntry): boolean {
+  if (inspectedAt === null || isBase || guard.isMainWorktree || isHeld(guard) || liveSessions > 0) return false
   return (activity === 'finished' || activity === 'unclaimed') && listLosses(guard, { deleteBranch: true }).length === 0
 }
 
