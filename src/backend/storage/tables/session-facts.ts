@@ -35,6 +35,8 @@ export interface InboxRelay {
   }
   /** The session that was last told of an idle without a report. */
   bareIdleTo?: string
+  /** The user has written to the session: when, in milliseconds, and whether the turn that came of it has begun. */
+  personTurn?: { at: number; running: boolean }
 }
 
 export const reportStatuses = ['progress', 'done', 'blocked', 'failed'] as const
@@ -111,11 +113,12 @@ const inboxRelaySchema = z.object({
     }),
   ),
   bareIdleTo: optionalOrDropped(word),
+  personTurn: optionalOrDropped(z.object({ at: z.number(), running: z.boolean() })),
 })
 
 export function readInboxRelay(value: unknown): InboxRelay | undefined {
   const { data } = inboxRelaySchema.safeParse(value)
-  return data?.seen || data?.report ? withoutUndefined(data) : undefined
+  return data?.seen || data?.report || data?.personTurn ? withoutUndefined(data) : undefined
 }
 
 const quotaHoldSchema = z.object({ releaseAt: z.number().nullable(), fromUsage: z.boolean().optional() })

@@ -60,7 +60,6 @@ const childStates: Record<SessionState, ChildState> = {
 const reportedStates = new Set<ChildState>(['idle', 'failed', 'stopped'])
 
 export function createChildReports({ db, logger, limits, append }: ChildReportsOptions): ChildReports {
-  const personTurns = new Map<string, { running: boolean; at: number }>()
   /** By child that still waits for helpers of its own, the starter that was woken for it: once is enough until its end. */
   const wokenForWait = new Map<string, string>()
 
@@ -84,17 +83,14 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
 
   /** True when a turn has just ended that the user began. */
   function endsPersonTurn(id: string, state: ChildState): boolean {
-    const mark = personTurns.get(id)
-    if (!mark) return false
-    if (!mark.running && Date.now() - mark.at > limits.personTurnMs) {
-      personTurns.delete(id)
-      return false
-    }
-    if (state === 'starting' || state === 'running' || state === 'waiting') {
-      mark.running = true
-      return false
-    }
-    return mark.running && personTurns.delete(id)
+    const { personTurn } = relayOf(id)
+    if (!personTurn) return false
+    const { at, running } = personTurn
+    const isExpired = !running && Date.now() - at > limits.personTurnMs
+    const isUnderWay = state === 'starting' || state === 'running' || state === 'waiting'
+    if (isExpired || (running && !isUnderWay)) updateRelay(id, { personTurn: undefined })
+    else if (isUnderWay && !running) updateRelay(id, { personTurn: { at, running: true } })
+    return running && !isUnderWay
   }
 
   function report(childId: string, seen: { state: ChildState; unread: boolean }, before: string, wakes: boolean): void {
@@ -164,10 +160,12 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
     },
     muteRest: (starterId, childId) => updateRelay(childId, { bareIdleTo: starterId }),
     starterToTell(childId) {
-      const mark = personTurns.get(childId)
-      const isPersonTurn = mark !== undefined && (mark.running || Date.now() - mark.at <= limits.personTurnMs)
+      const { personTurn } = relayOf(childId)
+      const isPersonTurn = personTurn && (personTurn.running || Date.now() - personTurn.at <= limits.personTurnMs)
       return isPersonTurn ? undefined : db.getSessionStarter(childId)?.sessionId
     },
-    notePersonTurn: (sessionId) => void personTurns.set(sessionId, { running: false, at: Date.now() }),
+    notePersonTurn(sessionId) {
+      if (db.getSessionStarter(sessionId)) updateRelay(sessionId, { personTurn: { at: Date.now(), running: false } })
+    },
   }
 }

@@ -211,7 +211,10 @@ test('an agent can wait for what it expects', async () => {
   expect(await other).toBe('interrupted')
 })
 
-type Step = SessionState | InboxPayload | 'prompt' | 'order' | 'message' | 'ask' | 'answer' | 'delegate' | 'helper done'
+type Step =
+  | SessionState
+  | InboxPayload
+  | ('prompt' | 'order' | 'message' | 'ask' | 'answer' | 'delegate' | 'helper done' | 'restart')
 
 test.each<{ name: string; course: Step[]; items: string[] }>([
   {
@@ -230,8 +233,8 @@ test.each<{ name: string; course: Step[]; items: string[] }>([
     items: ['report', 'idle!'],
   },
   {
-    name: 'the user works with wakes nobody',
-    course: ['prompt', 'running', 'unread'],
+    name: 'the user works with wakes nobody, also when Orvane restarts meanwhile',
+    course: ['prompt', 'running', 'restart', 'running', 'unread'],
     items: ['idle'],
   },
   {
@@ -263,10 +266,15 @@ test.each<{ name: string; course: Step[]; items: string[] }>([
     items: ['failed!', 'stopped!'],
   },
 ])('a child that $name', ({ course, items }) => {
-  const { become, database, events, inbox, send, statuses } = openInbox()
-  become('child', 'idle')
+  let opened = openInbox()
+  const { database } = opened
+  opened.become('child', 'idle')
   for (const step of course) {
-    if (typeof step === 'object') send('parent', { fromSessionId: 'child', payload: step, wake: false })
+    const { become, events, inbox, send, statuses } = opened
+    if (step === 'restart') {
+      opened.dispose()
+      opened = openInbox({}, database)
+    } else if (typeof step === 'object') send('parent', { fromSessionId: 'child', payload: step, wake: false })
     else if (step === 'order') inbox.starterSent('parent', 'child')
     else if (step === 'message') {
       statuses.set('child', 'busy')
