@@ -51,14 +51,14 @@ export async function findPushDestination(
   if (remoteBranch === name) return { remote, branch: remoteBranch }
 
   // A branch that was started from `origin/main` tracks it, and must not be pushed onto it, also with `push.default=upstream`.
-  const [namesake, ...bases] = await Promise.all([
+  const [namesake, target, defaultBranch] = await Promise.all([
     repo.branches.getBranch(remoteBranch),
-    repo.branches.getDefaultBranchName(remote, { local: true }),
     repo.branches.getStoredMergeTargetBranchName(name),
+    // The pull request of a fork may come from its default branch.
+    name === `${remote}-${remoteBranch}` ? undefined : repo.branches.getDefaultBranchName(remote, { local: true }),
   ])
   const tracksItsBase =
-    namesake?.upstream?.name === upstream?.name ||
-    bases.includes(upstream?.name) ||
+    [namesake?.upstream?.name, target, defaultBranch].includes(upstream?.name) ||
     (await wasStartedFrom(repo, name, remote, remoteBranch))
   return tracksItsBase ? undefined : { remote, branch: remoteBranch }
 }
@@ -91,8 +91,7 @@ async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: stri
   const { messages, startPoint } = await readBeginnings(repo, name)
   const formerNames = messages.map((message) => /^Branch: renamed refs\/heads\/(\S+) to /.exec(message)?.[1])
   if ([name, ...formerNames].some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)) return false
-  const start = startPoint ?? (await repo.branches.getBaseBranchName(name))
-  if (start !== undefined) return start === `${remote}/${remoteBranch}`
+  if (startPoint !== undefined) return startPoint === `${remote}/${remoteBranch}`
   // A bare repository notes no start, and lets the branch of a new worktree track what that was started from.
   return (await repo.worktrees.getWorktrees()).some(({ type }) => type === 'bare')
 }

@@ -113,6 +113,11 @@ test.each([
   },
   { name: 'its renamed copy', steps: ['switch -q release', 'branch -m topic'], outcome: 'ok' },
   { name: "a fork's copy of it", steps: ['switch -qc origin-release origin/release'], outcome: 'ok' },
+  {
+    name: "a fork's copy of its default branch",
+    steps: ['remote set-head origin release', 'switch -qc origin-release origin/release'],
+    outcome: 'ok',
+  },
   { name: 'set to track it', steps: ['switch -qc topic', 'branch -u origin/release'], outcome: 'ok' },
   {
     name: 'set to track it and to land on it',
