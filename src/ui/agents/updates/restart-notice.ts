@@ -6,6 +6,7 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
@@ -25,14 +26,17 @@ export function useRestartNotice(): (adapterId: string) => Promise<void> {
       queryClient.fetchQuery(agentsQuery(client)),
       queryClient.fetchQuery(agentSessionsQuery(client)),
     ])
-    const old = sessions.filter(
-      ({ adapterId: id, state, sleptAt }) => id === adapterId && !sleptAt && running.includes(state),
-    )
+    const isOld = ({ adapterId: id, state, sleptAt }: SessionRecord) =>
+      id === adapterId && !sleptAt && running.includes(state)
+    const old = sessions.filter(isOld)
     if (old.length === 0) return
     const atRest = old.filter(({ state }) => resting.includes(state))
-    // The notice stays until somebody comes back to it, and by then some may be at work again.
+    // The notice stays until somebody comes back to it. By then some may have ended, and others be at work again.
     const restart = async () => {
-      const restarts = atRest.map(({ id }) => client.agent.restartSession(id, { unlessAtWork: true }))
+      const remaining = new Set(cachedSessions(queryClient).flatMap((session) => (isOld(session) ? session.id : [])))
+      const restarts = atRest
+        .filter(({ id }) => remaining.has(id))
+        .map(({ id }) => client.agent.restartSession(id, { unlessAtWork: true }))
       const failures = (await Promise.allSettled(restarts)).flatMap((one) =>
         one.status === 'rejected' ? one.reason : [],
       )

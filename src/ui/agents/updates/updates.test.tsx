@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AdapterUpdateStatus, MutationResult } from '#common/agents/installs.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import agentUpdates from './agent-updates.top-bar.tsx'
 import { agentUpdateState } from './agent-update-state.ts'
@@ -60,13 +61,13 @@ test('agents with newer versions are named in the top bar, and updated from ther
   expect(upgradeAdapter).toHaveBeenCalledTimes(2)
 })
 
-test('after an update, sessions that are at work by the time of their restart are left alone', async () => {
+test('after an update, only sessions that still rest by the time of their restart get another agent', async () => {
   await page.viewport(1280, 800)
   const restartSession = vi.fn<(id: string, options: object) => Promise<void>>(async (id) => {
     if (id === 'busy') throw new CodedError('session_busy', 'Busy')
   })
-  const sessions = ['rests', 'busy'].map((id) => ({ id, adapterId: 'one', state: 'idle' }))
-  await openTestWindow({
+  const sessions = ['rests', 'busy', 'stopped'].map((id) => ({ id, adapterId: 'one', state: 'idle' }))
+  const { queryClient } = await openTestWindow({
     topBar: [agentUpdates],
     client: {
       agent: {
@@ -80,7 +81,10 @@ test('after an update, sessions that are at work by the time of their restart ar
   })
   await page.getByRole('button', { name: 'Updates for Agent one' }).click()
   await page.getByRole('button', { name: 'Update', exact: true }).click()
-  await page.getByRole('button', { name: 'Restart 2' }).click()
+  const restart = page.getByRole('button', { name: 'Restart 3' })
+  await expect.element(restart).toBeVisible()
+  queryClient.setQueryData(queryKeys.agentSessions(), sessions.with(2, { ...sessions[2]!, state: 'terminated' }))
+  await restart.click()
   await expect.element(page.getByText('Those at work are left alone')).toBeVisible()
-  expect(restartSession.mock.calls).toEqual(sessions.map(({ id }) => [id, { unlessAtWork: true }]))
+  expect(restartSession.mock.calls).toEqual(['rests', 'busy'].map((id) => [id, { unlessAtWork: true }]))
 })
