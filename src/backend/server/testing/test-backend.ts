@@ -20,6 +20,8 @@ export function openTestBackend({ settles = true }: TestBackendOptions = {}) {
   const folder = temporaryFolder()
   // Neither the start-up files nor the settings of whoever runs the tests.
   vi.stubEnv('HOME', folder.path)
+  // The back end adds what the person's shell says. Later tests in this process have to find the same git as before.
+  vi.stubEnv('PATH', process.env.PATH)
   const { logger, lines } = createRecordingLogger()
   const root = openScratchBackend(folder.path, logger, { settles })
   onTestFinished(async () => {
