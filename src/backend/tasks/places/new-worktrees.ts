@@ -50,7 +50,7 @@ export async function prepareNewBranch(
   generatedName: string,
   options: PrepareOptions,
 ): Promise<Prepared> {
-  const { git } = context
+  const { db, git } = context
   const { begun, creator } = options
   const { repoPath, repoId, upstreamRemote = 'origin' } = config
   // Outside the lock: other launches need not wait for the network.
@@ -59,7 +59,13 @@ export async function prepareNewBranch(
     const left = begun.name && (await takeOver(context, config, begun.name))
     if (left) return left
     const taken = takenBranchNames(await git.branchList(repoPath))
-    const branch = uniqueBranchName(config.branchName || generatedName, taken)
+    // An archived task whose branch was deleted has it made again when it comes back.
+    const ofTasks = db
+      .listWorktrees(repoId)
+      .flatMap(({ id, branch }) => (branch && db.boundTaskIds(id).length > 0 ? branch : []))
+    const branch = config.branchName
+      ? uniqueBranchName(config.branchName, taken)
+      : uniqueBranchName(generatedName, [...taken, ...ofTasks])
     begun.note(branch)
     const created = await createAtFreePath(context, config, branch, (path) =>
       git.worktreeCreate(repoPath, repoId, { path, branch, baseBranch: base, noTrack: true }, creator),

@@ -135,6 +135,19 @@ test('a clean-up keeps a pushed branch that somebody has meanwhile deleted on it
   ])
 })
 
+test('a task that comes back has a branch of its own again, also when a later one has got its name', async () => {
+  const { app, git, at, prepare } = await openTaskPage()
+  const first = await prepare('Update dependencies')
+  await app.archiveTask(first.taskId, everything)
+  await until(async () => !(await git.branchList(at.repoPath)).some(({ name }) => name === first.place.branch))
+  const second = await prepare('Update dependencies')
+  await app.unarchiveTask(first.taskId)
+  const { worktrees } = await git.recreateWorktree(at.repoPath, at.repoId, first.place.worktreeId)
+  const branchOf = (path: string) => worktrees.find((worktree) => worktree.path === path)?.branch
+  expect(branchOf(first.place.worktreePath)).toBe(first.place.branch)
+  expect(branchOf(second.place.worktreePath)).toBe('update-dependencies-2')
+})
+
 test('worktrees go with tasks that are archived while their agents are being started', async () => {
   const { root, app, prepare, repository } = await openTaskPage()
   const launches = ['a', 'b', 'c', 'd'].map((name) => prepare(name, { adapterId, prompt: 'Work' }))
