@@ -69,8 +69,9 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       return
     }
     const mirrored = mirrors.get(remote)
-    const args = ['fetch']
-    // Also where the person's settings ask for it: this may be a fetch that nobody asked for.
+    // Also where the person's settings ask for pruning: this may be a fetch that nobody asked for, and a tag that was never
+    // pushed would go.
+    const args = ['fetch', '--no-prune-tags']
     if (!(await fetchesOnlyCopies(context, repoPath))) args.push('--no-prune')
     else if (prune) args.push('--prune')
     if (preserveFetchHead && (await git.supports('git:fetch:no-write-fetch-head'))) args.push('--no-write-fetch-head')

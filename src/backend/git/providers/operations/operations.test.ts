@@ -355,6 +355,16 @@ test.each(['fetch', 'pull'] as const)(
   },
 )
 
+test('pruning takes no tag that was never pushed, also where git is set to prune tags', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  await repository.addRemote()
+  await repository.git('config', 'fetch.pruneTags', 'true')
+  await repository.git('tag', 'v1')
+  await kit.library.forRepo(repository.path).operations.fetch({ all: true, prune: true })
+  expect(await repository.git('tag')).toBe('v1')
+})
+
 test('pruning takes no branch that was made in a clone that mirrors its remote', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()
