@@ -27,15 +27,15 @@ const generatedMark = /^\s*(?:\/\/|\/?\*|#).*(?:@generated\b|generated.*do not e
 const generatedMarkWithin = 1000
 const sourceFile = /\.(?:[cm]?[jt]sx?|pyi?|go|rs|java|kt|swift|dart|cs|cc|cpp|h|php|rb)$/i
 
-/** Databases and dumps of them, trained models and office documents. */
+/** Databases and dumps of them, tables, trained models and office documents. */
 const dataFile =
-  /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak|pth?|ckpt|safetensors|onnx|docx?|xlsx?|pptx?|od[pst])(?:\.(?:gz|bz2|xz|zst|zip))?$/i
+  /(?<!thumbs)\.(?:db3?|sqlite3?|mdb|accdb|duckdb|realm|sql|dump|bak|csv|tsv|parquet|pth?|ckpt|safetensors|onnx|docx?|xlsx?|pptx?|od[pst])(?:\.(?:gz|bz2|xz|zst|zip))?$/i
 /** Such as `uploads`, `user-data` or `pgdata`, and what experiments leave, such as `results` or `mlruns`. */
 const dataFolder =
   /(?:\b|_|pg|db|ml)(?:data|uploads?|media|attachments|backups?|dumps?|results|outputs|checkpoints|runs)$/i
 /** Builds, tests and package managers fill them, also with databases and pictures, and fill them anew. */
 const toolFolder =
-  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:tests?|playwright|allure|cypress)[-_/](?:results|report)|storybook-static)\//i
+  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|[^/]*(?:tests?|playwright|allure|cypress)[-_/](?:results|report)|storybook-static)\//i
 /** Plans and notes that agents and people keep beside the code. Packages bring the others. */
 const noteFile = /^(?!readme|change|licen[cs]e|contributing|security|code_of_conduct).+\.md$/i
 /** Deeper ones in an ignored folder are a program's own. */

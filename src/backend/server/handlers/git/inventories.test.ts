@@ -535,17 +535,19 @@ test('a worktree stays while an ignored database or folder of uploads is nowhere
 
 test('a worktree stays while ignored results, or files of a task, are nowhere else', async () => {
   const { root, git, path, repoId, repository, addWorktree } = await openWithRemote()
-  const ignores = 'results/\nlogs/\nscreenshots/\n.ipynb_checkpoints/\n*.pt\n*.xlsx'
+  const ignores = '*results/\nlogs/\nscreenshots/\nexports/\n.ipynb_checkpoints/\n*.pt\n*.xlsx'
   await repository.commit({ '.gitignore': ignores })
   const { at } = await addWorktree('topic')
   // What tests and programs write again.
-  writeFiles(at, { 'tests/results/cart.json': '{}', '.ipynb_checkpoints/cart.json': '{}', 'screenshots/1.png': '\0' })
+  const made = ['tests/results/1.json', 'vitest-results/1.json', '.ipynb_checkpoints/1.json', 'screenshots/1.png']
+  writeFiles(at, Object.fromEntries(made.map((name) => [name, '\0'])))
   const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
   expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
-  const mine = ['cart.xlsx', 'logs/run/checkpoints/last.json', 'results/cart.json', 'screenshots/2.png', 'sizes.pt']
+  const mine = ['cart.xlsx', 'exports/cart.csv', 'logs/1/checkpoints/last.json', 'results/cart.json', 'sizes.pt']
   writeFiles(at, Object.fromEntries(mine.map((name) => [name, '\0'])))
-  root.db.addFsResource({ kind: 'file', path: join(at, 'screenshots/2.png'), name: 'Cart' })
-  const ignoredFiles = ['cart.xlsx', 'logs/run/checkpoints/', 'results/', 'sizes.pt', 'screenshots/2.png']
+  root.db.addFsResource({ kind: 'file', path: join(at, 'screenshots/1.png'), name: 'Cart' })
+  const ofTask = 'screenshots/1.png'
+  const ignoredFiles = ['cart.xlsx', 'exports/cart.csv', 'logs/1/checkpoints/', 'results/', 'sizes.pt', ofTask]
   expect(await inspect()).toMatchObject({ ignoredFiles })
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
 })
