@@ -234,6 +234,57 @@ test('the first page shows what each task wants, and how far it is without anybo
   await tasks.waitFor()
 }, 300_000)
 
+test('who presses an answer while another agent begins to ask allows nothing unread', async () => {
+  using repository = await createRepository()
+  const ask = (title: string) => [{ do: 'tool', call: { title, kind: 'execute' }, permission: {} } as const]
+  using scripted = scriptedAgent({ prompts: { Look: ask('ls'), Clean: ask('rm -rf build') } })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  const token = await page.evaluate(() => localStorage.getItem('orvane.sessionToken'))
+  const { agent, app } = pageClient(server.origin, token!)
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.updateRepo(repoId, { trusted: true })
+  await app.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'Ada', ...scripted, env: {}, kind: 'acp' }]))
+  await page.goto(`${server.origin}/#/dashboard?seg=tasks`)
+  const launch = (prompt: string) =>
+    app.launchTask({
+      adapterId: 'custom:a',
+      taskName: prompt,
+      prompt,
+      repos: [{ repoId, repoPath, strategy: 'new-branch', branchName: prompt.toLowerCase() }],
+    })
+  const waiting = async () =>
+    (await agent.listSessions()).filter(({ state }) => state === 'waiting').map(({ label }) => label)
+  const answersOf = (name: string) => page.getByRole('group', { name: `Answers for ${name}` })
+
+  await launch('Look')
+  await answersOf('Look').getByRole('button', { name: 'Allow' }).click({ trial: true })
+  /** Presses all answers at such places in the moment in which one of them shows the next request. */
+  const pressAtOnce = (places: string) =>
+    page.evaluate(
+      (selector) =>
+        new Promise<number>((resolve) => {
+          const changes = new MutationObserver(() => {
+            const shown = [...document.querySelectorAll(selector)]
+            if (!shown.some(({ textContent }) => textContent.includes('rm -rf build'))) return
+            changes.disconnect()
+            const buttons = shown.flatMap((place) => [...place.querySelectorAll('button')])
+            const answers = buttons.filter(({ textContent }) => textContent === 'Allow')
+            for (const answer of answers) answer.click()
+            resolve(answers.length)
+          })
+          changes.observe(document.body, { childList: true, subtree: true, characterData: true })
+        }),
+      places,
+    )
+  const pressed = Promise.all([pressAtOnce('[data-stage-card]'), pressAtOnce('[data-sonner-toast]:first-child')])
+  await launch('Clean')
+  expect(await pressed).toEqual([2, 1])
+  await answersOf('Look').getByRole('button', { name: 'Allow' }).click()
+  await expect.poll(waiting).toEqual(['Clean'])
+})
+
 test('a search hides no task that is asked for, and the next start finds the dashboard as it was', async () => {
   await using server = await startServer()
   await using browser = await startBrowser()

@@ -1,6 +1,6 @@
 import { Check, CircleAlert, CircleCheck, Copy, Info, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
-import { Button } from '#ui/components/primitives/button/button.tsx'
+import { AnswerButton } from '#ui/components/primitives/button/answer-button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useCopiedFlag } from '#ui/components/primitives/clipboard/use-copied-flag.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -63,9 +63,14 @@ function ActionButton({ action, dismiss }: { action: ToastAction; dismiss: () =>
     }
   }
   return (
-    <Button size="xs" variant={variantOf[action.emphasis ?? 'none']} loading={isRunning} onClick={() => void run()}>
+    <AnswerButton
+      size="xs"
+      variant={variantOf[action.emphasis ?? 'none']}
+      loading={isRunning}
+      onClick={() => void run()}
+    >
       {action.label}
-    </Button>
+    </AnswerButton>
   )
 }
 

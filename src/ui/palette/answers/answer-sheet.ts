@@ -14,6 +14,9 @@ export interface AnswerSheet {
   deny?: Answer
 }
 
+export const requestIdOf = ({ target }: AnswerSheet): string =>
+  target.kind === 'permission' ? target.requestId : target.approval.id
+
 export interface Answer {
   id: string
   label: string

@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useWindowConnection } from '#ui/remote/data/window-values.ts'
 import { hostName } from '#ui/remote/settings/hosts/describe-host.ts'
 import { waiting } from '#ui/shell/attention/waiting.ts'
-import type { AnswerSheet } from '../answers/answer-sheet.ts'
+import { requestIdOf } from '../answers/answer-sheet.ts'
 import { paletteDefaultSections, type FirstRow, type MachineRow } from '../ranking/sections.ts'
 import type { PaletteSources } from './all-rows.tsx'
 import { AnswerButtons } from './answer-buttons.tsx'
@@ -49,7 +49,10 @@ export function FirstRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
     ),
   )
   // Another request makes it another row, so that no key meant for the first answers the second.
-  const valueOf = (row: FirstRow) => [placeOf(row), ...askedBy(sheets.get(row))].join(':')
+  const valueOf = (row: FirstRow) => {
+    const sheet = sheets.get(row)
+    return sheet ? `${placeOf(row)}:${requestIdOf(sheet)}` : placeOf(row)
+  }
   const answerable = [...sheets].map(([row, sheet]) => ({ value: valueOf(row), sheet }))
   const answerableKey = JSON.stringify(answerable.map(({ value, sheet }) => [value, sheet.target, sheet.allow?.id]))
   useEffect(() => {
@@ -135,11 +138,6 @@ export function FirstRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
       ))}
     </>
   )
-}
-
-const askedBy = (sheet: AnswerSheet | undefined): string[] => {
-  if (!sheet) return []
-  return [sheet.target.kind === 'permission' ? sheet.target.requestId : sheet.target.approval.id]
 }
 
 function placeOf(row: FirstRow): string {

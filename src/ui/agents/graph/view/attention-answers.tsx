@@ -1,7 +1,7 @@
 import type { Answer } from '#ui/palette/answers/answer-sheet.ts'
 import { AnswerSubject } from '#ui/palette/answers/answer-hover-card.tsx'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
+import { AnswerButton } from '#ui/components/primitives/button/answer-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { AgentGraphNode } from '../model/graph.ts'
 import styles from './graph.module.css'
@@ -21,16 +21,16 @@ export function AttentionAnswers({ node, inFull = false }: AttentionAnswersProps
   if (!sheet) return null
   const { allow, broader, deny } = sheet
   const button = (given: Answer) => (
-    <Button
+    <AnswerButton
       key={given.id}
+      place={requestId}
       size={inFull ? 'sm' : 'xs'}
       variant={given === allow ? (inFull ? 'primary' : 'secondary') : given === deny ? 'ghost' : 'secondary'}
       aria-label={t('goToFile.answer.named', { action: given.label, subject: label })}
-      // The second click of a double click was meant for the first.
-      onClick={({ detail }) => detail <= 1 && void answer(sheet, given)}
+      onClick={() => void answer(sheet, given)}
     >
       {given.label}
-    </Button>
+    </AnswerButton>
   )
   return (
     <>

@@ -20,6 +20,7 @@ import { rowFocusAttribute, watchKeyboardLease, type KeyboardLease } from './key
 import { playLocateCue, type Landing } from './landing.ts'
 import { headerArrowAction, listRowKey, type ListRow } from './list-rows.ts'
 import { markNarrowList } from './narrow-list.ts'
+import { RowTopContext } from './row-top.ts'
 import { isRowVisible } from './row-visibility.ts'
 import { useListOffset } from './use-list-offset.ts'
 import { useRememberedScroll } from './use-remembered-scroll.ts'
@@ -371,7 +372,7 @@ const DrawnRow = memo(function DrawnRow<Item extends { id: string }>(props: Draw
       className={isPinned ? styles.pinned : styles.row}
       style={isPinned ? { height, marginBlockEnd: below } : { height, top }}
     >
-      {renderRow(row, { isTabStop, isWhole })}
+      <RowTopContext value={top}>{renderRow(row, { isTabStop, isWhole })}</RowTopContext>
     </li>
   )
 }) as <Item extends { id: string }>(props: DrawnRowProps<Item>) => ReactNode

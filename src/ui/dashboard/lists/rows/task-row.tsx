@@ -1,17 +1,18 @@
 import { ArchiveRestore, Bot, Ellipsis, GripVertical, PanelRight, Star } from 'lucide-react'
-import { memo, useMemo, type MouseEvent } from 'react'
+import { memo, use, useMemo, type MouseEvent } from 'react'
 import { isPreparing } from '#common/attention/task-rows.ts'
 import type { TaskGroup } from '#common/tasks/organising.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { InlineTextEditor } from '#ui/components/inputs/inline-editable-text.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
-import { Button } from '#ui/components/primitives/button/button.tsx'
+import { AnswerButton } from '#ui/components/primitives/button/answer-button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { requestIdOf } from '#ui/palette/answers/answer-sheet.ts'
 import { usePaletteAnswers } from '#ui/palette/answers/use-palette-answers.ts'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
@@ -22,6 +23,7 @@ import type { SearchPlace } from '#ui/dashboard/model/search/search-request.ts'
 import type { DashboardTaskRow } from '#ui/dashboard/model/task-rows.ts'
 import { StageGlyph } from '#ui/dashboard/stages/stage-glyph.tsx'
 import { rowFocusAttribute } from '../navigation/keyboard-lease.ts'
+import { RowTopContext } from '../navigation/row-top.ts'
 import { PlaceChip } from './place-chip.tsx'
 import { RowMeta, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
@@ -278,22 +280,25 @@ function RowActions({
 function RowAnswers({ row, tabIndex }: { row: DashboardTaskRow; tabIndex: number | undefined }) {
   const t = useTranslation()
   const { answersFor, answer } = usePaletteAnswers()
+  const top = use(RowTopContext)
   const sheet = answersFor({ taskId: row.id })
   if (!sheet) return null
+  const place = `${requestIdOf(sheet)} ${top}`
   return (
     <span role="group" aria-label={t('dashboard.answers.label', { name: row.title })} className={styles.answers}>
       {[sheet.allow, sheet.deny].map(
         (choice) =>
           choice && (
             <OptionalTooltip key={choice.id} content={sheet.what}>
-              <Button
+              <AnswerButton
+                place={place}
                 size="xs"
                 variant={choice.decision === 'allow' ? 'secondary' : 'ghost'}
                 tabIndex={tabIndex}
-                onClick={(event) => event.detail <= 1 && void answer(sheet, choice)}
+                onClick={() => void answer(sheet, choice)}
               >
                 {choice.label}
-              </Button>
+              </AnswerButton>
             </OptionalTooltip>
           ),
       )}

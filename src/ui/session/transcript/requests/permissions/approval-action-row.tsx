@@ -1,6 +1,6 @@
-import { use, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { use, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 import type { PermissionChoice } from '#common/agents/permission-choices.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
+import { AnswerButton } from '#ui/components/primitives/button/answer-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ScrollControlsContext } from '#ui/session/transcript/rows/scroll-controls.ts'
@@ -16,17 +16,10 @@ interface ApprovalActionRowProps {
   className?: string
 }
 
-/**
- * Milliseconds in which fresh buttons take no press: whoever was about to click what stood there before would otherwise
- * answer a question that they haven't read.
- */
-const unreadTime = 400
-
 /** The answers to a request. What refuses stands apart, so that nobody hits it beside its neighbour. */
 export function ApprovalActionRow({ actions, isPending = false, compact = false, className }: ApprovalActionRowProps) {
   const t = useTranslation()
   const [chosenId, setChosenId] = useState<string>()
-  const isReadable = useReadable()
   const ref = useRef<HTMLDivElement>(null)
   useFocusHandOff(ref)
   if (actions.length === 0) return null
@@ -45,21 +38,15 @@ export function ApprovalActionRow({ actions, isPending = false, compact = false,
       {actions.map((action, index) => {
         const isChosen = isPending && action.id === chosenId
         return (
-          <Button
+          <AnswerButton
             key={action.id}
             size={compact ? 'sm' : 'md'}
             variant={action === primary ? 'primary' : 'outline'}
             loading={isChosen}
-            aria-disabled={isPending || !isReadable}
+            aria-disabled={isPending}
             data-chosen={isChosen || undefined}
-            className={mergeClassNames(
-              styles.action,
-              !isPending && styles.ready,
-              index > 0 && index === firstDenial && styles.denials,
-            )}
-            onClick={({ detail }) => {
-              // The second click of a double click was meant for the first.
-              if (detail > 1) return
+            className={mergeClassNames(styles.action, index > 0 && index === firstDenial && styles.denials)}
+            onClick={() => {
               setChosenId(action.id)
               action.onClick()
             }}
@@ -67,7 +54,7 @@ export function ApprovalActionRow({ actions, isPending = false, compact = false,
             <OptionKeyBadge index={index} />
             <span className={styles.label}>{action.label}</span>
             {action.rulePreview && <code className={styles.rule}>{action.rulePreview}</code>}
-          </Button>
+          </AnswerButton>
         )
       })}
     </div>
@@ -81,15 +68,6 @@ export function pressByNumber(event: KeyboardEvent<HTMLElement>): void {
   if (index === undefined || !buttons[index]) return
   event.preventDefault()
   buttons[index].click()
-}
-
-function useReadable(): boolean {
-  const [isReadable, setReadable] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setReadable(true), unreadTime)
-    return () => clearTimeout(timer)
-  }, [])
-  return isReadable
 }
 
 /** The buttons go with the answer; the keyboard goes on in the transcript. */
