@@ -9,7 +9,11 @@ export interface RepoCommand {
   agentsStartWithoutAsking?: boolean
 }
 
-export type RepoCommandFields = Pick<RepoCommand, 'name' | 'command'> & { trigger: 'copy-created' | 'manual' }
+export type RepoCommandFields = Pick<RepoCommand, 'name' | 'command'> & {
+  trigger: 'copy-created' | 'manual'
+  /** Takes the leave back, which is only given where an agent asks. */
+  agentsStartWithoutAsking?: false | undefined
+}
 
 /** Edits, not a whole list, so that two pages don't undo each other. */
 export type RepoCommandEdit =

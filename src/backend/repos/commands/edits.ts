@@ -26,6 +26,6 @@ export function applyCommandEdit(commands: readonly RepoCommand[], edit: RepoCom
 /** Agents were allowed one command line, not whatever comes to stand under its name. */
 function patchCommand(before: RepoCommand, patch: Partial<RepoCommandFields>): RepoCommand {
   const after = { ...before, ...patch }
-  if (after.command !== before.command) delete after.agentsStartWithoutAsking
+  if (after.command !== before.command || !after.agentsStartWithoutAsking) delete after.agentsStartWithoutAsking
   return after
 }

@@ -206,8 +206,12 @@ test('an agent runs a Run command, reads it and stops it; leave for one text is 
 
   await app.editRepoCommands(at.repoId, [{ kind: 'update', id, patch: { ...command, name: 'Dev' } }])
   expect(await app.listRepoCommands(at.repoId)).toMatchObject([{ agentsStartWithoutAsking: true }])
+  await app.editRepoCommands(at.repoId, [{ kind: 'update', id, patch: { agentsStartWithoutAsking: false } }])
+  await approve(await me.record('terminal_run', { runCommand: 'Dev' }), 'allow-command')
   await app.editRepoCommands(at.repoId, [{ kind: 'update', id, patch: { command: 'echo other' } }])
-  expect(await me.record('terminal_run', { runCommand: 'Dev' })).toMatchObject({ status: 'awaiting-approval' })
+  expect(await me.record('terminal_run', { runCommand: 'Dev', restart: true })).toMatchObject({
+    status: 'awaiting-approval',
+  })
 
   const shell = await root.terminal.startTerminal({ taskId: me.taskId, ...me.place })
   expect(

@@ -64,6 +64,7 @@ export const settingsRepositories = {
   'repo.trustedFolders.removedToast': '{folder} is no longer trusted',
   'repo.trustedFolders.removedWithin': '{folder} is still trusted, because it is in {around}',
   'repo.trustedFolders.title': 'Trusted folders',
+  'runCommand.agentsStart': 'Agents may start it without asking',
   'runCommand.commandLine': 'Command line',
   'runCommand.commandLineMissing': 'Enter a command line, or remove the command.',
   'runCommand.listHelp':

@@ -66,6 +66,7 @@ export const settingsRepositories: TranslationOf<typeof english> = {
   'repo.trustedFolders.removedToast': '{folder} ya no es de confianza',
   'repo.trustedFolders.removedWithin': '{folder} sigue siendo de confianza, porque está en {around}',
   'repo.trustedFolders.title': 'Carpetas de confianza',
+  'runCommand.agentsStart': 'Los agentes pueden iniciarlo sin preguntar',
   'runCommand.commandLine': 'Línea de comandos',
   'runCommand.commandLineMissing': 'Escribe una línea de comandos o quita el comando.',
   'runCommand.listHelp':

@@ -6,7 +6,12 @@ import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
 
-const fields = z.object({ name: z.string(), command: id, trigger: z.enum(['copy-created', 'manual']) })
+const fields = z.object({
+  name: z.string(),
+  command: id,
+  trigger: z.enum(['copy-created', 'manual']),
+  agentsStartWithoutAsking: z.literal(false).optional(),
+})
 const edit = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('add'), id: id.optional(), command: fields }),
   z.object({ kind: z.literal('update'), id, patch: fields.partial() }),

@@ -50,6 +50,21 @@ test('what is typed while the commands are being saved stays, and is saved the n
   expect(stored.map(({ command }) => command)).toEqual(['npm run dev', 'npm test -- --watch src'])
 })
 
+test('what agents may start without asking is seen at the command, and taken back there', async () => {
+  const dev = { id: 'dev', name: 'Dev', command: 'npm run dev', trigger: 'manual' }
+  const editRepoCommands = vi.fn<(repoId: string, edits: RepoCommandEdit[]) => Promise<RepoCommand[]>>()
+  editRepoCommands.mockResolvedValue([dev])
+  await openTestWindow({
+    pages: { dashboard: Editor },
+    client: { app: { listRepoCommands: async () => [{ ...dev, agentsStartWithoutAsking: true }], editRepoCommands } },
+  })
+  const leave = page.getByRole('checkbox', { name: 'Agents may start it without asking' })
+  await leave.click()
+  await page.getByRole('button', { name: 'Save commands' }).click()
+  await expect.element(leave).not.toBeInTheDocument()
+  expect(editRepoCommands.mock.calls[0]![1]).toMatchObject([{ id: 'dev', patch: { agentsStartWithoutAsking: false } }])
+})
+
 test('a command that is being written outlives a time in which the back end can’t be reached', async () => {
   const listRepoCommands = vi.fn<() => Promise<RepoCommand[]>>().mockResolvedValueOnce([])
   listRepoCommands.mockRejectedValue(new Error('The connection is lost.'))

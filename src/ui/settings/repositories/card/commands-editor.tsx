@@ -90,7 +90,7 @@ export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
     <>
       {commands.length === 0 && <p className={styles.empty}>{t('runCommand.noneYet')}</p>}
       <ul ref={lines} className={styles.commands}>
-        {commands.map(({ id, name, command, trigger }, index) => (
+        {commands.map(({ id, name, command, trigger, agentsStartWithoutAsking }, index) => (
           <li key={id} data-command={id}>
             <Input
               size="sm"
@@ -152,6 +152,16 @@ export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
               />
               {t('runCommand.onCreate')}
             </label>
+            {agentsStartWithoutAsking !== undefined && (
+              <label className={styles.trigger}>
+                <Checkbox
+                  size="sm"
+                  checked={agentsStartWithoutAsking}
+                  onCheckedChange={(checked) => replace(id, { agentsStartWithoutAsking: checked === true })}
+                />
+                {t('runCommand.agentsStart')}
+              </label>
+            )}
           </li>
         ))}
       </ul>

@@ -1,7 +1,10 @@
 import type { RepoCommand, RepoCommandEdit, RepoCommandFields } from '#common/repositories/commands.ts'
 
-const isSame = (one: RepoCommand, other: RepoCommand) =>
-  one.name === other.name && one.command === other.command && one.trigger === other.trigger
+const isSame = (saved: RepoCommand, edited: RepoCommand) =>
+  saved.name === edited.name &&
+  saved.command === edited.command &&
+  saved.trigger === edited.trigger &&
+  !(saved.agentsStartWithoutAsking && edited.agentsStartWithoutAsking === false)
 
 const byId = (commands: readonly RepoCommand[]) => new Map(commands.map((command) => [command.id, command]))
 
@@ -36,10 +39,11 @@ export function mergeEditedCommands(
   ]
 }
 
-const fieldsOf = ({ name, command, trigger }: RepoCommand): RepoCommandFields => ({
+const fieldsOf = ({ name, command, trigger, agentsStartWithoutAsking }: RepoCommand): RepoCommandFields => ({
   name: name.trim(),
   command: command.trim(),
   trigger: trigger === 'copy-created' ? trigger : 'manual',
+  ...(agentsStartWithoutAsking === false && { agentsStartWithoutAsking }),
 })
 
 /** What leads from the saved list to the edited one. */
