@@ -66,7 +66,7 @@ test('a pull request is edited, and merged only as it was looked at', async () =
     number: 7,
     expectedNodeId: 'n',
   } as const
-  const pullRequest = { title: 'Old', body: 'Text', headSha: 'new', baseRef: 'main' } as PullRequestWriteRecord
+  let pullRequest = { title: 'Old', body: 'Text', headSha: 'new', baseRef: 'main' } as PullRequestWriteRecord
   let merge: PullRequestMergeCapability = { kind: 'direct', methods: ['merge', 'squash'], defaultMethod: 'squash' }
   const writePullRequest = vi.fn<Provider['writePullRequest']>().mockResolvedValue({ ok: true, status: 'updated' })
   let visibleHeadSha = 'old'
@@ -103,6 +103,10 @@ test('a pull request is edited, and merged only as it was looked at', async () =
   await userEvent.keyboard('{Escape}')
   await screenshot('manage')
   await button('Cancel').click()
+  pullRequest = { ...pullRequest, body: "A colleague's" }
+  await button('Save changes').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('saving again replaces it')
+  expect(writePullRequest).not.toHaveBeenCalled()
   await button('Save changes').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   visibleHeadSha = 'new'

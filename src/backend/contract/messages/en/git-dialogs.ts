@@ -63,6 +63,8 @@ export const gitDialogs = {
     'Checks or reviews that {base} requires are missing. If you may bypass its rules, GitHub merges it all the same.',
   'githubPullRequests.discardBody': 'It was not sent to GitHub.',
   'githubPullRequests.saveFirst': 'Save your changes before you close or merge it.',
+  'githubPullRequests.textChanged':
+    'Its text was changed on GitHub since you opened it. Look there first: saving again replaces it.',
   'githubPullRequests.created': 'Pull request created',
   'githubPullRequests.notAccepted':
     'GitHub takes no pull request from {head} into {base}. There may be one already, no new commits, or no such branch on GitHub.',

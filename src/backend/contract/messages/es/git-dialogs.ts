@@ -63,6 +63,8 @@ export const gitDialogs: TranslationOf<typeof english> = {
     'Faltan comprobaciones o revisiones que {base} exige. Si puedes saltarte sus reglas, GitHub la fusiona de todos modos.',
   'githubPullRequests.discardBody': 'No se ha enviado a GitHub.',
   'githubPullRequests.saveFirst': 'Guarda los cambios antes de cerrarla o fusionarla.',
+  'githubPullRequests.textChanged':
+    'Su texto cambió en GitHub desde que la abriste. Míralo allí antes: si guardas otra vez, lo reemplazas.',
   'githubPullRequests.created': 'Pull request creada',
   'githubPullRequests.notAccepted':
     'GitHub no acepta una pull request de {head} a {base}. Quizá ya hay una, no hay commits nuevos o la rama no está en GitHub.',

@@ -1,6 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
 import { useId, useState } from 'react'
-import type { MergeMethod, PullRequestWriteTargetResult } from '#common/providers/pull-request-writes.ts'
+import type {
+  MergeMethod,
+  PullRequestWriteFailure,
+  PullRequestWriteTargetResult,
+} from '#common/providers/pull-request-writes.ts'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
@@ -17,7 +21,7 @@ import {
 } from './dialog-requests.ts'
 import { GitHubDialog, WriteFailure } from './github-dialog.tsx'
 import { useGitHubWrite } from './use-github-write.ts'
-import { orUnconfirmed, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
+import { orUnconfirmed, orUnknown, pullRequestDone, pullRequestFailures } from './write-feedback.ts'
 
 interface PullRequestManageDialogProps {
   request: PullRequestManageRequest
@@ -101,11 +105,29 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
   })
 
   const toRequest = (action: ManageAction) => toManageRequest(action, target, shown, { title, body, mergeMethod })
+  const [known, know] = useState(pullRequest)
+  /** Whether somebody has changed a text on GitHub that this one would replace, and the person hasn't been told of it yet. */
+  async function wouldReplaceOther(entered: { title?: string; body?: string }): Promise<boolean> {
+    const now = await orUnknown(provider.resolvePullRequestWriteTarget(target))
+    if (!now.ok) return false
+    know(now.pullRequest)
+    return (['title', 'body'] as const).some((field) => {
+      const text = now.pullRequest[field]
+      return entered[field] !== undefined && text !== entered[field] && text !== known[field]
+    })
+  }
   const { write, answer, isPending, variables } = useGitHubWrite({
-    send: (action: ManageAction) => orUnconfirmed(provider.writePullRequest(toRequest(action)!)),
+    async send(action: ManageAction) {
+      const wanted = toRequest(action)!
+      if (wanted.action === 'edit' && (await wouldReplaceOther(wanted)))
+        return { ok: false, reason: 'text-changed' } as const
+      return orUnconfirmed(provider.writePullRequest(wanted))
+    },
     describeSuccess: ({ status }) => t(pullRequestDone[status]),
     onClose,
   })
+  const describeRefusal = (reason: PullRequestWriteFailure | 'text-changed') =>
+    t(reason === 'text-changed' ? 'githubPullRequests.textChanged' : pullRequestFailures[reason])
   const run = (action: ManageAction) => () => {
     if (toRequest(action)) write(action)
   }
@@ -165,7 +187,7 @@ function ManageForm({ request, current, onClose }: ManageFormProps) {
       )}
       {merge.kind !== 'unavailable' && hasMovedOn && <DialogWarning>{t('githubPullRequests.movedOn')}</DialogWarning>}
       {isEdited && (toggle || merge.kind !== 'unavailable') && <p role="status">{t('githubPullRequests.saveFirst')}</p>}
-      <WriteFailure text={answer && !answer.ok && !isPending ? t(pullRequestFailures[answer.reason]) : undefined} />
+      <WriteFailure text={answer && !answer.ok && !isPending ? describeRefusal(answer.reason) : undefined} />
       <DialogFooter>
         {toggle && <Button {...stateOf(toggle, !isEdited)}>{t(`githubPullRequests.${toggle}`)}</Button>}
         {capabilities.edit && (
