@@ -71,7 +71,9 @@ export async function runWorktreeCleanup(
 ): Promise<WorktreeCleanupResult> {
   const { announceKept = true, announceFailures = true, keepWorktreeIds = [] } = options
   const result: WorktreeCleanupResult = { deleted: [], kept: [], failures: [] }
-  for (const target of plan.targets) {
+  // One that lies in another, such as a sub-agent's, goes first: git would delete it with the outer one, so that stays.
+  const lengthOf = ({ registered }: CleanupTarget) => registered?.path?.length ?? 0
+  for (const target of plan.targets.toSorted((a, b) => lengthOf(b) - lengthOf(a))) {
     if (target.registered?.isMainWorktree || keepWorktreeIds.includes(target.worktreeId)) continue
     await cleanUp(parts, target, plan.taskId, options, result, () => noteBegunCleanup(parts.db, { plan, options }))
   }

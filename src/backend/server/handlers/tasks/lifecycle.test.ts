@@ -135,6 +135,17 @@ test('a clean-up keeps a pushed branch that somebody has meanwhile deleted on it
   ])
 })
 
+test('a worktree goes with the one that an agent has made within it', async () => {
+  const { app, repository, prepare } = await openTaskPage()
+  await repository.commit({ '.gitignore': 'inner' })
+  const { taskId, place } = await prepare('Outer')
+  const inner = join(place.worktreePath, 'inner')
+  await repository.git('worktree', 'add', '--quiet', '-b', 'inner', inner)
+  await app.attachFolderToTask({ taskId, cwd: inner })
+  await app.archiveTask(taskId, everything)
+  await until(() => !existsSync(place.worktreePath))
+})
+
 test('a task that comes back has a branch of its own again, also when a later one has got its name', async () => {
   const { app, git, at, prepare } = await openTaskPage()
   const first = await prepare('Update dependencies')
