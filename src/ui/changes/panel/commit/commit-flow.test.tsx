@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { CodedError } from '#common/server/coded-error.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { workingTreeStateOf } from '../staging/working-tree-state.ts'
 import { amendedCommits, commitMessages, writeAmendedCommit, writeCommitMessage } from './commit-messages.ts'
 import { commitChanges, type CommitPorts } from './commit-flow.ts'
+import { CommitForm, type CommitFormProps } from './commit-form.tsx'
 
 const portsOf = (message: string, git: CommitPorts['git']): CommitPorts => {
   const state = workingTreeStateOf('/shop')
@@ -13,7 +16,7 @@ const portsOf = (message: string, git: CommitPorts['git']): CommitPorts => {
     worktree: { resourceId: 'worktree', path: '/shop' },
     message,
     lastSha: undefined,
-    staging: { stagedCount: 1, byPath: new Map() } as unknown as CommitPorts['staging'],
+    staging: { stagedCount: 1, byPath: new Map(), conflicted: new Set() } as unknown as CommitPorts['staging'],
     isHeadPushed: async () => false,
     confirmAmendPushed: async () => false,
     setCommitInFlight: (isCommitting) => state.set({ ...state.read(), isCommitting }),
@@ -61,4 +64,19 @@ test.each([
   const commit = () => Promise.reject(new CodedError('HEAD_CHANGED', 'Another commit'))
   await commitChanges(portsOf(message, { commit }))
   expect([commitMessages.read()['worktree'], amendedCommits.read()['worktree']]).toEqual([left, undefined])
+})
+
+test('a commit that was merged since somebody chose to amend it gets a new one after it', async () => {
+  writeAmendedCommit('worktree', { sha: 'a1', message: 'Earlier' })
+  writeCommitMessage('worktree', 'Earlier')
+  const { staging, worktree } = portsOf('', { commit: async () => {} })
+  const actions = { staging, stagingBusy: new Set() }
+  const props = { taskId: null, worktree, actions, status: { aheadOfBase: 0 } } as unknown as CommitFormProps
+  await openTestWindow({
+    pages: { dashboard: () => <CommitForm {...props} /> },
+    client: { git: { getLastCommit: async () => ({ sha: 'a1', message: 'Earlier' }) as never } },
+  })
+  await expect.element(page.getByRole('checkbox', { name: 'Amend last commit' })).not.toBeChecked()
+  await expect.element(page.getByRole('button', { name: 'Commit', exact: true })).toBeVisible()
+  expect([commitMessages.read()['worktree'], amendedCommits.read()['worktree']]).toEqual([undefined, undefined])
 })

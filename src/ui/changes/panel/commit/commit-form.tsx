@@ -90,8 +90,12 @@ export function CommitForm(props: CommitFormProps) {
     message,
     amends: amend !== null,
   })
-  /** The last commit of a branch without commits of its own is somebody else's. */
+  /** The last commit of a branch without commits of its own belongs to its base, also where no remote has it. */
   const hasNoneToAmend = lastCommit === null || status?.aheadOfBase === 0
+  const dropAmend = useEffectEvent(() => amend && chooseAmend(null))
+  useEffect(() => {
+    if (hasNoneToAmend) dropAmend()
+  }, [hasNoneToAmend])
   const changedSince = [...staging.byPath.values()].filter((state) => state === 'mixed').length
   const subject = message.split('\n', 1)[0]!.length
   /** Somebody pressed the keys for it all the same. */
