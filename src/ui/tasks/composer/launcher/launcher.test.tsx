@@ -206,7 +206,10 @@ test('an agent that runs in a terminal by its settings starts without a prompt',
   await expect.poll(() => launchTask.mock.calls).toMatchObject([[{ prompt: '', adapterId: 'codex' }]])
 })
 
-test('an agent that is given an issue and no words works on that issue', async () => {
+test.each([
+  ['no words', '', /^Please implement/],
+  ['only its address', 'https://github.com/ada/shop/issues/1', /^https:\S+1\n\nPlease implement/],
+])('an agent that is given an issue and %s works on that issue', async (_what, text, prompt) => {
   await page.viewport(1000, 700)
   const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
   const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
@@ -220,14 +223,15 @@ test('an agent that is given an issue and no words works on that issue', async (
   })
   const { change, clear } = launcherComposition()
   clear()
-  const issue = { url: 'https://github.com/ada/shop/issues/1', kind: 'issue' as const, title: 'The footer jumps' }
-  change((before) => ({ ...before, staged: { ...before.staged, links: [issue] } }))
   openLauncher()
   await expect.element(page.getByRole('button', { name: 'Agent: Codex' })).toBeVisible()
+  const issue = { url: 'https://github.com/ada/shop/issues/1', kind: 'issue' as const, title: 'The footer jumps' }
+  change((before) => ({ ...before, staged: { ...before.staged, links: [issue] } }))
+  await page.getByRole('textbox', { name: 'What is to be done' }).fill(text)
   await page.getByRole('button', { name: 'Start task' }).click()
   await expect
     .poll(() => launchTask.mock.calls)
-    .toMatchObject([[{ prompt: expect.stringContaining('implement'), taskName: 'The footer jumps', links: [issue] }]])
+    .toMatchObject([[{ prompt: expect.stringMatching(prompt), taskNameContext: { text: text || issue.title } }]])
   clear()
 })
 

@@ -11,7 +11,7 @@ import type { NewTaskSeed, StagedResources } from '../staged-resources.ts'
 interface ComposedTask {
   staged: StagedResources
   text: string
-  /** Sent when nothing is written. */
+  /** Sent when nothing but addresses is written. */
   issuePrompt: string
   attachments: PromptAttachment[]
   agent: SessionLaunchOverrides & { adapterIdOverride: string }
@@ -37,15 +37,17 @@ export async function prepareLaunch(task: ComposedTask, reads: PlaceReads): Prom
   const { agent, attachments, issuePrompt, seed, staged, startedFrom, strategy, text } = task
   const { adapterIdOverride: adapterId, accountId } = agent
   const { files, folders, links, pendingClones, sourceSession, stagedUploads } = staged
+  // The address of an issue doesn't say what is to be done with it.
+  const isUntold = issuePrompt !== '' && text.replace(/https?:\/\/\S+/g, '').trim() === ''
   // Links whose places are known have nothing to be read for.
   const open = ownedByPlace(staged.pasteRecords, staged.repos).filter(({ state }) => state === 'reading')
   return {
     request: {
       taskId: createId(),
       launch: {
-        prompt: text.trim() || issuePrompt,
+        prompt: isUntold ? `${text}\n\n${issuePrompt}`.trim() : text.trim(),
         // The same prompt for every issue makes no name.
-        ...(text.trim() === '' && issuePrompt && { taskName: nameOf(task) }),
+        ...(isUntold && { taskNameContext: { text: nameOf(task) } }),
         attachments,
         adapterId,
         accountId,
