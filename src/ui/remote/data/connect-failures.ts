@@ -39,9 +39,12 @@ export function sshPromptFailureMessage(text: string, name: string | undefined, 
 
 export const isSshPromptFailure = (text: string): boolean => promptFailures.some(([code]) => text.includes(code))
 
-/** The person gave the connect up, or dismissed a question of the host. There is nothing to tell them. */
+/**
+ * The person gave the connect up, or dismissed a question of the host. There is nothing to tell them. Only the first line
+ * counts: behind it may stand the log of a server.
+ */
 export const isGivenUp = (failure: unknown): boolean =>
-  /operation was aborted|operation cancelled|^aborted$|sign-in was cancelled|sign-in ended without an answer/i.test(
+  /^aborted$|^.*(?:operation was aborted|operation cancelled|sign-in was cancelled|sign-in ended without an answer)/i.test(
     textOfFailure(failure),
   )
 

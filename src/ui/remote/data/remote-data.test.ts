@@ -80,6 +80,7 @@ test.each<[string, ConnectRequestRecord[], typeof progress | null, object]>([
 test('a dismissed question and a cancelled connect are no failures, an aborted connection is one', () => {
   const given = ['the sign-in was cancelled', 'Operation cancelled', 'Aborted', 'Software caused connection abort']
   expect(given.map(isGivenUp)).toEqual([true, true, true, false])
+  expect(isGivenUp('The server did not start. Its log ends with:\nThis operation was aborted')).toBe(false)
 })
 
 test('progress in another form is none', () => {
