@@ -1,9 +1,9 @@
-/** The words of a search text in lower case; what stands in quotes is one. */
-export const searchTerms = (text: string): string[] =>
-  [...text.toLowerCase().matchAll(/"([^"]*)"|[^\s"]+/g)]
-    .map(([word, phrase]) => (phrase ?? word).trim())
-    .filter(Boolean)
+import { foldLetters } from '#common/text/fold-letters.ts'
 
-/** Each term occurs in one of the texts, which are in lower case already. */
+/** The words of a search text as `foldLetters` leaves them; what stands in quotes is one. */
+export const searchTerms = (text: string): string[] =>
+  [...foldLetters(text).matchAll(/"([^"]*)"|[^\s"]+/g)].map(([word, phrase]) => (phrase ?? word).trim()).filter(Boolean)
+
+/** Each term occurs in one of the texts, which `foldLetters` has folded already. */
 export const termsMatch = (terms: readonly string[], texts: readonly string[]): boolean =>
   terms.every((term) => texts.some((text) => text.includes(term)))

@@ -10,7 +10,7 @@ test('a text is found in the sources that its query names, and only there', () =
   using stored = openTestDatabase()
   const { database: db } = stored
   stored.addTasks('b-login', 'a-login', 'other')
-  createTaskContextStore(db).seedPromptItem('other', 'The LOGIN page is slow')
+  createTaskContextStore(db).seedPromptItem('other', 'La página LOGIN is slow')
   db.addTaskFile({ taskId: 'other', kind: 'image', title: 'Sketch', filename: 'sketch.png' })
   const ask = (query: string, ...sources: string[]) => ({ query, sources })
   expect(
@@ -18,7 +18,7 @@ test('a text is found in the sources that its query names, and only there', () =
       {
         queries: [
           ask('login', 'name', 'files'),
-          ask('slow login', 'links', 'notes'),
+          ask('slow pagina login', 'links', 'notes'),
           ask('"slow login"', 'notes'),
           ask('sketch', 'notes', 'files'),
           ask(' ', 'name'),

@@ -1,6 +1,7 @@
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import type { TaskTextMatch, TaskTextQuery } from '#common/task-query/text-match.ts'
 import { orderSources, type SearchSource } from '#common/task-query/tokens.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
 
@@ -67,7 +68,7 @@ export function matchTaskText(
   for (const task of tasks.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt) || (a.id < b.id ? -1 : 1))) {
     const texts: Partial<Record<TextSource, string[]>> = {}
     const textsOf = (source: TextSource) =>
-      (texts[source] ??= readTexts(task, source).flatMap((text) => text?.toLowerCase() ?? []))
+      (texts[source] ??= readTexts(task, source).flatMap((text) => (text ? foldLetters(text) : [])))
     for (const { terms, sources, matches } of searching) {
       const matched = sources.filter((source) => termsMatch(terms, textsOf(source)))
       if (matched.length > 0) matches.push({ taskId: task.id, sources: matched })

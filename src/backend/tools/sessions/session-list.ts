@@ -5,6 +5,7 @@ import { buildTaskQueryContext } from '#common/task-query/context.ts'
 import { sessionActivity } from '#common/task-query/match.ts'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import type { TranscriptHit } from '#common/transcript-search/records.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { readQueryNames, taskFacetMatcher } from '#backend/tasks/search/facet-matcher.ts'
 import { liveSessionRow, stoppedSessionRow } from '../ports/sessions/session-rows.ts'
@@ -87,7 +88,7 @@ export function createSessionListTool({ db, agent, rowContextFor, search }: Sess
         const activity = isLive ? sessionActivity(session) : ['stopped' as const]
         const needsYou = isLive && session.id !== callerSessionId && attentionKindOf(session) !== undefined
         const row = { adapterId: session.adapterId, activity, needsYou }
-        return termsMatch(terms, [name.toLowerCase()]) && facets.matches(row, session.taskId ?? null)
+        return termsMatch(terms, [foldLetters(name)]) && facets.matches(row, session.taskId ?? null)
       }
 
       const wanted = listCandidates(args.status ?? (text ? 'all' : 'active'), taskId).filter(isWanted)

@@ -14,6 +14,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { mergeClassNames } from '../primitives/class-names.ts'
 import styles from './command-list.module.css'
 
@@ -265,9 +266,8 @@ export function CommandItem({
 
 /** Every word of the search stands somewhere in the text. */
 export const matchesSearch = (text: string, search: string): boolean => {
-  const lowered = text.toLowerCase()
-  return search
-    .toLowerCase()
+  const folded = foldLetters(text)
+  return foldLetters(search)
     .split(/\s+/)
-    .every((word) => lowered.includes(word))
+    .every((word) => folded.includes(word))
 }

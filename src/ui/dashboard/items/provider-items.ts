@@ -1,5 +1,6 @@
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import {
   dashboardItemFromIssue,
   dashboardItemFromPullRequest,
@@ -98,4 +99,4 @@ export const searchedTextsOf = (item: DashboardItem): string[] =>
     item.avatar?.username ?? '',
     ...item.labels,
     addressOfItem(item),
-  ].map((text) => text.toLowerCase())
+  ].map(foldLetters)

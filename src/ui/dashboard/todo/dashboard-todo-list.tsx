@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -60,7 +61,7 @@ export function DashboardTodoList(props: DashboardTodoListProps) {
     const terms = searchTerms(q)
     const passes = compileItemFilter(filters, anyOf, now)
     const isFound = (item: TodoItem) =>
-      termsMatch(terms, isProviderItem(item) ? searchedTextsOf(item) : [item.title.toLowerCase()])
+      termsMatch(terms, isProviderItem(item) ? searchedTextsOf(item) : [foldLetters(item.title)])
     const found = all.filter((item) => isFound(item) && passes(item))
     // Only now: a search may mean the copy, and not what else would stand for it.
     const shown = foldSyncedCopies(found, openIds).map(([item]) => item!)

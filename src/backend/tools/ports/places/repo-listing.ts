@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { ambiguousName, unknownId } from '#backend/tools/server/refusals.ts'
@@ -64,7 +65,7 @@ export function createRepoListing(db: AppDatabase) {
       const terms = searchTerms(query)
       const inTask = locationIdsOfTask(callerSessionId)
       return listLocations()
-        .filter(({ name, path, aliases }) => termsMatch(terms, [[name, path, ...aliases].join(' ').toLowerCase()]))
+        .filter(({ name, path, aliases }) => termsMatch(terms, [foldLetters([name, path, ...aliases].join(' '))]))
         .map((location) => toRow(location, inTask, detail))
     },
 

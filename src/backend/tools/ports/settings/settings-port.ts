@@ -3,6 +3,7 @@ import type { SettingApplyOutcome } from '#common/page-requests/page-requests.ts
 import type { RepositoriesScan } from '#common/repositories/catalog.ts'
 import { notificationSwitchInForce } from '#common/settings/notification-preferences.ts'
 import { searchTerms } from '#common/task-query/search-terms.ts'
+import { foldLetters } from '#common/text/fold-letters.ts'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { findSetting, listSettings, settingLabel, settingScope, type NamedAdapter } from '#contract/settings/catalog.ts'
 import type { SettingDefinition, SettingPlace, SettingsCatalogEntry } from '#contract/settings/definitions.ts'
@@ -131,9 +132,9 @@ export function createSettingsToolsPort(parts: SettingsPortParts): SettingsTools
       const adapters = listAdapters()
       const scored = entries().map((entry) => {
         const described = describe(entry, adapters)
-        const names = [entry.id, described.label, ...(entry.aliases ?? [])].join(' ').toLowerCase()
+        const names = foldLetters([entry.id, described.label, ...(entry.aliases ?? [])].join(' '))
         const synonyms = entry.synonymsKey && translateToEnglish(entry.synonymsKey)
-        const words = [names, described.description, synonyms].join(' ').toLowerCase()
+        const words = foldLetters([names, described.description, synonyms].join(' '))
         const count = (text: string) => terms.filter((term) => text.includes(term)).length
         return { entry, described, matched: count(words), named: count(names) }
       })

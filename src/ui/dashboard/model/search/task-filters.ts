@@ -29,7 +29,7 @@ export function dashboardSearchMatcher(
     return ({ id, sessions }) =>
       id === sessionTaskId || sessions.some((session) => session.id.toLowerCase().startsWith(wanted.id))
   }
-  const terms = searchTerms(text).map(foldLetters)
+  const terms = searchTerms(text)
   if (terms.length === 0) return () => true
   const isEverywhere = searchIn.length === 0
   const inName = isEverywhere || searchIn.includes('name')

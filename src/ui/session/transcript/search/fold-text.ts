@@ -5,4 +5,4 @@ export const foldText = (text: string): string =>
   foldLetters(text).replaceAll('\n', ' ').replaceAll('\t', ' ').replaceAll('\u00a0', ' ')
 
 /** What somebody looks for; empty when there is nothing to look for. */
-export const needleOf = (query: string): string => foldText(query.trim())
+export const needleOf = (query: string): string => foldText(query.normalize('NFC').trim())

@@ -51,7 +51,7 @@ test.each([
   )
 })
 
-test.each(['murcielago hindu', 'MURCIÉLAGO'])(
+test.each(['murcielago hindu', 'MURCIÉLAGO', 'murcie\u0301lago'])(
   'words are found with and without their accents, as in the search of all conversations: %s',
   (query) => {
     expect(searchTranscript([row('a', 'El murciélago hindú comía')], query).matches).toHaveLength(1)
