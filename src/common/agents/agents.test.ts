@@ -4,7 +4,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { accountSwitchChoices, type AgentAccount } from './account-switch.ts'
 import { parsePublishAction } from './artifact-input.ts'
 import { slimClaudeToolResponse } from './claude-tool-response.ts'
-import { permissionOptionChoice, type PermissionLabels } from './permission-choices.ts'
+import { permissionOptionChoice, similarInSession, type PermissionLabels } from './permission-choices.ts'
 import { readRetryMeta } from './retry-notice.ts'
 import { readSubagentThreadLink, readToolCallMeta } from './tool-call-meta.ts'
 import { fileEditOfToolInput, planTextOfToolCall } from './tool-input.ts'
@@ -258,6 +258,7 @@ describe('permission buttons', () => {
   const labels: PermissionLabels = {
     allow: 'Allow',
     allowSession: 'Session',
+    allowSimilar: 'Similar',
     allowAlways: 'Always',
     reject: 'No',
     rejectAlways: 'Never',
@@ -294,6 +295,13 @@ describe('permission buttons', () => {
 
   test.each([
     ['without labels', usual, undefined, undefined, 'allow_once|Always allow|reject_once'],
+    [
+      'with a permission that ends with the session',
+      [option('allow_once'), option('allow_always', similarInSession)],
+      labels,
+      undefined,
+      'Allow|Similar',
+    ],
     ['for leaving a mode', usual, labels, { kind: 'switch_mode' as const }, 'Allow|Always|No'],
     [
       'with two lasting permissions',

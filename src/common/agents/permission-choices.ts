@@ -15,10 +15,14 @@ export interface PermissionChoice {
 export interface PermissionLabels {
   allow: string
   allowSession: string
+  allowSimilar: string
   allowAlways: string
   reject: string
   rejectAlways: string
 }
+
+/** What Orvane calls the permission of an agent that forgets it with the session. */
+export const similarInSession = 'Allow similar ones in this session'
 
 export type PickPermissionOption = (optionId: string, options?: { cacheForSession: true }) => void
 
@@ -53,6 +57,7 @@ export function permissionOptionChoice(
       ...(labels &&
         count(option.kind) === 1 &&
         !endsWithSession(option) && { label: labels[labelOfKind[option.kind]] }),
+      ...(labels && option.name === similarInSession && { label: labels.allowSimilar }),
       decision: option.kind.startsWith('allow') ? 'allow' : 'reject',
       persistence: option.kind.endsWith('always') ? 'always' : 'once',
       onClick: () => pick(option.optionId),

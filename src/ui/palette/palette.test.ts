@@ -186,7 +186,14 @@ const labels: AnswerLabels = {
   approve: 'Approve',
   approveSession: 'For the session',
   approveAlways: 'Always',
-  options: { allow: 'Allow', allowSession: 'Session', allowAlways: 'Always', reject: 'No', rejectAlways: 'Never' },
+  options: {
+    allow: 'Allow',
+    allowSession: 'Session',
+    allowSimilar: 'Similar',
+    allowAlways: 'Always',
+    reject: 'No',
+    rejectAlways: 'Never',
+  },
 }
 
 test('a request has its plain answers, and the broader ones', () => {

@@ -8,6 +8,7 @@ export const permission = {
   'permission.allowAndApplySuggestion': 'Allow, and change the permissions as suggested',
   'permission.allowAndSetMode': 'Allow, and switch to {mode}',
   'permission.allowSession': 'Allow for this session',
+  'permission.allowSimilar': 'Allow similar ones in this session',
   'permission.allowed': 'Allowed',
   'permission.alwaysAllowRules': 'Always allow {rules}',
   'permission.answer': 'Answer',

@@ -9,6 +9,7 @@ export const permission: TranslationOf<typeof english> = {
   'permission.allowAndApplySuggestion': 'Permitir y cambiar los permisos como se sugiere',
   'permission.allowAndSetMode': 'Permitir y pasar a {mode}',
   'permission.allowSession': 'Permitir en esta sesión',
+  'permission.allowSimilar': 'Permitir similares en esta sesión',
   'permission.allowed': 'Permitido',
   'permission.alwaysAllowRules': 'Permitir siempre {rules}',
   'permission.answer': 'Responder',

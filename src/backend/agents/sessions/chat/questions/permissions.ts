@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
+import { similarInSession } from '#common/agents/permission-choices.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
@@ -22,7 +23,7 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
   nameToolCall(session, toolCall)
   const forgets = session.initializedAdapter.forgetsAlwaysAllowed === true
   const options = readPermissionOptions(params.options).map((option) =>
-    forgets && option.kind === 'allow_always' ? { ...option, name: 'Allow similar ones in this session' } : option,
+    forgets && option.kind === 'allow_always' ? { ...option, name: similarInSession } : option,
   )
   const once = options.find(({ kind }) => kind === 'allow_once')
   const allowanceKey = allowanceKeyOf(toolCall)

@@ -16,6 +16,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 export const acpActionLabels = (t: Translator): PermissionLabels => ({
   allow: t('permission.allow'),
   allowSession: t('permission.allowSession'),
+  allowSimilar: t('permission.allowSimilar'),
   allowAlways: t('permission.allowAlways'),
   reject: t('permission.reject'),
   rejectAlways: t('permission.rejectAlways'),
