@@ -136,14 +136,16 @@ test('a clean-up keeps a pushed branch that somebody has meanwhile deleted on it
 })
 
 test('a worktree goes with the one that an agent has made within it', async () => {
-  const { app, repository, prepare } = await openTaskPage()
+  const { app, repository, prepare, record } = await openTaskPage()
   await repository.commit({ '.gitignore': 'inner' })
   const { taskId, place } = await prepare('Outer')
   const inner = join(place.worktreePath, 'inner')
   await repository.git('worktree', 'add', '--quiet', '-b', 'inner', inner)
   await app.attachFolderToTask({ taskId, cwd: inner })
+  const notices = record('task-cleanup-failed')
   await app.archiveTask(taskId, everything)
-  await until(() => !existsSync(place.worktreePath))
+  await until(() => !existsSync(place.worktreePath) || notices.length > 0)
+  expect(notices).toEqual([])
 })
 
 test('a task that comes back has a branch of its own again, also when a later one has got its name', async () => {
