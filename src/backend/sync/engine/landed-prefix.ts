@@ -93,15 +93,19 @@ async function findSquashedPrefix(
     for (const path of pathsKey.split('\0')) if (path) touched.add(path)
     lengthsByPaths.getOrInsertComputed(keyOf(touched), () => []).unshift(at + 1)
   }
+  let hasWholeLanded = false
   for (const { sha, pathsKey } of landed.toReversed()) {
     const lengths = lengthsByPaths.get(pathsKey)
     const change = lengths && (await readNormalDiff(port, `${sha}^`, sha, options))
     const reversal = change && (await readNormalDiff(port, sha, `${sha}^`, options))
     for (const length of change ? lengths : []) {
       const prefix = await readNormalDiff(port, base, own[length - 1]!.sha, options)
-      if (prefix !== undefined && prefix === reversal) return 'reverted'
-      // The whole branch may have landed too, which is no prefix.
-      if (length < own.length && prefix === change) return length
+      // What was reverted before the whole branch landed is in the target again.
+      if (prefix !== undefined && prefix === reversal && !hasWholeLanded) return 'reverted'
+      if (prefix !== change) continue
+      // The whole branch is no prefix.
+      if (length < own.length) return length
+      hasWholeLanded = true
     }
   }
   return 0

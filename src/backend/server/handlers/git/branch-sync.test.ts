@@ -172,6 +172,22 @@ test.each([1, 2])('work of %i commits that its target has merged and reverted st
   expect(await repository.git('log', '--format=%s', 'main..topic')).toBe(own)
 })
 
+test('a branch that its target has merged, reverted and merged again with a fix is updated without conflicts', async () => {
+  const { repository, path, sync } = await openTopic({ topic: 'slow\n' })
+  const land = async () => {
+    await repository.git('switch', '--quiet', 'main')
+    await repository.git('merge', '--squash', 'topic')
+    await repository.commit({}, 'Topic')
+  }
+  await land()
+  await repository.git('revert', '--no-edit', 'HEAD')
+  await repository.git('switch', '--quiet', 'topic')
+  await repository.commit({ topic: 'fast\n' }, 'Fix')
+  await land()
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
