@@ -14,6 +14,7 @@ const statusOf = (more: Partial<StatusAnswer>) => ({ branch: 'login', conflicted
 async function press(name: string) {
   const button = page.getByRole('button', { name })
   await expect.element(button).toBeVisible()
+  await expect.element(button).not.toHaveAttribute('aria-disabled', 'true')
   button.element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
 }
 
