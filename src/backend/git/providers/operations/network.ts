@@ -69,11 +69,10 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       return
     }
     const mirrored = mirrors.get(remote)
-    // Also where the person's settings ask for pruning: this may be a fetch that nobody asked for, and a tag that was never
-    // pushed would go.
-    const args = ['fetch', '--no-prune-tags']
-    if (!(await fetchesOnlyCopies(context, repoPath))) args.push('--no-prune')
-    else if (prune) args.push('--prune')
+    // Whatever the person's settings say of pruning: this may be a fetch that nobody asked for. A tag that was never pushed
+    // would go, or what tells that a branch was pushed once.
+    const prunes = prune && (await fetchesOnlyCopies(context, repoPath))
+    const args = ['fetch', '--no-prune-tags', prunes ? '--prune' : '--no-prune']
     if (preserveFetchHead && (await git.supports('git:fetch:no-write-fetch-head'))) args.push('--no-write-fetch-head')
     const isWhole = refspecs.length === 0
     const asked = isWhole ? (mirrored ?? []) : refspecs

@@ -274,6 +274,7 @@ test.each([{}, { force: true, unlessLost: true }])(
   'a branch is not taken for pushed once its remote has let go of it: %j',
   async (options) => {
     const { git, repoId, repository, remote } = await openWithRemote()
+    await repository.git('config', 'fetch.prune', 'true')
     const branches = ['kept', 'squashed', 'gone', 'rewritten']
     for (const branch of branches) {
       await repository.addBranch(branch, { [branch]: 'work' })
