@@ -4,6 +4,8 @@ import { firstPageRequest, type PagedList } from '../lists/paged-list.ts'
 
 /** More rows than a window shows at first are not worth their time. */
 const mostRows = 200
+/** The browser has room for a few million characters, which it needs for what people write. One description may have 65,000. */
+const mostCharacters = 500_000
 const rewriteAfterMs = 5 * 60_000
 /** After a week a list says more about the past than about the work to do. */
 const expiresAfterMs = 7 * 24 * 60 * 60_000
@@ -83,7 +85,9 @@ export function createPersistedListCache<Row extends { providerId: ProviderId },
         if (now - held.savedAt < rewriteAfterMs) return
         held = { ...held, savedAt: now }
       } else {
-        held = hold(now, rows.slice(0, mostRows))
+        const kept = listFitting(rows.slice(0, mostRows))
+        if (kept.length === 0) return clear()
+        held = hold(now, kept)
         written = rows
       }
       store(held)
@@ -104,4 +108,14 @@ export function createPersistedListCache<Row extends { providerId: ProviderId },
       written = undefined
     },
   }
+}
+
+function listFitting<Row>(rows: readonly Row[]): Row[] {
+  let room = mostCharacters
+  return rows.filter((row) => {
+    const { length } = JSON.stringify(row)
+    if (length > room) return false
+    room -= length
+    return true
+  })
 }

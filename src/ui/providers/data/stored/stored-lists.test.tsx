@@ -42,6 +42,17 @@ test('a list that has not changed is written anew only to say that it still hold
   expect([readAnew(), stored()]).toEqual([undefined, null])
 })
 
+test('long descriptions leave the browser room for what people write', () => {
+  const long = (id: string, length: number) => {
+    const { issue, ...rest } = row(id)
+    return { ...rest, issue: { ...issue, description: 'x'.repeat(length) } }
+  }
+  list.write([long('1', 300_000), long('2', 300_000), row('3')])
+  expect(readAnew()).toEqual(['1', '3'])
+  list.write([long('4', 600_000)])
+  expect(readAnew()).toBeUndefined()
+})
+
 test('the rows of a disconnected installation go, and with the last one the list', () => {
   list.write([row('1'), row('2', 'githubEnterprise', 'one.test'), row('3', 'githubEnterprise', 'two.test')])
   list.removeProvider('githubEnterprise', 'https://one.test')
