@@ -35,7 +35,7 @@ const dataFolder =
   /(?:\b|_|pg|db|ml)(?:data|uploads?|media|attachments|backups?|dumps?|results|outputs|checkpoints|runs)$/i
 /** Builds, tests and package managers fill them, also with databases and pictures, and fill them anew. */
 const toolFolder =
-  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|[^/]*(?:tests?|playwright|allure|cypress)[-_/](?:results|report)|storybook-static)\//i
+  /(?:^|\/)\.?(?:[^/]*cache[^/]*|_?build|dist|out|output|target|bin|obj|vendor|deps|v?env|pods|node_modules|bower_components|coverage|te?mp|(?:[^/]*[-_])?(?:(?:py|vi|unit)?tests?|playwright|allure|cypress)[-_/](?:results|report)|storybook-static)\//i
 /** Plans and notes that agents and people keep beside the code. Packages bring the others. */
 const noteFile = /^(?!readme|change|licen[cs]e|contributing|security|code_of_conduct).+\.md$/i
 /** Deeper ones in an ignored folder are a program's own. */

@@ -544,11 +544,11 @@ test('a worktree stays while ignored results, or files of a task, are nowhere el
   writeFiles(at, Object.fromEntries(made.map((name) => [name, '\0'])))
   const inspect = () => git.inspectWorktreeDeletion(path, repoId, at)
   expect(await inspect()).toMatchObject({ uncommittedFiles: 0 })
-  const mine = ['cart.xlsx', 'exports/cart.csv', 'logs/1/checkpoints/last.json', 'results/cart.json', 'sizes.pt']
+  const mine = ['cart.xlsx', 'exports/cart.csv', 'latest-results/cart.json', 'logs/1/checkpoints/last.json', 'sizes.pt']
   writeFiles(at, Object.fromEntries(mine.map((name) => [name, '\0'])))
   root.db.addFsResource({ kind: 'file', path: join(at, 'screenshots/1.png'), name: 'Cart' })
   const ofTask = 'screenshots/1.png'
-  const ignoredFiles = ['cart.xlsx', 'exports/cart.csv', 'logs/1/checkpoints/', 'results/', 'sizes.pt', ofTask]
+  const ignoredFiles = ['cart.xlsx', 'exports/cart.csv', 'latest-results/', 'logs/1/checkpoints/', 'sizes.pt', ofTask]
   expect(await inspect()).toMatchObject({ ignoredFiles })
   expect(await outcomeOf(git.deleteWorktree(path, repoId, at))).not.toBe('ok')
 })
