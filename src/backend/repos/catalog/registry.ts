@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, isAbsolute } from 'node:path'
+import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
 import type {
   BranchPrefixMatch,
@@ -12,6 +13,7 @@ import type {
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout, readCheckout } from './checkout-files.ts'
@@ -107,13 +109,27 @@ export function createRepoRegistry(parts: CatalogParts) {
     return { added, addedRepoIds }
   }
 
+  /** With the bindings, nobody is left to take the locks away, and git would keep the worktrees for good. */
+  async function releaseTaskLocks(repoPath: string, worktrees: readonly Worktree[]): Promise<void> {
+    for (const { path, reclaimedAt } of worktrees) {
+      if (!path || reclaimedAt) continue
+      try {
+        const holder = taskIdOfLockReason(await git.getWorktreeLockReason(repoPath, path))
+        if (holder && db.getTaskName(holder) !== undefined) await git.worktreeUnlock(repoPath, path)
+      } catch (err) {
+        logger.warn('failed to unlock a worktree of a removed repository', { worktreePath: path, err })
+      }
+    }
+  }
+
   /**
-   * Its agents, their conversations and the tasks' bindings go with it. Nothing on the disk changes. A repository stays as
+   * Its agents, their conversations and the tasks' bindings go with it. No file on the disk changes. A repository stays as
    * long as one of its agents can't be ended.
    */
   async function removeRepo({ id, name, path }: RepoRecord): Promise<void> {
     await parts.removeSessionsOfRepo(id)
     const worktrees = db.listWorktrees(id)
+    await releaseTaskLocks(path, worktrees)
     const taskIds = new Set(worktrees.flatMap((worktree) => db.boundTaskIds(worktree.id)))
     parts.insights.deletedNames.remember([{ kind: 'repo', id, name: repoDisplayNames(db.getRepos()).get(id) ?? name }])
     db.removeRepo(id)
@@ -122,8 +138,17 @@ export function createRepoRegistry(parts: CatalogParts) {
     await parts.closeTerminalsForRepo(id)
   }
 
-  const isUsed = ({ id }: RepoRecord) =>
-    parts.isInUse(id) || db.listWorktrees(id).some((worktree) => db.getTasksForWorktree(worktree.id).length > 0)
+  const isPlanned = ({ id }: RepoRecord) =>
+    db
+      .listTaskSummaries()
+      .some(
+        ({ status, plannedPlaces = [] }) => status !== 'archived' && plannedPlaces.some((place) => place.repoId === id),
+      )
+
+  const isUsed = (repo: RepoRecord) =>
+    parts.isInUse(repo.id) ||
+    db.listWorktrees(repo.id).some((worktree) => db.getTasksForWorktree(worktree.id).length > 0) ||
+    isPlanned(repo)
 
   return {
     registerRepo,
@@ -148,7 +173,7 @@ export function createRepoRegistry(parts: CatalogParts) {
       if (repo) await removeRepo(repo)
     },
 
-    /** Keeps those in which an open task, an agent or a terminal works: the page's list may be older than that. */
+    /** Keeps those in which an open task, an agent or a terminal works or is to work: the page's list may be older than that. */
     async removeUnusedRepos(repoIds: readonly string[]): Promise<{ removedRepoIds: string[] }> {
       const removedRepoIds: string[] = []
       for (const repo of db.getRepos().filter(({ id }) => repoIds.includes(id))) {

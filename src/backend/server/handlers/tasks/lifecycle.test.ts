@@ -336,6 +336,17 @@ test('prompt, stage, files and order are changed by requests, and announced', as
   expect((await app.getTask(id))!.groupId).toBe(group.id)
 })
 
+test('a repository that leaves the library unlocks the worktrees of its tasks, and stays while a task plans one there', async () => {
+  const { root, app, at, prepare, addRepository, locks } = await openTaskPage()
+  const { taskId } = await prepare('Work')
+  const { at: planned } = await addRepository('planned')
+  root.db.saveTaskPlannedPlace(taskId, planned.repoId, {})
+  expect(await app.removeUnusedRepos([at.repoId, planned.repoId])).toEqual({ removedRepoIds: [] })
+  expect(await locks()).toHaveLength(1)
+  await app.removeRepo(at.repoId)
+  expect(await locks()).toEqual([])
+})
+
 test('a folder that leaves the library takes its agents and terminals with it, but no conversation', async () => {
   const { root, app, folder, prompts } = await openTaskPage({ prompts: { hang: [{ do: 'hang' }] } })
   writeFiles(folder, { 'notes/todo.txt': '' })

@@ -85,7 +85,11 @@ export function LocationSection({ open }: { open: (view: RepositoriesView) => vo
   const { data: tasks = [] } = useTasks()
   // Of several places, those that tasks work in stay.
   const affected =
-    removed.length === 1 ? tasks.filter((task) => task.worktreeEntries.some(({ repoId }) => repoId === only?.id)) : []
+    removed.length === 1
+      ? tasks.filter(({ worktreeEntries, plannedPlaces = [] }) =>
+          [...worktreeEntries, ...plannedPlaces].some(({ repoId }) => repoId === only?.id),
+        )
+      : []
   return (
     <SettingsSection
       {...section('repositories')}
