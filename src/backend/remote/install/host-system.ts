@@ -56,7 +56,8 @@ export interface HostSystem {
 }
 
 const stdio = ['ignore', 'pipe', 'pipe'] as const
-const stopLimitMs = ({ endSessions }: StopOptions) => (endSessions ? 60_000 : 30_000)
+/** Longer than the script waits for the server. */
+const stopLimitMs = 75_000
 
 /** `remoteDirName` lies below the home folder. */
 export function createPosixHost(executor: RemoteExecutor, remoteDirName: string): HostSystem {
@@ -70,7 +71,7 @@ export function createPosixHost(executor: RemoteExecutor, remoteDirName: string)
     spawnServerScript: (request) => spawnScript(buildServerScript({ layout, ...request })),
     spawnLockScript: (op) => spawnScript(buildUpdateLockScript(layout.updateLockFile, op)),
     async stop(options) {
-      const run = await executor.execFile('sh', ['-c', buildStopServerScript(layout, options)], stopLimitMs(options))
+      const run = await executor.execFile('sh', ['-c', buildStopServerScript(layout, options)], stopLimitMs)
       requireSuccess(run)
     },
   }
@@ -144,7 +145,7 @@ export function createWindowsHost(
     spawnLockScript: (op) => spawnScript(buildWindowsUpdateLockScript(remoteDirName, op)),
     async stop(options) {
       const script = packPowerShellCommand(shell, buildWindowsStopScript(remoteDirName, options))
-      requireSuccess(await executor.execRaw(script, stopLimitMs(options)))
+      requireSuccess(await executor.execRaw(script, stopLimitMs))
     },
   }
 }

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -18,8 +19,8 @@ import { packSmallBuild, smallBuildFiles } from './testing/small-build.ts'
 const dirName = defaultServerDirName
 const skip = process.platform === 'win32'
 
-function openHost(shell?: string) {
-  const host = openLocalHost(shell === undefined ? {} : { shell })
+function openHost(options: Parameters<typeof openLocalHost>[0] = {}) {
+  const host = openLocalHost(options)
   const root = join(host.home, dirName)
   return {
     ...host,
@@ -83,6 +84,27 @@ test.skipIf(skip)(
 )
 
 const pick = <T>(record: Record<string, T>, name: string) => ({ [name]: record[name]! })
+
+test.skipIf(skip)('a server that is stopped has the time to finish a commit with its hooks', async () => {
+  using folder = temporaryFolder()
+  const [pauses, done] = [join(folder.path, 'pauses'), join(folder.path, 'done')]
+  // Pauses take no time here. After half a minute of them, the server comes to its end.
+  const sleep = `echo >>'${pauses}'; [ "$(wc -l <'${pauses}')" -ne 120 ] || until [ -e '${done}' ]; do /bin/sleep 0.01; done`
+  using host = openHost({ programs: { sleep } })
+  writeFiles(host.root, {
+    'server/index.js': `
+const fs = require('fs')
+const look = () => fs.existsSync('${pauses}') && fs.statSync('${pauses}').size >= 120
+process.on('SIGTERM', () => setInterval(() => look() && (fs.writeFileSync('${done}', ''), process.exit()), 1))
+setInterval(() => {}, 1000)
+console.log('ready')`,
+  })
+  const server = spawn(process.execPath, [join(host.root, 'server/index.js')])
+  await once(server.stdout, 'data')
+  writeFiles(host.root, { [serverFiles.pid]: `${server.pid}` })
+  await host.stop({ replace: true })
+  expect(existsSync(done)).toBe(true)
+})
 
 test.skipIf(skip)('a process that a stale stamp names is not taken for the server, and gets no signal', async () => {
   using host = openHost()
@@ -149,7 +171,7 @@ test.skipIf(skip)('what a cut left half installed, the next install completes', 
 })
 
 test.skipIf(skip || !existsSync('/bin/bash'))('two desktops that install at once get the same server', async () => {
-  using host = openHost('bash')
+  using host = openHost({ shell: 'bash' })
   using folder = temporaryFolder()
   const layers = packSmallBuild(folder.path)
   const installs = await Promise.all([1, 2, 3].map(() => installOn(host.executor, layers)))

@@ -74,8 +74,11 @@ export interface StopOptions {
   replace?: boolean
 }
 
-/** In quarters of a second. Agents may take 20 seconds to end. */
-const stopPatience = { detach: 20, end: 120 }
+/**
+ * In quarters of a second. A little longer than the server's own limits, within which it lets commits and their hooks finish:
+ * one that is killed would leave them half done.
+ */
+export const stopPatience = { detach: 160, end: 200 }
 
 /** Always succeeds; the next probe tells what came of it. */
 export const buildStopServerScript = (layout: RemoteServerLayout, { endSessions, replace }: StopOptions): string => `

@@ -3,7 +3,7 @@ import { announceMarker, detachedServerVariable } from '#common/remote/server-fi
 import type { ShippedLayer, UpdateLockOp } from '#backend/remote/connection-resolver.ts'
 import type { InstalledBuild } from '../posix/install-script.ts'
 import { updateLockStaleSeconds } from '../posix/lock-fragments.ts'
-import type { DaemonStartOptions, StopOptions } from '../posix/running-server.ts'
+import { stopPatience, type DaemonStartOptions, type StopOptions } from '../posix/running-server.ts'
 import { stageMarker } from '../stage-markers.ts'
 import {
   checkOwnerToken,
@@ -183,9 +183,6 @@ if ($FoundPort) {
   if ($Age -le ${bootSeconds}) { Write-Output 'DAEMON_BOOTING=1' }
 } elseif (Test-Path -LiteralPath $StoppedFile) { Write-Output 'STOPPED=1' }
 `
-
-/** In quarters of a second, as for POSIX hosts. */
-const stopPatience = { detach: 20, end: 120 }
 
 /** After the preamble and the functions of the server. */
 export const buildWindowsStopFragment = ({ endSessions, replace }: StopOptions): string => `
