@@ -42,7 +42,7 @@ export function explainOpenFailure(
   const explain = (message: string) => new DataFolderError(message, { cause: err })
   if (isOneOf(err, [sqlite.corrupt, sqlite.notADatabase])) {
     return explain(
-      `${databasePath} is damaged, and Orvane left it as it is. Put a backup in its place, or move it and the files named like it out of the folder to start with an empty one.`,
+      `${databasePath} is damaged, and Orvane left it as it is. First move it and the files named like it out of the folder, as they would also damage a backup. Then put a backup in its place, or start with an empty one.`,
     )
   }
   if (isOutOfSpace(err))
