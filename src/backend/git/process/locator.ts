@@ -85,6 +85,8 @@ export async function findGitPath(paths?: string | readonly string[], search = t
 export interface GitLocatorOptions {
   /** Remembers the answer between starts, for as long as the executable is unchanged. */
   cacheFile: string
+  /** Settles when the search path is that of the person's shell. A start from an icon has only the system's. */
+  whenPathKnown: () => Promise<unknown>
   logger?: ScopedLogger
   platform?: NodeJS.Platform
   gitsOnPath?: () => readonly string[]
@@ -93,9 +95,12 @@ export interface GitLocatorOptions {
   findOnPath?: () => Promise<string>
 }
 
-/** Looks once; `settled` answers the write of the cache file. */
+/**
+ * Looks once, and again when the search path is known: the system's git may be too old for repositories that the person's own
+ * has made. Until then, that of the last start serves. `settled` answers the write of the cache file.
+ */
 export function createGitLocator(options: GitLocatorOptions): GitLocator & { settled(): Promise<void> } {
-  const { cacheFile, logger, platform = process.platform, hasAppleGit = hasDeveloperTools } = options
+  const { cacheFile, whenPathKnown, logger, platform = process.platform, hasAppleGit = hasDeveloperTools } = options
   const isMac = platform === 'darwin'
   const {
     gitsOnPath = () => executablesOnPath('git').toArray(),
@@ -110,12 +115,26 @@ export function createGitLocator(options: GitLocatorOptions): GitLocator & { set
   let written = Promise.resolve()
 
   async function lookUp(): Promise<GitLocation> {
-    const candidate = await findOnPath().catch(() => 'git')
+    let isPathKnown = false
+    const pathKnown = whenPathKnown().then(() => void (isPathKnown = true))
     const cached = await readLocationCache(cacheFile)
+    if (isPathKnown) return lookOnPath(cached)
+    const lookAgain = async () => {
+      const found = await lookOnPath(await readLocationCache(cacheFile))
+      lookup = Promise.resolve(found)
+    }
+    pathKnown.then(lookAgain).catch((err: unknown) => logger?.debug('the first git stays', { err }))
+    return cached ?? lookOnPath(undefined)
+  }
+
+  async function lookOnPath(cached: GitLocation | undefined): Promise<GitLocation> {
+    const candidate = await findOnPath().catch(() => 'git')
     if (cached && (!isAbsolute(candidate) || candidate === cached.path)) return cached
     if (isMac && !isAbsolute(candidate)) throw new UnableToFindGitError()
     const location = await locate(candidate)
-    if (isAbsolute(location.path) && !(isMac && location.path === appleStub)) written = remember(location)
+    if (isAbsolute(location.path) && !(isMac && location.path === appleStub)) {
+      written = written.then(() => remember(location))
+    }
     return location
   }
 
@@ -137,14 +156,16 @@ export function createGitLocator(options: GitLocatorOptions): GitLocator & { set
 
 /** For a git that only the person's login shell knows of, which takes its time to answer. */
 export function withShellFallback(locator: GitLocator, getEnvironment: () => Promise<NodeJS.ProcessEnv>): GitLocator {
-  return once(() =>
-    locator().catch(async (err: unknown) => {
+  const search = once(async () => {
+    const name = process.platform === 'win32' ? 'git.exe' : 'git'
+    const paths = executablesOnPath(name, { env: await getEnvironment() })
+    return findFirstGit(paths.filter((path) => path !== appleStub).toArray())
+  })
+  return () =>
+    locator().catch((err: unknown) => {
       if (!(err instanceof UnableToFindGitError)) throw err
-      const name = process.platform === 'win32' ? 'git.exe' : 'git'
-      const paths = executablesOnPath(name, { env: await getEnvironment() })
-      return findFirstGit(paths.filter((path) => path !== appleStub).toArray())
-    }),
-  )
+      return search()
+    })
 }
 
 /** As texts, since the numbers are too large for JSON to give them back exactly. */

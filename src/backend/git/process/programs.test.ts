@@ -36,13 +36,34 @@ test('on Windows a batch file gets quoted arguments, and a program wins over it'
   expect(resolveSpawnCommand('git', ['a&b'], machine)).toEqual({ cmd: `${folder.path}/git.exe`, args: ['a&b'] })
 })
 
+const whenPathKnown = async () => {}
+
+test("the git of the person's terminal serves once their shell has told of it, and at once from the next start on", async () => {
+  using folder = temporaryFolder()
+  const [system, own] = [`${folder.path}/system`, `${folder.path}/own`]
+  writeGit(system, 'echo git version 2.39.0')
+  writeGit(own, 'echo git version 2.50.0')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  for (const first of ['2.39.0', '2.50.0']) {
+    vi.stubEnv('PATH', system)
+    const shell = Promise.withResolvers<void>()
+    const locator = createGitLocator({ cacheFile: `${folder.path}/cache.json`, whenPathKnown: () => shell.promise })
+    const version = async () => (await locator()).version
+    expect(await version()).toBe(first)
+    vi.stubEnv('PATH', `${own}:${system}`)
+    shell.resolve()
+    await vi.waitUntil(async () => (await version()) === '2.50.0')
+    await locator.settled()
+  }
+})
+
 test('where git lies is remembered for as long as the executable is unchanged', async () => {
   using folder = temporaryFolder()
   vi.stubEnv('PATH', folder.path)
   onTestFinished(() => void vi.unstubAllEnvs())
   const locate = vi.fn<() => ReturnType<typeof findGitPath>>(() => findGitPath())
   const find = async () => {
-    const locator = createGitLocator({ cacheFile: `${folder.path}/cache.json`, locate })
+    const locator = createGitLocator({ cacheFile: `${folder.path}/cache.json`, whenPathKnown, locate })
     const { path, version } = await locator()
     await locator.settled()
     return [path, version, locate.mock.calls.length]
@@ -59,7 +80,7 @@ test('where git lies is remembered for as long as the executable is unchanged', 
 test('on macOS the stub without developer tools is no git', async () => {
   using folder = temporaryFolder()
   const cacheFile = `${folder.path}/cache.json`
-  const machine = { cacheFile, platform: 'darwin', gitsOnPath: () => ['/usr/bin/git'] } as const
+  const machine = { cacheFile, whenPathKnown, platform: 'darwin', gitsOnPath: () => ['/usr/bin/git'] } as const
   await expect(createGitLocator({ ...machine, hasAppleGit: async () => false })()).rejects.toThrow(UnableToFindGitError)
   const locator = createGitLocator({
     ...machine,

@@ -59,7 +59,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     ? { ...flatpakGit(), reads: undefined }
     : {
         locator: withShellFallback(
-          createGitLocator({ cacheFile: options.gitLocationCacheFile, logger }),
+          createGitLocator({ cacheFile: options.gitLocationCacheFile, whenPathKnown: getEnvironment, logger }),
           getEnvironment,
         ),
         spawn: options.spawn,
