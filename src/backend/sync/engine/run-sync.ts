@@ -113,12 +113,14 @@ export async function runSync(
     const repository = parts.lib.forRepo(place.repoPath)
     const head = operation === 'rebase' && (await place.readTip())
     const isRewritten = head && (await findRewrittenFork(repository, target, { tip: targetSha, head }, signal))
+    const mergedTree = head && !isRewritten && (await predictMerge(parts, place, targetSha, head))
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,
         target: targetSha,
         targetName: shortRefName(target),
         ...(isRewritten && { rewrittenTarget: target }),
+        ...(mergedTree && { mergedTree }),
         isolation: createIsolation({ publishTo: reviewRefOf, worktreeDir: place.scratchRoot }),
         handler: {
           handleConflicts(round) {
@@ -201,6 +203,13 @@ async function resolveRunTarget(
     throw syncRefusal(`There is no branch or commit named '${requested}'.`)
   })
   return requested
+}
+
+/** Nothing for a branch without merge commits, and where both sides collide. */
+async function predictMerge({ lib }: BranchSyncParts, { port, repoPath }: BranchPlace, target: string, head: string) {
+  if ((await countCommits(port, ['--merges', `${target}..${head}`])) === 0) return undefined
+  const prediction = await lib.forRepo(repoPath).branches.getPotentialMergeConflicts(head, target)
+  return prediction.status === 'clean' ? prediction.treeOid : undefined
 }
 
 /** Without a model, the run ends with its files named, and the branch stays as it was. */

@@ -1,9 +1,10 @@
 import type { SyncOperation } from '#common/git/branch-sync.ts'
-import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { pathspecInput, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { runConflictRounds, type ConflictEvent, type ConflictHandler, type UnresolvedPath } from './conflict-rounds.ts'
-import { resolveRef } from './git-port.ts'
+import { resolveRef, type OpOptions } from './git-port.ts'
 import { createStepDriver, mergeNoFastForward, rebaseOnto, withoutHooks } from './history-steps.ts'
 import type { Isolation } from './isolation.ts'
 import { detectLandedPrefix, type SquashMode } from './landed-prefix.ts'
@@ -18,6 +19,8 @@ export interface SyncBranchOptions {
   targetName: string
   /** The target's ref, where it has in another form what it held when the branch left it. A rebase leaves that out. */
   rewrittenTarget?: string
+  /** What a merge would make of a branch with merge commits. A rebase keeps what somebody has changed in those. */
+  mergedTree?: string
   isolation: Isolation
   handler: ConflictHandler
   emit: (event: ConflictEvent) => void
@@ -41,7 +44,8 @@ export async function syncBranch(
   branch: string,
   options: SyncBranchOptions,
 ): Promise<SyncBranchResult> {
-  const { operation, target, targetName, rewrittenTarget, isolation, handler, emit, signal, source } = options
+  const { operation, target, targetName, rewrittenTarget, mergedTree, isolation, handler, emit, signal, source } =
+    options
   refuseOptionLike(source)
   if (source !== undefined && !isolation.publishesToCustomTarget)
     throw new SyncError('INVALID_OPTIONS', `Only a sync that leaves '${branch}' alone can replay another revision.`)
@@ -64,10 +68,16 @@ export async function syncBranch(
       ? await rebaseOnto(git, onto, upstream, { forkPoint: rewrittenTarget !== undefined, signal })
       : await mergeNoFastForward(git, onto, `Merge branch '${targetName}' into ${branch}`, { signal })
 
+  const decided = new Set<string>()
   const rounds = await runConflictRounds({
     git,
     driver: createStepDriver(git, operation, { signal }),
-    handler,
+    handler: {
+      handleConflicts(round) {
+        for (const file of round.files) decided.add(file)
+        return handler.handleConflicts(round)
+      },
+    },
     context: { operation },
     emit,
     signal,
@@ -81,6 +91,23 @@ export async function syncBranch(
     const { reason, unresolved } = rounds
     return { branch, status: 'conflicted', previousSha, reason, ...(unresolved && { unresolved }), ...reports }
   }
+  if (mergedTree) await keepMergeChanges(git, mergedTree, decided, { signal })
   const newSha = await context.publish({ signal })
   return { branch, status: 'synced', previousSha, newSha, publishedTo: context.publishedTo, ...reports }
+}
+
+/** A rebase replays no merge commit. What only those have brought comes last, but for files that were decided anew. */
+async function keepMergeChanges(
+  git: SyncGitPort,
+  mergedTree: string,
+  decided: ReadonlySet<string>,
+  options: OpOptions,
+): Promise<void> {
+  const list = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', 'HEAD', mergedTree]
+  const paths = splitNul(await git.exec(list, options)).filter((path) => !decided.has(path))
+  if (paths.length === 0) return
+  const { args, stdin } = pathspecInput(paths)
+  const restore = ['restore', '--staged', '--ignore-skip-worktree-bits', `--source=${mergedTree}`]
+  await git.exec([...restore, ...args], { ...options, stdin })
+  await git.exec([...withoutHooks, 'commit', '--quiet', '-m', 'Keep what was changed in merge commits'], options)
 }

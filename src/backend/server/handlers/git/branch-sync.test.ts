@@ -188,6 +188,22 @@ test('a branch that its target has merged, reverted and merged again with a fix 
   expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
 })
 
+test('a rebase keeps what was changed in a merge commit', async () => {
+  const { repository, path, sync } = await openTopic({ gone: '', 'topic.txt': 'topic\n' })
+  await repository.git('merge', '--quiet', 'main')
+  writeFiles(path, { 'é ü': 'by the merge' })
+  await repository.git('rm', '--quiet', 'gone')
+  await repository.git('add', 'é ü')
+  await repository.git('commit', '--quiet', '--amend', '--no-edit')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ later: '' })
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
+  await sync.apply(path)
+  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Keep what was changed in merge commits\nTopic')
+  expect(await repository.git('diff', '--name-status', '-z', 'main', 'HEAD')).toBe('A\0topic.txt\0A\0é ü\0')
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
