@@ -61,6 +61,11 @@ test.each([
   ],
   [new CheckoutError({ reason: 'invalidRef' }), 'COMMAND_FAILED', /^Invalid ref:$/],
   [
+    new CheckoutError({ ref: 'x' }, failed("fatal: 'x' is already checked out at '/w'")),
+    'COMMAND_FAILED',
+    "Unable to checkout 'x' \u2014 'x' is already checked out at '/w'",
+  ],
+  [
     new WorktreeCreateError({}, failed("fatal: not a valid object name: 'HEAD'")),
     'REPO_HAS_NO_COMMITS',
     'no commits yet',

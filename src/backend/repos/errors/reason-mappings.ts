@@ -66,7 +66,7 @@ export function mapOperationError(error: GitOperationError): GitCommandError | u
     const { reason, ref = '' } = error.details
     if (reason === 'invalidRef') return commandFailed(`Invalid ref: ${ref}`.trim())
     if (reason === 'pathspecNotFound') return commandFailed(`Ref not found: ${ref}`.trim())
-    if (reason !== 'wouldOverwriteChanges') return generic()
+    if (reason !== 'wouldOverwriteChanges') return generic(withHint(error.message, hintOf(stderr)))
     const untracked = /^error: The following untracked .*:\n\t(.+)/m.exec(stderr)?.[1]
     if (untracked) return coded('LOCAL_CHANGES', untrackedInTheWay(untracked))
     return new GitCommandError('LOCAL_CHANGES', 'Your local changes would be overwritten; commit or stash them')
