@@ -351,6 +351,7 @@ export class ChatSender {
       id: `send-failed:${session.id}:${route}`,
       title: translate('chat.sendFailed.title'),
       message: describeFailure(error, isInComposer),
+      cause: error,
       ...(toastContext && { context: toastContext }),
       ...(isInComposer ? { duration: restoredToastMs, showCopy: false } : offer),
     })

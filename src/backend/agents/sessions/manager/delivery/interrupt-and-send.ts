@@ -2,6 +2,7 @@ import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { hasPrompt } from '../prompts/hand-to-chat.ts'
 import { admitPrompt, type OutgoingPrompt, type AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
+import { assertTrusted } from '../registry/trusted-place.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { assertMayInterrupt } from './interrupt-guard.ts'
@@ -10,7 +11,8 @@ import { sendToTerminal } from './terminal-delivery.ts'
 
 /** Stops the running turn and sends at once; without text, what waits already. */
 export async function interruptAndSend(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
-  const { live, operations } = room
+  const { db, live, operations } = room
+  assertTrusted(room, db.getSessionMetadata(id) ?? {})
   const prompt = admitPrompt({ composer: true, ...outgoing })
   const terminal = live.terminal.get(id)
   if (terminal) assertMayInterrupt(room, terminal, 'interrupt-and-send')

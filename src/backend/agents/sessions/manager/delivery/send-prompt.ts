@@ -1,6 +1,7 @@
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
+import { assertTrusted } from '../registry/trusted-place.ts'
 import { whileNoted } from '../prompts/begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { assertMayInterrupt } from './interrupt-guard.ts'
@@ -26,6 +27,7 @@ export const settleHandover = (room: DeliveryRoom, id: string): Promise<void> =>
 /** The road that every prompt takes. A session that sleeps is started for it. */
 export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
   const { db, live, operations, prompts, reconnecting } = room
+  assertTrusted(room, db.getSessionMetadata(id) ?? {})
   let prompt = admitPrompt(outgoing)
   const { composer, inboxOnly, onAccepted, onInboxOutcome } = prompt
   if (composer && !live.terminal.has(id)) {

@@ -9,6 +9,7 @@ import { runsInTerminal } from '../records/resumable.ts'
 import { restoreTranscript, resumeHandleOf } from '../records/stored-conversation.ts'
 import { takeOverTerminalTurns } from '../records/terminal-turns.ts'
 import { assertMayStart } from '../registry/ownership.ts'
+import { assertTrusted } from '../registry/trusted-place.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
 import { buildStoredDescriptor } from '../start/launch-descriptor.ts'
 import { normalizeLaunchFailure } from '../start/normalize-failure.ts'
@@ -27,6 +28,7 @@ export async function launchResumed(
   const { db, launching, operations, records, stopping, unseen } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
+  assertTrusted(room, row)
   const wasUnseen = row.unseen || unseen.has(id)
   if (wasUnseen) unseen.add(id)
   try {

@@ -7,7 +7,6 @@ import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.t
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import { assertTerminalOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
-import { repoUntrusted } from '#backend/repos/errors/git-command-error.ts'
 import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import { isSessionId } from '#common/records/session-id.ts'
@@ -17,6 +16,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import { whileNoted } from '../prompts/begun-prompts.ts'
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
+import { assertTrusted } from '../registry/trusted-place.ts'
 import { SessionClosedError, ShuttingDownError } from '../session-errors.ts'
 import { launchChat } from './launch-chat.ts'
 import { launchTerminal } from './launch-terminal.ts'
@@ -117,14 +117,6 @@ function withFolder({ places }: StartingRoom, request: StartSessionRequest): Sta
   const worktreePath = request.worktreePath || places.worktreePathOf(repoId, worktreeId)
   if (worktreePath && isAbsolute(worktreePath)) return { ...request, worktreePath }
   throw invalidRequest('A session needs a folder to work in')
-}
-
-/** An agent runs what the settings of its place tell it to, as git does. */
-function assertTrusted({ db }: StartingRoom, { repoId = '' }: StartSessionRequest): void {
-  const repo = db.getRepos().find(({ id }) => id === repoId)
-  const place = repo ?? db.getFsResource(repoId)
-  if (!place || place.trusted) return
-  throw repoUntrusted({ path: place.path, locations: [{ kind: repo ? 'repo' : 'folder', id: place.id }] })
 }
 
 /** The row comes first: all else that is stored of a session hangs on it. */

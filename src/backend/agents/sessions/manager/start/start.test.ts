@@ -45,15 +45,22 @@ describe('a start', () => {
     expect(db.getAllSessionMetadata()).toEqual([])
   })
 
-  test('in a folder waits until the person trusts that one', async () => {
-    const { manager, folder, db } = openTestManager()
+  test('in a folder waits until the person trusts that one, and its agent goes on only while they do', async () => {
+    const { manager, folder, db, agent } = openTestManager()
     const { id } = db.addFsResource({ kind: 'folder', path: folder, name: 'plain' })
     const request = { adapterId: scripted, repoId: id, worktreePath: folder }
     const refusal = { code: 'REPO_UNTRUSTED', data: { locations: [{ kind: 'folder', id }] } }
     await expect(manager.startSession(request)).rejects.toMatchObject(refusal)
     expect(db.getAllSessionMetadata()).toEqual([])
     db.updateFsResource(id, { trusted: true })
-    await manager.startSession(request)
+    const { sessionId } = await manager.startSession(request)
+    db.updateFsResource(id, { trusted: false })
+    await expect(manager.sendPrompt(sessionId, { text: 'Go on' })).rejects.toMatchObject(refusal)
+    await manager.terminate(sessionId)
+    await expect(manager.reconnectSession(sessionId)).rejects.toMatchObject(refusal)
+    db.updateFsResource(id, { trusted: true })
+    await manager.reconnectSession(sessionId)
+    expect(agent.received('session/prompt')).toEqual([])
   })
 
   test('gives the agent the folders of its task, without those that were taken out of it', async () => {
