@@ -109,7 +109,7 @@ export interface SessionMetadata {
   /** The agent has been told of its inbox up to this item. */
   inboxToldThrough?: number
   inboxWakesPausedAt?: string
-  /** The user has stopped the last turn, and has not written since: no other session makes the agent go on. */
+  /** The user has stopped the last turn, and has not written since: nobody else makes the agent go on. */
   stoppedByUser: boolean
   inboxRelay?: InboxRelay
   limitCutoff?: LimitCutoff

@@ -178,7 +178,7 @@ const states: State[] = [
   {
     name: 'paused-reports',
     session: { inboxWakePausedAt: minutesAgo(3), inboxNews: 2, readsInbox: true },
-    says: 'Other agents no longer wake Agent One',
+    says: 'Reports no longer wake Agent One',
     offers: 'Read now',
   },
   { name: 'cancelled', session: { lastStopReason: 'cancelled' }, says: 'Cancelled' },

@@ -30,7 +30,7 @@ export interface InboxWakeDelivery {
   /** The agent remembers nothing of what it was told. */
   rearm(sessionId: string): void
   attempt(sessionId: string, trigger: WakeTrigger): WakeAttempt
-  /** The user has stopped the session's turn: no other session makes it go on before they write to it. */
+  /** The user has stopped the session's turn: nobody else makes it go on before they write to it. */
   stopped(sessionId: string): void
   /** The user has written to the session. */
   written(sessionId: string): void
@@ -125,13 +125,10 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     if (delay !== undefined) runLater(sessionId, state, delay, () => void attempt(sessionId, 'retry'))
   }
 
-  /** The sender of the newest item that asked for a wake and has not been told. */
-  function findOwed(sessionId: string): { sender: Sender } | undefined {
+  /** The newest item that asked for a wake and has not been told. */
+  function findOwed(sessionId: string): InboxItem | undefined {
     const toldThrough = db.getSessionMetadata(sessionId)?.inboxToldThrough ?? 0
-    const owed = db
-      .listInboxItems(sessionId, { read: false })
-      .findLast(({ id, wake }) => wake === 1 && id > toldThrough)
-    return owed && { sender: owed.fromSessionId }
+    return db.listInboxItems(sessionId, { read: false }).findLast(({ id, wake }) => wake === 1 && id > toldThrough)
   }
 
   /**
@@ -184,8 +181,10 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
     }
     const status = port.status(sessionId)
     if (status !== 'idle') return skip(sessionId, state, status, trigger)
-    const { sender } = owed
-    if ((sender !== null && isStopped(sessionId)) || !allowance.charge(sessionId, sender)) {
+    const { fromSessionId: sender, kind } = owed
+    // What the user has approved or denied since is their own word.
+    const isHeldBack = kind !== 'approval' && isStopped(sessionId)
+    if (isHeldBack || !allowance.charge(sessionId, sender)) {
       setPaused(sessionId, new Date().toISOString())
       return pause(sessionId, state, 'backstop', trigger, limits.wakeWindowMs)
     }

@@ -4,12 +4,12 @@ import type { MessageCatalog } from '../catalog.ts'
 export const sessionActions = {
   'agentAccounts.locked.sendBlocked': 'The account of {name} is locked. Unlock it, or pick another account.',
   'agentReports.notice.body':
-    'You have stopped it, or they have woken it too often within an hour. What they report waits in its inbox.',
+    'You have stopped it, or other agents have woken it too often within an hour. What is reported waits in its inbox.',
   'agentReports.notice.readFailed': 'Unable to let {agent} read its reports',
   'agentReports.notice.readNow': 'Read now',
   'agentReports.notice.resume': 'Resume reports',
   'agentReports.notice.resumeFailed': 'Unable to resume reports',
-  'agentReports.notice.title': 'Other agents no longer wake {agent}',
+  'agentReports.notice.title': 'Reports no longer wake {agent}',
   'session.action.continueBusy': 'The agent is still working. Wait until it is done, or stop it first.',
   'session.archived': 'Session archived',
   'session.archiveFailed': 'Unable to archive the session',

@@ -4,12 +4,12 @@ import type { sessionActions as english } from '../en/session-actions.ts'
 export const sessionActions: TranslationOf<typeof english> = {
   'agentAccounts.locked.sendBlocked': 'La cuenta de {name} está bloqueada. Desbloquéala o elige otra.',
   'agentReports.notice.body':
-    'Lo has detenido, o lo han despertado demasiadas veces en una hora. Sus informes esperan en su bandeja.',
+    'Lo has detenido, u otros agentes lo han despertado demasiadas veces en una hora. Los informes esperan en su bandeja.',
   'agentReports.notice.readFailed': 'No se pudo hacer que {agent} lea sus informes',
   'agentReports.notice.readNow': 'Leer ahora',
   'agentReports.notice.resume': 'Reanudar los informes',
   'agentReports.notice.resumeFailed': 'No se pudieron reanudar los informes',
-  'agentReports.notice.title': 'Otros agentes ya no despiertan a {agent}',
+  'agentReports.notice.title': 'Los informes ya no despiertan a {agent}',
   'session.action.continueBusy': 'El agente sigue trabajando. Espera a que termine o detenlo antes.',
   'session.archived': 'Sesión archivada',
   'session.archiveFailed': 'No se pudo archivar la sesión',
