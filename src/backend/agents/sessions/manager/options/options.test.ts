@@ -141,9 +141,12 @@ test('overrides that are taken back leave the choice to the agent, in one go and
 })
 
 test('what only a new agent takes gives the session one, and is forgotten when that fails', async () => {
-  const { manager, id, stored, starts, context } = await openSession()
+  const { manager, id, stored, record, starts, context } = await openSession()
   await manager.setSessionOverrides(id, { launchConfigOverrides: { profile: 'a' } })
   expect([starts(), stored()]).toMatchObject([2, { launchConfigOverrides: { profile: 'a' } }])
+  await manager.setSessionMode(id, 'edit')
+  await manager.setSessionOverrides(id, { modeId: 'plan', launchConfigOverrides: { profile: 'c' } })
+  expect([record().currentModeId, stored()?.modeId]).toEqual(['plan', 'plan'])
   const before = stored()
   vi.spyOn(context.chat.launchCommands, 'buildLaunchCommand').mockReturnValue(null)
   await expect(manager.setSessionOverrides(id, { launchConfigOverrides: { profile: 'b' } })).rejects.toThrow(

@@ -117,6 +117,8 @@ export async function stopAndReconnect(
   options: ReconnectOptions & { stops: StopWatch },
 ): Promise<void> {
   if (!(await endAgent(room, id, options.stops))) throw new SessionClosedError()
+  // With its end, the picks of the last agent were stored again.
+  if (overrides) room.db.updateSessionMetadata(id, { overrides })
   await reconnectNow(room, id, overrides, options)
 }
 
