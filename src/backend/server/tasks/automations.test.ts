@@ -369,6 +369,24 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
     .toMatchObject({ runId: working.runId, status: 'dismissed', failureReason: "the agent's turn was stopped" })
 })
 
+test('what the person let the agent of an automation do while they worked with it ends with the next run', async () => {
+  const modes = { currentModeId: 'ask', availableModes: ['ask', 'anything'].map((id) => ({ id, name: id })) }
+  const { root, path, agent } = await openTaskPage({ session: { modes } })
+  const { id } = await root.aiTriggers.create({ ...daily, rootFolder: path })
+  async function fire() {
+    await root.aiTriggers.runNow(id)
+    const newest = async () => (await root.aiTriggers.listRuns(id, null, 1)).runs[0]!
+    await expect.poll(async () => (await newest()).finishedAt, soon).toBeDefined()
+    return newest()
+  }
+  const { taskId = '' } = await fire()
+  const [session] = root.agent.listTaskSessions(taskId)
+  await root.agent.setSessionMode(session!.id, 'anything')
+  expect(await fire()).toMatchObject({ status: 'done', taskId })
+  expect(root.agent.findSessionRecord(session!.id)).toMatchObject({ currentModeId: 'ask' })
+  expect(agent.received('session/set_mode').map(({ params }) => params.modeId)).toEqual(['anything', 'ask'])
+})
+
 test('a schedule runs also right after the default branch was renamed on the remote', async () => {
   const { root, repository, path } = await openTaskPage()
   const remote = await repository.addRemote()

@@ -20,7 +20,10 @@ type OfLaunches =
 
 /** What the runs of automations may ask for. Each part picks the members that it uses. */
 export interface AutomationParts extends Pick<LaunchParts, OfLaunches> {
-  agent: Pick<AgentSessionManager, 'findSessionRecord' | 'listTaskSessions' | 'sendPrompt' | 'unattendedSignInBlock'>
+  agent: Pick<
+    AgentSessionManager,
+    'findSessionRecord' | 'listTaskSessions' | 'sendPrompt' | 'setSessionOverrides' | 'unattendedSignInBlock'
+  >
   launcher: Pick<TaskLauncher, 'launch'>
   linkSnapshots: Pick<LinkSnapshotService, 'captureLinkSnapshot'>
   settingsWriter: SettingsWriter

@@ -1,4 +1,5 @@
 import { hash, randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { WorkspaceTarget } from '#common/records/workspace-target.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
@@ -12,6 +13,7 @@ import { createFollowUps } from './follow-ups.ts'
 import { createItemReads, itemLinkOf } from './item-reads.ts'
 import type { FollowUpTarget } from './process-events.ts'
 import { prepareAutomationRepo, type PullRequestRead, type RepoOperations } from './repo-preparation.ts'
+import { overridesForRun } from './run-rights.ts'
 
 const triggerOfSource = { issue: 'issue', pr: 'pull_request', schedule: 'schedule' } as const
 const maxNameLength = 120
@@ -121,9 +123,29 @@ export function createAutomationLauncher(
     if (started.kind === 'failed') throw new Error(started.error.message)
   }
 
+  /** False when the agent keeps other rights. */
+  async function giveRightsOfRun(
+    sessionId: string,
+    { adapterId, overrides }: RunPlan['agent'],
+    { id: runId }: ActionableEvent,
+  ): Promise<boolean> {
+    const { adapterId: sessionAdapterId = adapterId, overrides: stored = {} } = db.getSessionMetadata(sessionId) ?? {}
+    const adapter = parts.getAdapterMap().get(sessionAdapterId)
+    if (!adapter) return false
+    // The automation may have another agent by now, whose modes mean nothing to this one.
+    const wanted = overridesForRun(adapter, stored, (sessionAdapterId === adapterId && overrides) || {})
+    try {
+      if (!isDeepStrictEqual(wanted, stored)) await parts.agent.setSessionOverrides(sessionId, wanted)
+      return true
+    } catch (err) {
+      logger.warn("an earlier automation session kept other rights than its automation's", { sessionId, runId, err })
+      return false
+    }
+  }
+
   /** False when the earlier task can't go on, and the run needs a new one. */
   async function followUp(plan: RunPlan, launchKey: string, target: FollowUpTarget): Promise<boolean> {
-    const { event, prompt, place } = plan
+    const { event, prompt, place, agent } = plan
     const { taskId, sessionId } = target
     if (target.restore && !(await followUps.restoreFollowUpWorktrees(target).catch(() => false))) return false
     // Work that an earlier run left there stays as it is, for the person to look at.
@@ -131,6 +153,8 @@ export function createAutomationLauncher(
     if (needsFreshBase && !(await followUps.refreshScheduleWorktree(event, taskId).catch(warnOf(event)))) return false
     const pullRef = await followUps.refreshPullRef(event, taskId).catch(warnOf(event))
     const workspace = pullRef ? ({ kind: 'worktree', startsAt: pullRef, forkHeadRef: pullRef } as const) : undefined
+
+    if (!(await giveRightsOfRun(sessionId, agent, event))) return false
 
     queue.noteTask(event.id, taskId, sessionId)
     recordLaunch(event, taskId, launchKey)

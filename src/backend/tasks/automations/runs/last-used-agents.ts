@@ -6,6 +6,7 @@ import {
   type OptionValues,
 } from '#common/agents/selection/launch-options.ts'
 import type { StartingAgentDefaults } from '#common/agents/selection/resolve-selection.ts'
+import { isRight } from './run-rights.ts'
 
 type SessionFacts = Pick<AppDatabase, 'getAllSessionMetadata' | 'listAutomationRunTasks' | 'listSessionStarters'>
 
@@ -45,14 +46,11 @@ export function withoutRights(
 }
 
 function restrictOptions(
-  { modeLevels }: AgentAdapter,
+  adapter: AgentAdapter,
   { modelId, configOverrides, launchConfigOverrides }: LaunchOptions,
 ): LaunchOptions {
-  // Without levels, nobody knows which options of the agent are rights.
-  const isRight = (id: string) =>
-    !modeLevels || id === modeLevels.modeConfigOptionId || modeLevels.permissionOptions?.includes(id)
   const keepOthers = (values: OptionValues): OptionValues =>
-    Object.fromEntries(Object.entries(values).filter(([id]) => !isRight(id)))
+    Object.fromEntries(Object.entries(values).filter(([id]) => !isRight(adapter, id)))
   return {
     modelId,
     modeId: null,

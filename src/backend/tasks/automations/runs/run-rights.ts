@@ -1,0 +1,35 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
+import { isRestrictingMode } from '#backend/agents/launch/mode-levels.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+
+/** Whether an option of the agent says what it may do. Without levels, nobody knows, so that each of them counts. */
+export const isRight = ({ modeLevels }: AgentAdapter, optionId: string): boolean =>
+  !modeLevels || optionId === modeLevels.modeConfigOptionId || modeLevels.permissionOptions?.includes(optionId) === true
+
+/**
+ * How a session goes on with the next run of its automation: the person may have let the agent do more while they worked
+ * with it, and nobody looks on now. A mode in which it changes nothing by itself stays.
+ */
+export function overridesForRun(
+  adapter: AgentAdapter,
+  stored: LaunchOverrides,
+  ofAutomation: LaunchOverrides,
+): LaunchOverrides {
+  const before = foldModeConfigOverride(adapter, stored)
+  const given = foldModeConfigOverride(adapter, ofAutomation)
+  const withGivenRights = (member: 'configOverrides' | 'launchConfigOverrides') =>
+    Object.fromEntries([
+      ...Object.entries(before[member] ?? {}).filter(([id]) => !isRight(adapter, id)),
+      ...Object.entries(given[member] ?? {}).filter(([id]) => isRight(adapter, id)),
+    ])
+  const isHeldBack = before.modeId !== undefined && isRestrictingMode(adapter, before.modeId, 'acp')
+  const overrides = {
+    ...before,
+    modeId: isHeldBack ? before.modeId : given.modeId,
+    configOverrides: withGivenRights('configOverrides'),
+    launchConfigOverrides: withGivenRights('launchConfigOverrides'),
+  }
+  return compactLaunchOverrides(overrides) ?? {}
+}
