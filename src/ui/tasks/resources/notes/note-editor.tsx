@@ -12,7 +12,7 @@ import { noteChangeRows } from '../history/change-rows.ts'
 import { NoteChangeRows } from '../history/note-change-rows.tsx'
 import { useDeletionNotice } from './deleted-notes.ts'
 import { NoteConflict } from './note-conflict.tsx'
-import { discardNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
+import { discardNoteEdit, holdNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
 import { noteTitleText } from './note-title.ts'
 import styles from './note.module.css'
 import { PlainEditor } from './plain-editor.tsx'
@@ -58,6 +58,7 @@ export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
     })
   })
   const saveLeftover = useEffectEvent(() => edit && void saveNoteEdit(parts, note.id))
+  useEffect(() => holdNoteEdit(note.id), [note.id])
   useEffect(() => {
     // Typed before the page was loaded anew: whether it can be saved is worth knowing before more is written.
     saveLeftover()

@@ -4,7 +4,16 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
-import { dropNoteEdit, noteEdits, saveNoteEdit, saveProblems, writeNoteText, type Note } from './note-edits.ts'
+import {
+  dropNoteEdit,
+  holdNoteEdit,
+  noteEdits,
+  saveLeftEdits,
+  saveNoteEdit,
+  saveProblems,
+  writeNoteText,
+  type Note,
+} from './note-edits.ts'
 
 test('what is taken back while it is being saved is taken back in the note too', async () => {
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
@@ -101,4 +110,22 @@ test('whoever writes on after a save without an answer is not told that somebody
   writeNoteText('t', read, 'A wheel and an axle')
   expect(await saveNoteEdit(parts, read.id)).toBeUndefined()
   expect(stored.content).toBe('A wheel and an axle')
+})
+
+test('the next page saves what was written into a note, unless somebody writes there in another window', async () => {
+  const [left, open] = ['left', 'open'].map((id) => ({ id, type: 'markdown', content: 'A wheel', version: 1 }) as Note)
+  const saved: string[] = []
+  const updateTaskContextItem = async (_taskId: string, id: string, { content }: { content: string }) => {
+    saved.push(id)
+    return { ...left, id, content, version: 2 }
+  }
+  const parts = { client: fakeClient({ app: { updateTaskContextItem } as never }), queryClient: new QueryClient() }
+  for (const note of [left!, open!]) writeNoteText('t', note, 'A wheel and an axle')
+  const release = holdNoteEdit('open')
+  await saveLeftEdits(parts)
+  expect([saved, Object.keys(noteEdits.read())]).toEqual([['left'], ['open']])
+  release()
+  const saveAgain = () => saveLeftEdits(parts).then(() => noteEdits.read())
+  await expect.poll(saveAgain).toEqual({})
+  expect(saved).toEqual(['left', 'open'])
 })

@@ -148,6 +148,23 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
   }
 }
 
+const lockOf = (noteId: string) => `orvane-note:${noteId}`
+
+/** While somebody writes in a note, other pages leave its text alone. Answers the function that ends it. */
+export function holdNoteEdit(noteId: string): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  // Browsers have no locks for pages of an unsafe connection.
+  void navigator.locks?.request(lockOf(noteId), { mode: 'shared' }, () => promise)
+  return resolve
+}
+
+/** Saves what pages had not when they ended: agents and other devices would go on with the note as it was before. */
+export async function saveLeftEdits(parts: SaveParts): Promise<void> {
+  const save = (noteId: string) =>
+    navigator.locks?.request(lockOf(noteId), { ifAvailable: true }, (lock) => lock && saveNoteEdit(parts, noteId))
+  await Promise.all(Object.keys(noteEdits.read()).map(save))
+}
+
 /** Notes that are saved again as soon as the back end is back. */
 const waiting = new Set<string>()
 
