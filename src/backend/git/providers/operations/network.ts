@@ -29,8 +29,11 @@ import type { FetchOptions, OperationsGitSubProvider, PullOptions, WriteRunOptio
 type NetworkOperations = Pick<OperationsGitSubProvider, 'fetch' | 'pull' | 'push'>
 
 const fetchKinds: readonly RepositoryChange[] = ['heads', 'remotes', 'tags']
-/** Below this verbosity git does not name conflicts. */
-const pullConfigs = ['-c', 'merge.verbosity=2']
+/**
+ * Below this verbosity git does not name conflicts. A pull that prunes tags takes those that were never pushed, and brings
+ * nothing from a local branch, which it calls a success.
+ */
+const pullConfigs = ['-c', 'merge.verbosity=2', '-c', 'fetch.pruneTags=false']
 
 /** Git has fetched the repository's own branches by then. */
 const failedInSubmodules = /^Errors during submodule fetch:/m

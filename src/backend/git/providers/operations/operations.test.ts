@@ -365,6 +365,22 @@ test('pruning takes no tag that was never pushed, also where git is set to prune
   expect(await repository.git('tag')).toBe('v1')
 })
 
+test('a pull brings what a local branch has, and takes no tag that was never pushed, where git is set to prune tags', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  await repository.addRemote()
+  for (const key of ['fetch.prune', 'fetch.pruneTags', 'pull.rebase']) await repository.git('config', key, 'true')
+  await repository.git('tag', 'v1')
+  const { operations } = kit.library.forRepo(repository.path)
+  await operations.pull()
+  expect(await repository.git('tag')).toBe('v1')
+
+  await repository.addBranch('topic', { theirs: '' })
+  await repository.git('branch', '--set-upstream-to', 'topic')
+  await operations.pull()
+  expect(await repository.git('rev-parse', 'HEAD')).toBe(await repository.git('rev-parse', 'topic'))
+})
+
 test('pruning takes no branch that was made in a clone that mirrors its remote', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()
