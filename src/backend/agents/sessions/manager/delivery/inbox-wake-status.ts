@@ -1,10 +1,12 @@
 import type { InboxWakeStatus } from '../ports/session-inbox.ts'
+import { isInTrustedPlace } from '../registry/trusted-place.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { canWakeStored } from './inbox-delivery.ts'
 
 /** Whether the inbox may wake the session now, or has to wait for it, or for the user. */
 export function inboxWakeStatus(room: DeliveryRoom, id: string): InboxWakeStatus {
-  const { live, operations } = room
+  const { db, live, operations } = room
+  if (!isInTrustedPlace(room, db.getSessionMetadata(id) ?? {})) return 'dormant'
   const terminal = live.terminal.get(id)
   const status = terminal?.inboxWakeStatus()
   if (status) return status === 'terminal' ? 'external' : status

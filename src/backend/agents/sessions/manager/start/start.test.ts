@@ -46,7 +46,7 @@ describe('a start', () => {
   })
 
   test('in a folder waits until the person trusts that one, and its agent goes on only while they do', async () => {
-    const { manager, folder, db, agent } = openTestManager()
+    const { manager, context, folder, db, agent } = openTestManager()
     const { id } = db.addFsResource({ kind: 'folder', path: folder, name: 'plain' })
     const request = { adapterId: scripted, repoId: id, worktreePath: folder }
     const refusal = { code: 'REPO_UNTRUSTED', data: { locations: [{ kind: 'folder', id }] } }
@@ -56,6 +56,7 @@ describe('a start', () => {
     const { sessionId } = await manager.startSession(request)
     db.updateFsResource(id, { trusted: false })
     await expect(manager.sendPrompt(sessionId, { text: 'Go on' })).rejects.toMatchObject(refusal)
+    expect(context.delivery.inboxWakeStatus(sessionId)).toBe('dormant')
     await manager.terminate(sessionId)
     await expect(manager.reconnectSession(sessionId)).rejects.toMatchObject(refusal)
     db.updateFsResource(id, { trusted: true })
