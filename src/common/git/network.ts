@@ -37,6 +37,8 @@ export interface PublishTarget {
 export interface ProposedTarget extends PublishTarget {
   /** The remote has a branch of that name, as after a push that set no upstream. */
   exists?: true
+  /** How many commits that one lacks. */
+  ahead?: number
 }
 
 export interface RepoFetchOutcome {

@@ -137,7 +137,9 @@ export function createRemoteOperations({
       const target = await findPublishTarget(repo, await repo.branches.getBranch())
       if (!target) return null
       const [tip] = await repo.refs.resolveCommits([`${remotesPrefix}${target.remote}/${target.branch}`])
-      return { ...target, ...(tip && { exists: true }) }
+      if (!tip) return target
+      const ahead = await repo.commits.getCommitCount(`${tip}..HEAD`)
+      return { ...target, exists: true, ...(ahead !== undefined && { ahead }) }
     }),
 
     getDefaultBranch: repositoryOperation(lib, (repo, options?: DefaultBranchOptions) =>

@@ -43,9 +43,10 @@ test('a branch is published, and never onto the branch that it was started from'
 
   // A plain push sets no upstream.
   await repository.git('push', '-q', 'origin', 'topic')
-  await expect.poll(() => git.getPublishTarget(path)).toMatchObject({ exists: true })
+  await expect.poll(() => git.getPublishTarget(path)).toMatchObject({ exists: true, ahead: 0 })
   expect(await git.isHeadPushed(path)).toBe(true)
   await repository.git('commit', '-q', '--amend', '-m', 'Amended')
+  await expect.poll(() => git.getPublishTarget(path)).toMatchObject({ exists: true, ahead: 1 })
   await expect(git.push(path, { publish: true })).rejects.toMatchObject({ code: 'PUSH_LEASE_REJECTED' })
   await repository.git('reset', '-q', '--soft', tip)
 

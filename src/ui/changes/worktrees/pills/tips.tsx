@@ -81,7 +81,7 @@ export function CommitsTip(props: CommitsTipProps) {
         additions={additions}
         deletions={deletions}
       />
-      {unpushed > 0 && (
+      {(unpushed > 0 || namesake) && (
         <p className={styles.note}>
           {upstream
             ? t('dashboard.preview.worktree.tipCommitsUnpushedLine', { count: unpushed })

@@ -100,7 +100,8 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
   const branch = status.detached ? null : status.branch
   const upstream = publishedUpstreamOf(status, target)
   const isUnlinked = unpushed > 0 && upstream === null
-  const namesake = namesakeOf(useGitPublishTarget(worktree.path, { enabled: isUnlinked }).data)
+  const { data: publishTarget } = useGitPublishTarget(worktree.path, { enabled: isUnlinked })
+  const namesake = isUnlinked ? namesakeOf(publishTarget) : null
   const hasChanges = uncommitted > 0 || uncountedFolders
   const isRow = place === 'row'
   const changesText = uncommittedText(t, uncommitted, uncountedFolders)
@@ -129,11 +130,11 @@ function LoadedPills({ taskId, worktree, place, status, detection, detectFailed 
       )}
       <CommitPills
         place={place}
-        counts={counts}
+        counts={namesake ? { ...counts, unpushed: publishTarget?.ahead ?? 0 } : counts}
         detection={detection}
         branch={branch}
         upstream={upstream}
-        namesake={isUnlinked ? namesake : null}
+        namesake={namesake}
       />
       {isRow && counts.changesRequested && (
         <span className={mergeClassNames(styles.pill, styles['pill-warning'])}>
@@ -183,12 +184,11 @@ function CommitPills({ place, counts, detection, branch, upstream, namesake }: C
           <PillCount place={place} count={String(commits)} text={commitsText} />
         </Pill>
       )}
-      {/* What the branch has that its namesake lacks isn't counted. */}
-      {place === 'row' && unpushed > 0 && !namesake && (
+      {place === 'row' && unpushed > 0 && (
         <Pill
           icon={CloudUpload}
           label={t('dashboard.preview.worktree.switcherNotPushed', { count: unpushed })}
-          card={<UnpushedTip branch={branch} upstream={upstream} count={unpushed} />}
+          card={<UnpushedTip branch={branch} upstream={upstream ?? namesake} count={unpushed} />}
         >
           {unpushed}
         </Pill>
