@@ -93,12 +93,21 @@ async function findSquashedPrefix(
     for (const path of pathsKey.split('\0')) if (path) touched.add(path)
     lengthsByPaths.getOrInsertComputed(keyOf(touched), () => []).unshift(at + 1)
   }
+  const ownByPaths = Map.groupBy(own, ({ pathsKey }) => pathsKey)
+  const picked = new Set<string>()
   let hasWholeLanded = false
   for (const { sha, pathsKey } of landed.toReversed()) {
-    const lengths = lengthsByPaths.get(pathsKey)
-    const change = lengths && (await readNormalDiff(port, `${sha}^`, sha, options))
+    const [lengths = [], commits = []] = [lengthsByPaths.get(pathsKey), ownByPaths.get(pathsKey)]
+    if (lengths.length + commits.length === 0) continue
+    const change = await readNormalDiff(port, `${sha}^`, sha, options)
     const reversal = change && (await readNormalDiff(port, sha, `${sha}^`, options))
-    for (const length of change ? lengths : []) {
+    if (!reversal) continue
+    for (const { sha: commit } of commits) {
+      const single = await readNormalDiff(port, `${commit}^`, commit, options)
+      if (single === reversal && !picked.has(commit) && !hasWholeLanded) return 'reverted'
+      if (single === change) picked.add(commit)
+    }
+    for (const length of lengths) {
       const prefix = await readNormalDiff(port, base, own[length - 1]!.sha, options)
       // What was reverted before the whole branch landed is in the target again.
       if (prefix !== undefined && prefix === reversal && !hasWholeLanded) return 'reverted'
