@@ -5,8 +5,10 @@ import { fillWorktreeRoot } from '#common/repositories/root-template.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { validateEntityName } from '#common/text/entity-name.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { readWorktreeAdminSnapshot } from '#backend/repos/discovery/admin-snapshot.ts'
 import { commandFailed } from '#backend/repos/errors/git-command-error.ts'
 import { findAtPath, worktreeIdOf } from '#backend/repos/worktrees/worktree-entry.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import type { PlaceContext } from './place-context.ts'
 
@@ -21,14 +23,17 @@ function folderNameOf(branch: string): string {
 }
 
 /** Makes the folder, so that a repository of the same name, which shares the root, can't pick it too. */
-async function reserveFreePath({ db, git }: PlaceContext, { repoId, repoPath }: RepoConfig, branch: string) {
+async function reserveFreePath({ db, git, logger }: PlaceContext, { repoId, repoPath }: RepoConfig, branch: string) {
   const root = realPathSoFar(fillWorktreeRoot(git.worktreeGetDefaultRoot(), repoPath))
   await mkdir(root, { recursive: true })
+  // Git makes none where it still knows one whose folder was deleted by hand.
+  const { worktreePaths = [] } = (await readWorktreeAdminSnapshot(repoPath, logger)) ?? {}
+  const known = new Set(worktreePaths.map((path) => locationKey(path)))
   const name = folderNameOf(branch)
   for (let number = 1; ; number++) {
     const path = join(root, number === 1 ? name : `${name}-${number}`)
     // A worktree's id comes from its path: a task whose worktree lay here would take the new one for its own.
-    if (db.boundTaskIds(worktreeIdOf(repoId, path)).length > 0) continue
+    if (known.has(locationKey(path)) || db.boundTaskIds(worktreeIdOf(repoId, path)).length > 0) continue
     try {
       await mkdir(path)
       return path

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
@@ -159,6 +159,15 @@ test('a task that comes back has a branch of its own again, also when a later on
   const branchOf = (path: string) => worktrees.find((worktree) => worktree.path === path)?.branch
   expect(branchOf(first.place.worktreePath)).toBe(first.place.branch)
   expect(branchOf(second.place.worktreePath)).toBe('update-dependencies-2')
+})
+
+test('a task starts also where git still knows an earlier worktree of its name, whose folder was deleted by hand', async () => {
+  const { app, repository, prepare } = await openTaskPage()
+  const { taskId, place } = await prepare('Work')
+  await repository.git('branch', '--move', 'work', 'earlier')
+  rmSync(place.worktreePath, { recursive: true })
+  await app.deleteTask(taskId)
+  expect((await prepare('Work')).place.branch).toBe('work')
 })
 
 test('worktrees go with tasks that are archived while their agents are being started', async () => {
