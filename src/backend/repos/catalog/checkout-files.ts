@@ -1,5 +1,5 @@
 /** What the files of a checkout tell. A repository is added and inspected before it is trusted, so no git runs here. */
-import { realpath, stat } from 'node:fs/promises'
+import { readdir, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isFullSha } from '#common/git/revisions.ts'
 import {
@@ -58,6 +58,14 @@ export async function readHead({ gitDir }: Pick<Checkout, 'gitDir'>): Promise<{ 
   // A repository with a reftable has only this name in the file.
   const branch = parseSymbolicRef(head)?.replace(/^refs\/heads\/(?:\.invalid$)?/, '') || null
   return { branch, head: isFullSha(head) ? head : '' }
+}
+
+/** Git was killed while it cloned, as by a crash. It names branches only once it has all that they hold. */
+export async function isUnfinishedClone({ commonGitDir }: Checkout): Promise<boolean> {
+  const list = (folder: string) => readdir(join(commonGitDir, folder)).catch(() => undefined)
+  const [packs = [], branches] = await Promise.all([list('objects/pack'), list('refs/heads')])
+  const isCutOff = packs.some((name) => name.startsWith('tmp_pack_')) && branches?.length === 0
+  return isCutOff && (await readGitFile(commonGitDir, 'packed-refs')) === ''
 }
 
 /** By the name of the remote, in the order of the repository's own configuration file. */

@@ -11,7 +11,7 @@ import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { withCodedErrors } from '../facade/repository-operation.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
-import { readCheckout, readRemoteUrls } from './checkout-files.ts'
+import { isUnfinishedClone, readCheckout, readRemoteUrls } from './checkout-files.ts'
 import { expandHome, type DefaultRoots } from './default-roots.ts'
 
 const plainRules = { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_: string, names: string[]) => names }
@@ -72,7 +72,9 @@ export function createNewRepositories(
       const addresses = Array.from((await readRemoteUrls(checkout)).values(), addressKey)
       if (!addresses.includes(addressKey(options.url))) return { status: 'conflict', reason: 'different-repo', target }
       const tracked = await findAtPath(db.getRepos(), checkout.repoRoot)
-      return tracked ? { status: 'tracked', repoId: tracked.id, target } : { status: 'adopt', target }
+      if (tracked) return { status: 'tracked', repoId: tracked.id, target }
+      if (await isUnfinishedClone(checkout)) return { status: 'conflict', reason: 'not-empty', target }
+      return { status: 'adopt', target }
     },
 
     /** Answers the clone's path. */

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { argumentNames, handleRequest, requestMethods } from '#contract/requests/calls.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { openSettlingGitPage, outcomeOf } from './testing/git-page.ts'
+import { openGitPage, openSettlingGitPage, outcomeOf } from './testing/git-page.ts'
 
 test('an untrusted repository is inspected, added and listed, and no request runs git there', async () => {
   const { app, git, root, folder, record } = await openSettlingGitPage()
@@ -128,6 +128,19 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
   expect(await git.inspectCloneTarget(options)).toMatchObject({ status: 'tracked' })
   expect((await app.removeUnusedRepos(addedRepoIds)).removedRepoIds).toHaveLength(2)
   expect((await app.rescanDefaultRepositoriesRoot()).added).toBe(0)
+})
+
+test('a clone in whose midst git was killed is not taken for a repository that could be added', async () => {
+  const { git, folder } = await openGitPage()
+  const url = 'https://example.com/ada/shop.git'
+  // What git leaves behind while it downloads.
+  writeFiles(join(folder, 'shop/.git'), {
+    HEAD: 'ref: refs/heads/main\n',
+    config: `[core]\n\tbare = false\n[remote "origin"]\n\turl = ${url}\n\tfetch = +refs/heads/*:refs/remotes/origin/*\n`,
+    'objects/pack/tmp_pack_TqdhUg': 'PACK',
+  })
+  mkdirSync(join(folder, 'shop/.git/refs/heads'), { recursive: true })
+  expect(await git.inspectCloneTarget({ url, parentPath: folder })).toMatchObject({ reason: 'not-empty' })
 })
 
 test('a folder is trusted through the folder above it, and becomes a repository after git init', async () => {
