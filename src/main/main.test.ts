@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
@@ -7,12 +7,15 @@ import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { savedConnectionsKey } from '#common/settings/profile-seed.ts'
+import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { passSetUp } from '#test/kit/set-up.ts'
+import { welcomeProfile } from '#test/kit/welcomed-profile.ts'
 import { watchProgramWindows } from './testing/program-windows.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
@@ -118,6 +121,44 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     await restored.evaluate('setTimeout(() => __native.window.close(), 50)')
     expect(await third.exited).toMatchObject({ code: 0 })
   }, 300_000)
+
+  test.skipIf(process.platform === 'win32')(
+    "a window that opens on another machine signs in with the SSH agent that the person's shell names",
+    async () => {
+      // Some shells take their time.
+      const startUp = 'sleep 3; export SSH_AUTH_SOCK=/own-agent PATH="$HOME/../bin:$PATH"\n'
+      using own = temporaryFolder({
+        'home/.bash_profile': startUp,
+        'home/.zprofile': startUp,
+        'bin/ssh': '#!/bin/sh\necho "agent: $SSH_AUTH_SOCK" >>"$HOME/asked"; exit 255\n',
+      })
+      const [home, data, bin] = ['home', 'data', 'bin'].map((name) => join(own.path, name)) as [string, string, string]
+      chmodSync(join(bin, 'ssh'), 0o755)
+      welcomeProfile(data)
+      const db = openAppDatabase(join(data, 'app.db'))
+      db.setSetting(
+        savedConnectionsKey,
+        JSON.stringify([{ id: 'box', name: 'Box', type: 'ssh', sshHost: 'box.invalid' }]),
+      )
+      db.close()
+      await using _program = await startProgram({
+        command: process.execPath,
+        args: ['scripts/run.js', 'start', `--user-data-dir=${data}`],
+        cwd: root,
+        env: {
+          ...windows.env,
+          HOME: home,
+          PATH: `${bin}:${process.env.PATH}`,
+          SSH_AUTH_SOCK: undefined,
+          ORVANE_DEV_REMOTE: 'box',
+        },
+      })
+      const asked = join(home, 'asked')
+      await waitUntil(() => existsSync(asked), { what: 'ssh to be started', timeoutMs: 120_000 })
+      expect(readFileSync(asked, 'utf8')).toMatch(/^agent: \/own-agent\n/)
+    },
+    150_000,
+  )
 
   // With a program for dialogs, the desktop itself would ask.
   test.skipIf(createLinuxDialogs() || process.platform !== 'linux')(

@@ -87,8 +87,9 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
     shell.windows().forEach(({ destroyed, page }) => !destroyed && page.send(event, ...args))
 
   let opened: Promise<OpenedWays> | undefined
+  // Windows of the last run connect before the person's shell has told which SSH agent holds their keys.
   const ways = () =>
-    (opened ??= import('./open-ways.ts').then(({ openWays }) =>
+    (opened ??= Promise.all([import('./open-ways.ts'), root.launching.programs.ready()]).then(([{ openWays }]) =>
       openWays({
         db,
         logger: desktop.logger,
