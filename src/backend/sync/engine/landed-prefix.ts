@@ -94,6 +94,9 @@ async function findSquashedPrefix(
     lengthsByPaths.getOrInsertComputed(keyOf(touched), () => []).unshift(at + 1)
   }
   const ownByPaths = Map.groupBy(own, ({ pathsKey }) => pathsKey)
+  const ownChanges = new Map<string, Promise<string | undefined>>()
+  const readOwn = (from: string, to: string) =>
+    ownChanges.getOrInsertComputed(`${from} ${to}`, () => readNormalDiff(port, from, to, options))
   const picked = new Set<string>()
   let hasWholeLanded = false
   for (const { sha, pathsKey } of landed.toReversed()) {
@@ -103,12 +106,12 @@ async function findSquashedPrefix(
     const reversal = change && (await readNormalDiff(port, sha, `${sha}^`, options))
     if (!reversal) continue
     for (const { sha: commit } of commits) {
-      const single = await readNormalDiff(port, `${commit}^`, commit, options)
+      const single = await readOwn(`${commit}^`, commit)
       if (single === reversal && !picked.has(commit) && !hasWholeLanded) return 'reverted'
       if (single === change) picked.add(commit)
     }
     for (const length of lengths) {
-      const prefix = await readNormalDiff(port, base, own[length - 1]!.sha, options)
+      const prefix = await readOwn(base, own[length - 1]!.sha)
       // What was reverted before the whole branch landed is in the target again.
       if (prefix !== undefined && prefix === reversal && !hasWholeLanded) return 'reverted'
       if (prefix !== change) continue
