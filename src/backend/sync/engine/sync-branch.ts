@@ -91,7 +91,7 @@ export async function syncBranch(
     const { reason, unresolved } = rounds
     return { branch, status: 'conflicted', previousSha, reason, ...(unresolved && { unresolved }), ...reports }
   }
-  if (mergedTree) await keepMergeChanges(git, mergedTree, decided, { signal })
+  if (mergedTree) await keepMergeChanges(git, mergedTree, { merges: `${onto}..${tip}`, decided }, { signal })
   const newSha = await context.publish({ signal })
   return { branch, status: 'synced', previousSha, newSha, publishedTo: context.publishedTo, ...reports }
 }
@@ -100,11 +100,16 @@ export async function syncBranch(
 async function keepMergeChanges(
   git: SyncGitPort,
   mergedTree: string,
-  decided: ReadonlySet<string>,
+  { merges, decided }: { merges: string; decided: ReadonlySet<string> },
   options: OpOptions,
 ): Promise<void> {
-  const list = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', 'HEAD', mergedTree]
-  const paths = splitNul(await git.exec(list, options)).filter((path) => !decided.has(path))
+  const names = ['-z', '--no-renames', '--name-only']
+  const differing = splitNul(await git.exec(['diff-tree', '-r', ...names, 'HEAD', mergedTree], options))
+  if (differing.length === 0) return
+  // Others differ where a merge would bring back what the branch has reverted.
+  const log = ['log', '--merges', '--remerge-diff', '--format=', ...names, merges, '--']
+  const changedByMerges = new Set(splitNul(await git.exec(log, options)))
+  const paths = differing.filter((path) => changedByMerges.has(path) && !decided.has(path))
   if (paths.length === 0) return
   const { args, stdin } = pathspecInput(paths)
   const restore = ['restore', '--staged', '--ignore-skip-worktree-bits', `--source=${mergedTree}`]

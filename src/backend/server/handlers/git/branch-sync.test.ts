@@ -217,6 +217,19 @@ test('a rebase keeps what was changed in a merge commit', async () => {
   expect(await repository.git('diff', '--name-status', '-z', 'main', 'HEAD')).toBe('A\0topic.txt\0A\0é ü\0')
 })
 
+test('a rebase does not bring back what the branch has taken back, though a merge would', async () => {
+  const { repository, path, sync } = await openTopic({ 'topic.txt': '' })
+  await repository.git('merge', '--quiet', 'main')
+  const flag = await repository.commit({ flag: 'on' }, 'Flag')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('cherry-pick', flag)
+  await repository.git('switch', '--quiet', 'topic')
+  await repository.git('revert', '--no-edit', flag)
+  expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
+  await sync.apply(path)
+  expect(existsSync(join(path, 'flag'))).toBe(false)
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
