@@ -69,6 +69,10 @@ export function createApprovalGrants({
     grantScopesOf(request.facts as ApprovalFacts).includes(scope) &&
     covers(severity, severityOfRequest(request))
 
+  /** Whoever archived a task wants no more of its agents, and no longer sees what they had asked for. */
+  const isPutAway = ({ requesterTaskId }: ApprovalRequestRecord) =>
+    requesterTaskId !== null && db.getTaskRow(requesterTaskId)?.status === 'archived'
+
   async function apply(grant: ApprovalGrantRecord, requests: readonly ApprovalRequestRecord[]): Promise<void> {
     const { id: grantId, scope } = grant
     // All of them before the first wait, so that nobody else decides one meanwhile.
@@ -100,10 +104,10 @@ export function createApprovalGrants({
       }
       try {
         const waiting = db.listApprovals({ status: 'pending' })
-        const covered = waiting.filter(({ id }) => id !== request.id && !beingDecided.has(id))
+        const others = waiting.filter((other) => other.id !== request.id && !beingDecided.has(other.id))
         await apply(
           grant,
-          covered.filter((other) => fits(grant, other)),
+          others.filter((other) => fits(grant, other) && !isPutAway(other)),
         )
       } catch (err) {
         logger.warn('approval grant not applied to waiting requests', { approvalId: request.id, err })

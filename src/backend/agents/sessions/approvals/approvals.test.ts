@@ -51,7 +51,7 @@ function openQueue() {
   const outcomes = () => db.listInboxItems('s', { kinds: ['approval'] }).map(({ payload }) => payload)
   const settled = (id: string) =>
     vi.waitFor(() => expect(['pending', 'running']).not.toContain(db.getApproval(id)?.status))
-  return { db, queue, open, executor, ask, outcomes, settled, changes, lines, journal }
+  return { fixture, db, queue, open, executor, ask, outcomes, settled, changes, lines, journal }
 }
 
 test('an approved action runs, and the session that asked finds what became of it in its inbox', async () => {
@@ -173,6 +173,20 @@ test('a grant approves what waits and what comes, for as long as it stands', asy
   expect(always).toMatchObject({ kind: 'session-rename', useCount: 1, createdFrom: { sessionLabel: 'other' } })
   expect([queue.revoke(always!.id), queue.revoke(always!.id)]).toEqual([true, false])
   expect(ask('E', { requesterSessionId: 'other' }).status).toBe('awaiting-approval')
+})
+
+test('approving always carries out nothing that the agent of an archived task had asked for', async () => {
+  const { queue, ask, settled, db, fixture } = openQueue()
+  fixture.addTasks('left', 'open')
+  const askFrom = (taskId: string) => {
+    db.saveSessionMetadata({ ...db.getSessionMetadata('other')!, id: `agent of ${taskId}`, taskId })
+    return ask(taskId, { requesterSessionId: `agent of ${taskId}` }).approvalId
+  }
+  const [left, open] = [askFrom('left'), askFrom('open')]
+  db.archiveTask('left')
+  await queue.resolve(ask('New').approvalId, 'approve', 'always')
+  await settled(open)
+  expect([left, open].map((id) => db.getApproval(id)?.status)).toEqual(['pending', 'approved'])
 })
 
 test('a grant for updates that are only prepared covers none that is applied too', async () => {
