@@ -26,7 +26,7 @@ export interface ChatSessionServices extends Pick<
   logger: ScopedLogger
   database: Pick<
     AppDatabase,
-    'deleteRunningProcess' | 'isClosed' | 'recordRunningProcess' | 'replaceSessionPendingPrompts'
+    'deleteRunningProcess' | 'getFsResource' | 'getRepos' | 'isClosed' | 'recordRunningProcess' | 'replaceSessionPendingPrompts'
   >
   /** Orvane's own, as agents are told it. */
   version: string

@@ -3,6 +3,7 @@ import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { isBusy, isOver } from '#common/session/state.ts'
+import { isInTrustedPlace } from '../places/trusted-place.ts'
 import { preparePrompt, reportUnreadable, type PreparedPrompt } from './prompt-content.ts'
 import { mergeParkedQueue } from './prompt-merge.ts'
 import { announceQueued, dropEntry, holdBatch, isWaiting, parkedPrompts, reviveHeldPrompts } from './prompt-queue.ts'
@@ -208,8 +209,14 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   await followToEnd(session, turn, answer)
 }
 
-function whyNotSent({ transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {
+function whyNotSent(
+  { repoId, services, transport }: ChatSession,
+  params: { prompt: unknown[] },
+): string | undefined {
   if (params.prompt.length === 0) return 'There is nothing left to send.'
+  // It may have waited for hours, such as for the reset of a limit.
+  if (!isInTrustedPlace({ db: services.database }, { repoId }))
+    return 'The folder is no longer trusted. Trust it, then send the prompt again.'
   return transport.oversizeRequest(methods.agent.session.prompt, params)
     ? 'The prompt is too large for the agent.'
     : undefined

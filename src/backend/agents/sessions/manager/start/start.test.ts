@@ -4,6 +4,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
 import { chooseResumeAccount } from '../reconnect/resume-account.ts'
 import { hasConversation } from '../records/stored-conversation.ts'
 import { noTranscriptFiles } from '../testing/quiet-ports.ts'
@@ -62,6 +63,20 @@ describe('a start', () => {
     db.updateFsResource(id, { trusted: true })
     await manager.reconnectSession(sessionId)
     expect(agent.received('session/prompt')).toEqual([])
+  })
+
+  test('in a folder leaves its agent none of the prompts that still wait when the person no longer trusts it', async () => {
+    const { manager, folder, db, agent, settled } = openTestManager()
+    const { id: repoId } = db.addFsResource({ kind: 'folder', path: folder, name: 'plain', trusted: true })
+    const { sessionId } = await manager.startSession({ adapterId: scripted, repoId, worktreePath: folder })
+    await manager.sendPrompt(sessionId, { text: promptOf({ do: 'wait', ms: 300 }) })
+    await settled(sessionId, 'running')
+    const later = manager.sendPrompt(sessionId, { text: 'Go on' })
+    db.updateFsResource(repoId, { trusted: false })
+    await settled(sessionId, 'unread')
+    await later
+    expect(agent.received('session/prompt')).toHaveLength(1)
+    expect(db.getSessionPendingPrompts(sessionId)).toMatchObject([{ text: 'Go on' }])
   })
 
   test('gives the agent the folders of its task, without those that were taken out of it', async () => {
