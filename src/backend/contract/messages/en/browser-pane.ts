@@ -23,7 +23,7 @@ export const browserPane = {
   'browser.dialog.stay': 'Stay',
   'browser.dialog.title': 'The page asks',
   'browser.empty.text':
-    'Open a page, such as an app that is being built. The agent of this session can read it and click in it, too.',
+    'Open a page, such as an app that is being built. The agent of this session can read it and click in it, too. Where you sign in here, every agent is signed in.',
   'browser.list.label': 'Choices',
   'browser.lost.text': 'This page was lost, because its browser has ended or could not be started.',
   'browser.nav.forward': 'Forward',

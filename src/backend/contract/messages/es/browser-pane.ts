@@ -24,7 +24,7 @@ export const browserPane: TranslationOf<typeof english> = {
   'browser.dialog.stay': 'Quedarse',
   'browser.dialog.title': 'La página pregunta',
   'browser.empty.text':
-    'Abre una página, por ejemplo de una aplicación en desarrollo. El agente de esta sesión también puede leerla y hacer clic en ella.',
+    'Abre una página, por ejemplo de una aplicación en desarrollo. El agente de esta sesión también puede leerla y hacer clic en ella. Si inicias sesión aquí en una página, vale para todos los agentes.',
   'browser.list.label': 'Opciones',
   'browser.lost.text': 'Esta página se ha perdido, porque su navegador ha terminado o no se pudo iniciar.',
   'browser.nav.forward': 'Adelante',
