@@ -9,6 +9,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useAllPlanNotes } from '#ui/session/plan/plan-notes.ts'
 import { approvalFactsText } from '#ui/session/transcript/requests/approvals/facts-text.ts'
+import { approvalKindName } from '#ui/session/transcript/requests/approvals/kind-names.ts'
 import {
   resolveApprovalFlow,
   useApprovalResolveDeps,
@@ -81,7 +82,14 @@ export function usePaletteAnswers() {
           (requestId === undefined || requestId === approvalId) &&
           own.some(({ id }) => id === requesterSessionId),
       )
-      return approval && approvalAnswerSheet(approval, approvalFactsText(t, approval.facts).summary, labels)
+      if (!approval) return undefined
+      const kind = approvalKindName(t, approval.kind)
+      const { approveAlways, approveSession } = labels
+      return approvalAnswerSheet(approval, approvalFactsText(t, approval.facts).summary, {
+        ...labels,
+        approveSession: `${approveSession}: ${kind}`,
+        approveAlways: `${approveAlways}: ${kind}`,
+      })
     }
 
     const answer = async ({ target }: AnswerSheet, { decision, send }: Answer): Promise<void> => {

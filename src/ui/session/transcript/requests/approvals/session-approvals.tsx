@@ -154,6 +154,8 @@ function approvalActions(t: Translator, approval: PendingApproval, decide: Decid
     ...approvalGrantScopes(approval).map((grant): PermissionChoice => ({
       id: `approve:${grant}`,
       label: t(grant === 'session' ? 'approvals.action.approveSession' : 'approvals.action.approveAlways'),
+      // The card tells of one task or session, and this is about all of them.
+      rulePreview: approvalKindName(t, approval.kind),
       decision: 'allow',
       persistence: 'always',
       onClick: () => answer('approve', grant),
