@@ -25,7 +25,7 @@ interface Commit {
   pathsKey: string
 }
 
-/** Null also for a history with merges, in which no commit ends a prefix. */
+/** In a history with merges no commit ends a prefix, but what the target has reverted is found there, too. */
 export async function detectLandedPrefix(
   port: SyncGitPort,
   branch: string,
@@ -42,13 +42,14 @@ export async function detectLandedPrefix(
       mergeBaseOf(port, head, target, { signal }),
     ])
     const total = own.length
-    if (!base || own.some(({ isMerge }) => isMerge)) return null
+    if (!base) return null
     const answer = (count: number, method: LandedPrefix['method']): LandedPrefix | null =>
       count > 0 && count < total ? { prefixTip: own[count - 1]!.sha, count, total, method } : null
 
     const squashed = await findSquashedPrefix(port, { own, landed, base }, { signal })
     // Left to itself, git would still leave out a commit that the target once had.
     if (squashed === 'reverted') return { prefixTip: base, count: 0, total, method: 'squash' }
+    if (own.some(({ isMerge }) => isMerge)) return null
     const found = answer(squashed, 'squash')
     if (found || mode === 'squash') return found
     return answer(await countSameSubjects(port, own, target, head, { signal }), 'subject')
@@ -89,11 +90,13 @@ async function findSquashedPrefix(
 ): Promise<number | 'reverted'> {
   const touched = new Set<string>()
   const lengthsByPaths = new Map<string, number[]>()
-  for (const [at, { pathsKey }] of own.entries()) {
+  const plain = own.filter(({ isMerge }) => !isMerge)
+  const prefixes = plain.length === own.length ? own : []
+  for (const [at, { pathsKey }] of prefixes.entries()) {
     for (const path of pathsKey.split('\0')) if (path) touched.add(path)
     lengthsByPaths.getOrInsertComputed(keyOf(touched), () => []).unshift(at + 1)
   }
-  const ownByPaths = Map.groupBy(own, ({ pathsKey }) => pathsKey)
+  const ownByPaths = Map.groupBy(plain, ({ pathsKey }) => pathsKey)
   const ownChanges = new Map<string, Promise<string | undefined>>()
   const readOwn = (from: string, to: string) =>
     ownChanges.getOrInsertComputed(`${from} ${to}`, () => readNormalDiff(port, from, to, options))

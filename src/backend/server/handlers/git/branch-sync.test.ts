@@ -172,18 +172,22 @@ test.each([1, 2])('work of %i commits that its target has merged and reverted st
   expect(await repository.git('log', '--format=%s', 'main..topic')).toBe(own)
 })
 
-test('a commit that its target has picked out of the branch and reverted stays in the branch', async () => {
-  const { repository, path, sync } = await openTopic()
-  const hotfix = await repository.commit({ hotfix: '' }, 'Hotfix')
-  await repository.commit({ later: '' }, 'Later')
-  await repository.git('switch', '--quiet', 'main')
-  await repository.git('cherry-pick', hotfix)
-  await repository.git('revert', '--no-edit', 'HEAD')
-  await repository.git('switch', '--quiet', 'topic')
-  await sync.run(path, { type: 'rebase', target: 'main' })
-  await sync.apply(path)
-  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Later\nHotfix\nTopic')
-})
+test.each([false, true])(
+  'a commit that its target has picked out of the branch and reverted stays in the branch, which has merged it: %j',
+  async (hasMerged) => {
+    const { repository, path, sync } = await openTopic()
+    const hotfix = await repository.commit({ hotfix: '' }, 'Hotfix')
+    if (hasMerged) await repository.git('merge', '--quiet', 'main')
+    await repository.commit({ later: '' }, 'Later')
+    await repository.git('switch', '--quiet', 'main')
+    await repository.git('cherry-pick', hotfix)
+    await repository.git('revert', '--no-edit', 'HEAD')
+    await repository.git('switch', '--quiet', 'topic')
+    await sync.run(path, { type: 'rebase', target: 'main' })
+    await sync.apply(path)
+    expect(await repository.git('log', '--format=%s', 'main..')).toBe('Later\nHotfix\nTopic')
+  },
+)
 
 test('a branch that its target has merged, reverted and merged again with a fix is updated without conflicts', async () => {
   const { repository, path, sync } = await openTopic({ topic: 'slow\n' })
