@@ -110,7 +110,7 @@ function settleFailure(agent: BackendClient['agent'], sessionId: string, stored:
 
 function tellFailure(sessionId: string, error: unknown): void {
   const { toast: words, outcome } = classifySendFailure(error)
-  if (words) toast.error({ id: `send-failed:${sessionId}:terminal`, ...words })
+  if (words) toast.error({ id: `send-failed:${sessionId}:terminal`, ...words, cause: error })
   else if (outcome === 'uncertain') {
     toast.error({
       id: `send-failed:${sessionId}:terminal`,

@@ -343,3 +343,11 @@ test('a prompt that could not be stored stands in the composer, where the person
   expect(draft.read().text).toBe('Precious\n\nSpoken')
   expect(tellFailure.mock.lastCall?.[0].message).toBe(translate('chat.sendFailed.message'))
 })
+
+test('whoever writes to an agent in a folder that is no longer trusted can trust it there', async () => {
+  const tellFailure = vi.spyOn(toast, 'error').mockReturnValue('')
+  const cause = new CodedError('REPO_UNTRUSTED', 'No trust', { data: { locations: [{ kind: 'folder', id: 'f' }] } })
+  const { prompts } = openComposer('untrusted', { sendPrompt: () => Promise.reject(cause) })
+  await prompts.sendTerminalPrompt('Go on', [])
+  expect(tellFailure.mock.lastCall?.[0]).toMatchObject({ message: 'No trust', cause })
+})
