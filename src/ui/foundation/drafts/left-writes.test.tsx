@@ -4,7 +4,9 @@ import { finishOrLeave, listLeftWrites } from './left-writes.ts'
 test('a page leaves what is unfinished, and takes it back when the browser had only set it aside', async () => {
   const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const write = { store: 'test', key: 'k' }
-  const left = () => listLeftWrites().map(({ key, readValue }) => [key, readValue(undefined)])
+  // Pages of other tests leave theirs in the same browser.
+  const ofTest = () => listLeftWrites().filter(({ store }) => store === write.store)
+  const left = () => ofTest().map(({ key, readValue }) => [key, readValue(undefined)])
   const writing = finishOrLeave({ ...write, value: 'a' }, () => first.promise)
   void finishOrLeave({ ...write, value: 'ab' }, () => second.promise)
   first.resolve()

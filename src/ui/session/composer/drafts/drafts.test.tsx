@@ -285,9 +285,9 @@ test('a prompt that was sent does not come back when its page ended before the b
   before.beginSending('Mend the login')
   before.clear()
   await before.save()
-  const chat = await renderChat({ sessionId })
-  chat.drafts.set(sessionId, 'Mend the login')
-  await vi.waitFor(() => expect(chat.drafts.get(sessionId)).toBe(''))
+  const drafts = new Map([[sessionId, 'Mend the login']])
+  await renderChat({ sessionId, drafts })
+  await vi.waitFor(() => expect(drafts.get(sessionId)).toBe(''))
   expect(sessionDrafts.draftOf(sessionId).read().text).toBe('')
 })
 

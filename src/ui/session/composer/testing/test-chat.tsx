@@ -33,6 +33,8 @@ interface TestChatOptions extends Omit<ChatComposerProps, 'session' | 'sending'>
   /** The session takes no prompts, and has no composer. */
   resting?: boolean
   connectionState?: ConnectionState
+  /** What the back end has, by the session's id. */
+  drafts?: Map<string, string>
 }
 
 export type TestChat = Awaited<ReturnType<typeof renderChat>>
@@ -47,6 +49,7 @@ export async function renderChat({
   view,
   resting = false,
   connectionState = 'connected',
+  drafts = new Map(),
   ...composer
 }: TestChatOptions = {}) {
   const { events, emit } = createEventHub()
@@ -54,7 +57,6 @@ export async function renderChat({
   const queryClient = createPageQueryClient()
   const sendPrompt = vi.fn<(prompt: PromptRequest) => Promise<unknown>>().mockResolvedValue(undefined)
   const interruptAndSend = vi.fn<(prompt: PromptRequest) => Promise<unknown>>().mockResolvedValue(undefined)
-  const drafts = new Map<string, string>()
   const client = fakeClient({
     events,
     connection: { state: () => connectionState },
