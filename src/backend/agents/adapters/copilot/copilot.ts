@@ -1,7 +1,10 @@
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { ToolCallUpdate } from '#common/session/acp.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
 import { npmPackageMembers, wingetMethod } from '../shared/npm-package.ts'
+import { shownPath } from '../shared/shown-path.ts'
 import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
 import { createChatExtensions } from './chat-extensions.ts'
 import { eventSubscription, observationOf, readTurnFailure, touchedPathsOf, turnFactsOf } from './event-facts.ts'
@@ -34,6 +37,19 @@ async function readPromptFailure(prompt: { env: Environment; acpSessionId: strin
   return last?.failure && (last.failureAt ?? 0) >= prompt.since ? last.failure : undefined
 }
 
+/**
+ * Where it asks, a command is called what its model says it is for, and a change only "Edit file": nobody could decide on
+ * that from a list or a notification.
+ */
+function titleOfRequest({ title, rawInput, locations }: Partial<ToolCallUpdate>, worktreePath: string) {
+  const input = recordOf(rawInput)
+  // Only a request lists the commands.
+  if (input?.commands) return textOf(input.command)
+  if (!title || !/^(?:Create file|Edit file|Access paths outside trusted directories)$/.test(title)) return undefined
+  const paths = (locations ?? []).map(({ path }) => shownPath(path, worktreePath))
+  return paths.length > 0 ? `${title}: ${paths.join(', ')}` : undefined
+}
+
 export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
   const envOf = (accountId: string | null) => host.accountEnv(id, accountId)
 
@@ -46,6 +62,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     acpExtensions: createChatExtensions(),
     acpClientMeta: eventSubscription,
     forgetsAlwaysAllowed: true,
+    toolCallTitle: titleOfRequest,
     readTurnFailure: readPromptFailure,
     // A provider of the person's own that refuses its key has signed nobody out.
     promptAuthRefusal: async (prompt) => (hasOwnProvider(prompt.env) && (await readPromptFailure(prompt))) || null,

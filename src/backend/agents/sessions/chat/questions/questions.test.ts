@@ -1,8 +1,9 @@
-import { join } from 'node:path'
+import { resolve } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { createCodexAdapter } from '#backend/agents/adapters/codex/codex.ts'
+import { createCopilotAdapter } from '#backend/agents/adapters/copilot/copilot.ts'
 import type { PlanReviewRequest } from '#backend/agents/adapters/members/chat.ts'
 import type { ElicitationSchema } from '#backend/agents/sessions/content/elicitation.ts'
 import { recordOf } from '#common/json/read.ts'
@@ -245,14 +246,32 @@ test('the approval of a plan is still known as one after a restart', async () =>
   expect(await requestOf(second)).toMatchObject({ requestId, toolCallId: planSourceId ?? 'none' })
 })
 
-test('whoever decides on a change of Codex reads which files it touches, although its bridge only says "Edit files"', async () => {
-  const { toolCallTitle } = createCodexAdapter({} as AdapterHost)
+test.each([
+  {
+    createAdapter: createCodexAdapter,
+    call: { title: 'Edit files', kind: 'edit' },
+    paths: ['src/cart.ts', '/etc/hosts'],
+    title: 'Edit src/cart.ts, /etc/hosts',
+  },
+  {
+    createAdapter: createCopilotAdapter,
+    call: { title: 'Edit file', kind: 'edit' },
+    paths: ['src/cart.ts'],
+    title: 'Edit file: src/cart.ts',
+  },
+  {
+    createAdapter: createCopilotAdapter,
+    call: { title: 'Run the tests', kind: 'execute', rawInput: { command: 'rm cart', commands: ['rm cart'] } },
+    paths: [],
+    title: 'rm cart',
+  },
+] as const)('whoever decides on "$call.title" from afar reads what it is: $title', async (asked) => {
+  const { toolCallTitle } = asked.createAdapter({} as AdapterHost)
   const { start, folder } = openBackEnd({ adapter: { toolCallTitle } })
   const session = await start()
-  const locations = [{ path: join(folder, 'src', 'cart.ts') }, { path: '/etc/hosts' }]
-  const call = { title: 'Edit files', kind: 'edit', locations } as const
-  session.sendPrompt(promptOf({ do: 'tool', call, permission: {} }))
-  expect(await requestOf(session)).toMatchObject({ title: `Edit ${join('src', 'cart.ts')}, /etc/hosts` })
+  const locations = asked.paths.map((path) => ({ path: resolve(folder, path) }))
+  session.sendPrompt(promptOf({ do: 'tool', call: { ...asked.call, locations }, permission: {} }))
+  expect(await requestOf(session)).toMatchObject({ title: asked.title })
 })
 
 test('a session that ends takes its questions back, and declines those that nobody can show', async () => {

@@ -17,6 +17,8 @@ export interface AskedCall {
   toolCallId: string
   title: string
   kind: ToolKind | undefined
+  /** Why the agent does it. */
+  purpose?: string | undefined
   input: unknown
   content: readonly ToolCallContent[]
 }
@@ -28,14 +30,14 @@ export function askedCallOf({ toolCall }: PermissionRequestEntry, call: ToolCall
     toolCallId: toolCall.toolCallId,
     title: toolDisplayTitle(toolCall.title ?? call?.title, kind),
     kind,
+    purpose: purposeOf(toolCall.rawInput) ?? purposeOf(call?.rawInput),
     input: toolCall.rawInput ?? call?.rawInput,
     content: toolCall.content?.length ? toolCall.content : (call?.content ?? []),
   }
 }
 
 /** The sentence that the agent has for it, when that says more than what stands below it. */
-export function describeCall({ title, input, content }: AskedCall): string | undefined {
-  const purpose = purposeOf(input)
+export function describeCall({ title, purpose, input, content }: AskedCall): string | undefined {
   const isChange = content.some((entry) => entry.type === 'diff' && namesFile(title, entry.path))
   return isCommandTitle(title, input) || isChange ? purpose : title
 }
