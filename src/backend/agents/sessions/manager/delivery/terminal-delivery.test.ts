@@ -165,4 +165,10 @@ test('an agent in a terminal goes on after a failure that passes, and after a us
   expect(await manager.deliverContinuationsAfterReset(scripted, 'own/scripted')).toBe('ok')
   expect(send.mock.calls.at(-1)![2]).toMatchObject({ origin: { reason: 'limit_continue' }, resetWait: true })
   expect(db.getSessionMetadata('t')).not.toHaveProperty('limitCutoff')
+
+  const { id: repoId } = db.addFsResource({ kind: 'folder', path: '/doors', name: 'Doors' })
+  const limitCutoff = { at: 1, accountId: null, requeued: false, ...turn, continueAtReset: { releaseAt: 5 } }
+  db.updateSessionMetadata('t', { repoId, limitCutoff })
+  expect(await manager.deliverContinuationsAfterReset(scripted, 'own/scripted')).toBe('ok')
+  expect([send.mock.calls.length, db.getSessionResetWaits()]).toEqual([2, []])
 })

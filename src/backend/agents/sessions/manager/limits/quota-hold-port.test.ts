@@ -79,3 +79,17 @@ test('a usage reset starts no agent that a person has stopped, nor one of an arc
   db.archiveTask(taskId)
   expect(port.isResumableDormant(id)).toBe(false)
 })
+
+test('a prompt that waits in a folder which is no longer trusted keeps no other agent of its account waiting', async () => {
+  const t = await openHeldChat('child')
+  const next = await t.restart('kill')
+  const { manager, db } = next
+  const { id: repoId } = db.addFsResource({ kind: 'folder', path: t.folder, name: 'Doors' })
+  db.updateSessionMetadata(t.id, { repoId })
+  t.plan.usedPct = 0
+  await watchUsage(next).refreshUsageNow({ adapterId: scripted, accountId: null })
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: t.folder })
+  await manager.sendPrompt(sessionId, { text: 'Another' })
+  await waitUntil(() => t.prompts().length, { what: 'the prompt' })
+  expect(db.getSessionPendingPrompts(t.id)).toMatchObject([{ text: 'Wait for me' }])
+})

@@ -1,3 +1,4 @@
+import { isInTrustedPlace } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
@@ -125,6 +126,8 @@ async function deliverContinuation(room: LimitsRoom, id: string): Promise<boolea
   }
   const row = db.getSessionMetadata(id)
   if (!row || operations.isDeleted(id) || row.archived) return settle()
+  // A failure would let the whole account wait on. The person can have it continued once they trust the folder.
+  if (!isInTrustedPlace(room, row)) return forgetResetWait(room, id)
   const terminal = live.terminal.get(id)
   if (!terminal || terminal.state === 'errored') {
     if (!live.has(id) && !mayStartByItself(room, row)) return settle()

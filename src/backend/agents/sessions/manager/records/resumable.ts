@@ -1,4 +1,5 @@
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import { isInTrustedPlace } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 import { blockingError } from './stored-error.ts'
@@ -27,4 +28,7 @@ export function isResumable(
 export const mayStartByItself = (
   room: Pick<ManagerGround, 'db' | 'launching' | 'operations'>,
   row: SessionMetadata,
-): boolean => isResumable(room, row) && (!row.taskId || room.db.getTaskRow(row.taskId)?.status !== 'archived')
+): boolean =>
+  isResumable(room, row) &&
+  isInTrustedPlace(room, row) &&
+  (!row.taskId || room.db.getTaskRow(row.taskId)?.status !== 'archived')
