@@ -294,6 +294,15 @@ describe('permission buttons', () => {
   })
 
   test.each([
+    ["Yes, and don't ask again for git push * commands", 'git push * commands'],
+    ['Yes, and allow access to etc/ and cat commands', 'access to etc/ and cat commands'],
+    ['Always allow', undefined],
+  ])('the button for “%s” tells of all that it allows', (name, rulePreview) => {
+    const [always] = permissionOptionChoice([option('allow_always', name)], () => {}, labels)
+    expect([always!.label, always!.rulePreview]).toEqual(['Always', rulePreview])
+  })
+
+  test.each([
     ['without labels', usual, undefined, undefined, 'allow_once|Always allow|reject_once'],
     [
       'with a permission that ends with the session',

@@ -50,7 +50,8 @@ export function permissionOptionChoice(
   const tool = toolIdentityOf(toolCall)
 
   return options.flatMap((option) => {
-    const name = option.kind === 'allow_always' ? splitRule(option.name) : { label: option.name }
+    const hasRule = option.kind === 'allow_always' && !endsWithSession(option)
+    const name = hasRule ? splitRule(option.name) : { label: option.name }
     const choice: PermissionChoice = {
       id: option.optionId,
       ...name,
@@ -85,9 +86,15 @@ function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined):
 const endsWithSession = ({ kind, name }: PermissionOption): boolean =>
   kind === 'allow_always' && /\bthis (session|conversation)\b/i.test(name)
 
-/** Agents write the rule behind the words: "Always allow npm test:*", or in backquotes. */
+/**
+ * Agents write the rule behind the words: "Always allow npm test:*", "Yes, and don't ask again for git push * commands", or
+ * in backquotes. It mostly covers more than what the agent asks for now.
+ */
 function splitRule(name: string): { label: string; rulePreview?: string } {
   const [, label, rule] =
-    /^(always allow|allow always)[:\s]+(\S.*)$/is.exec(name) ?? /^(.+?)\s*`([^`]+)`$/s.exec(name) ?? []
+    /^(always allow|allow always)[:\s]+(\S.*)$/is.exec(name) ??
+    /^(yes,? (?:and )?(?:don['’]t ask again for|(?:always )?allow)) (\S.*)$/is.exec(name) ??
+    /^(.+?)\s*`([^`]+)`$/s.exec(name) ??
+    []
   return label && rule ? { label, rulePreview: rule.replace(/^`(.*)`$/s, '$1') } : { label: name }
 }

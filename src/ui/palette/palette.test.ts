@@ -212,6 +212,12 @@ test('a request has its plain answers, and the broader ones', () => {
     ],
     undefined,
   ])
+  const options = [
+    { optionId: 'once', name: 'Yes', kind: 'allow_once' },
+    { optionId: 'always', name: 'Always allow git push', kind: 'allow_always' },
+  ] as const
+  const sheet = permissionAnswerSheet({ sessionId: 's', requestId: 'r', what: 'git push a', options }, labels)
+  expect(sheet?.broader.map(({ label }) => label)).toEqual(['Session', 'Always: git push'])
 })
 
 test('nobody approves in advance what may lose work', () => {

@@ -69,13 +69,14 @@ export function permissionAnswerSheet(request: AskedPermission, labels: AnswerLa
     toolKind && { kind: toolKind },
   )
   const broader = buttons.flatMap((button): Answer[] => {
-    const { id, label, decision } = button
+    const { id, decision, rulePreview } = button
     if (decision !== 'allow' || id === allow?.optionId) return []
     sent = undefined
     button.onClick()
     const send = sent as AnswerPayload | undefined
     if (!send) return []
     const tier = 'cacheForSession' in send && send.cacheForSession ? 'session' : 'always'
+    const label = rulePreview ? `${button.label}: ${rulePreview}` : button.label
     return [{ id, label, decision, tier, send }]
   })
   return {
