@@ -33,6 +33,8 @@ export interface GitLibraryOptions
   /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
   findRepositoryFolders: (gitDir: string) => string[]
   gitLocationCacheFile: string
+  /** Settles when the search path is that of the person's shell. */
+  whenPathKnown: () => Promise<unknown>
   refreshIndexAfterWrites: boolean
   validateUnwatchedCaches: boolean
 }
@@ -59,7 +61,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     ? { ...flatpakGit(), reads: undefined }
     : {
         locator: withShellFallback(
-          createGitLocator({ cacheFile: options.gitLocationCacheFile, whenPathKnown: getEnvironment, logger }),
+          createGitLocator({ cacheFile: options.gitLocationCacheFile, whenPathKnown: options.whenPathKnown, logger }),
           getEnvironment,
         ),
         spawn: options.spawn,

@@ -58,6 +58,8 @@ export function openGitLibrary(
     logger,
     ...createTrustTest(db),
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
+    // Whoever only waits with patience for a slow shell would take the system's git for the person's own.
+    whenPathKnown: () => launching.programs.ready().then(() => launching.loginShell.told),
     getEnvironment: async () => ({
       ...(await readToolEnvironment(launching)),
       ...(await gitAskpassEnv({ dataDir, logger })),

@@ -125,9 +125,13 @@ test('a slow shell holds nobody up, and its answer is taken over when it comes',
     patienceMs: 100,
     onLatePath,
   })
+  const onTold = vi.fn<() => void>()
+  void login.told.then(onTold)
   expect(await login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
+  expect(onTold).not.toHaveBeenCalled()
   await vi.waitFor(() => expect(onLatePath).toHaveBeenCalledOnce(), 10_000)
   expect([login.searchPath(), env.OF_SHELL]).toEqual([['/late', '/usr/bin', '/bin'], '1'])
+  expect(onTold).toHaveBeenCalled()
 })
 
 test('a shell that answers no more keeps its earlier answer', async () => {

@@ -28,6 +28,8 @@ export interface LoginShell {
    * over when it comes.
    */
   captureLoginShellPath(options?: { again?: boolean }): Promise<readonly string[]>
+  /** Settles once the shell has told it, however slow it is, and never where it tells none. */
+  told: Promise<void>
   /** What is known of it by now: our own, until the shell has answered. */
   searchPath(): readonly string[]
   /** The same on the host of a Flatpak sandbox, once for each shell and flag. */
@@ -87,6 +89,8 @@ export function createLoginShell({
   const hostCaptures = new Map<string, ReturnType<LoginShell['captureHostShell']>>()
   let capturing: Promise<readonly string[]> | undefined
   let captured: readonly string[] = []
+  const told = Promise.withResolvers<void>()
+  if (skip) told.resolve()
 
   async function capture(keepEarlier: boolean): Promise<readonly string[]> {
     const startedAt = performance.now()
@@ -117,6 +121,7 @@ export function createLoginShell({
     }
     captured = output.path
     onPath?.(captured)
+    told.resolve()
     return captured
   }
   const fallbackPath = () => splitPath(env.PATH ?? '')
@@ -137,6 +142,7 @@ export function createLoginShell({
       if (!capturing || again) capturing = captureWithPatience(again)
       return capturing
     },
+    told: told.promise,
     searchPath,
     captureHostShell(hostShell, flag) {
       const key = JSON.stringify([hostShell, flag])

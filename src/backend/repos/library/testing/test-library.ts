@@ -35,6 +35,7 @@ export function createTestLibrary({
     findRemoved: () => undefined,
     findRepositoryFolders: () => [],
     gitLocationCacheFile: join(folder.path, 'git-location.json'),
+    whenPathKnown: async () => {},
     getEnvironment: async () => ({}),
     onMissingFolder: () => {},
     refreshIndexAfterWrites: false,
