@@ -26,7 +26,12 @@ export interface ChatSessionServices extends Pick<
   logger: ScopedLogger
   database: Pick<
     AppDatabase,
-    'deleteRunningProcess' | 'getFsResource' | 'getRepos' | 'isClosed' | 'recordRunningProcess' | 'replaceSessionPendingPrompts'
+    | 'deleteRunningProcess'
+    | 'getFsResource'
+    | 'getRepos'
+    | 'isClosed'
+    | 'recordRunningProcess'
+    | 'replaceSessionPendingPrompts'
   >
   /** Orvane's own, as agents are told it. */
   version: string

@@ -209,10 +209,7 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   await followToEnd(session, turn, answer)
 }
 
-function whyNotSent(
-  { repoId, services, transport }: ChatSession,
-  params: { prompt: unknown[] },
-): string | undefined {
+function whyNotSent({ repoId, services, transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {
   if (params.prompt.length === 0) return 'There is nothing left to send.'
   // It may have waited for hours, such as for the reset of a limit.
   if (!isInTrustedPlace({ db: services.database }, { repoId }))

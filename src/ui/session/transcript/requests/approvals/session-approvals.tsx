@@ -17,6 +17,7 @@ import { ApprovalsPager } from './approvals-pager.tsx'
 import styles from './approvals.module.css'
 import { approvalFactsText } from './facts-text.ts'
 import { FocusTrackingSection } from './focus-tracking-section.tsx'
+import { approvalKindName } from './kind-names.ts'
 import {
   approvalChoices,
   approvalGrantScopes,
