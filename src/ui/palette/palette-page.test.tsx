@@ -319,7 +319,7 @@ test('Enter opens nothing that an earlier text has found', async () => {
   expect(close).not.toHaveBeenCalled()
 })
 
-test('the keys answer only a request that the person has seen', async () => {
+test('keys and clicks answer only a request that the person has seen', async () => {
   const answered: string[] = []
   const asking = (...ids: string[]) =>
     ids.map((id) => ({
@@ -377,6 +377,22 @@ test('the keys answer only a request that the person has seen', async () => {
   await userEvent.keyboard('{ArrowDown}')
   await allow()
   expect(answered).toEqual(['of first', 'of third'])
+
+  // Nor does a click that meets the rows while they change.
+  const answers = () => [...document.querySelectorAll('button')].filter(({ textContent }) => textContent === 'Allow')
+  const pressed = new Promise<number>((resolve) => {
+    const changes = new MutationObserver(() => {
+      if (answers().length < 2) return
+      changes.disconnect()
+      for (const answer of answers()) answer.click()
+      resolve(answers().length)
+    })
+    changes.observe(document.body, { childList: true, subtree: true })
+  })
+  await show('fourth', 'third')
+  expect(await pressed).toBe(2)
+  await page.getByRole('button', { name: 'Allow: third', includeHidden: true }).click()
+  await expect.poll(() => answered).toEqual(['of first', 'of third', 'of third'])
   waiting.set(undefined)
 })
 

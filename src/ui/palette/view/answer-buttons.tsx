@@ -6,6 +6,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
+import { AnswerButton } from '#ui/components/primitives/button/answer-button.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { ariaKeyShortcuts, comboKeycaps } from '#ui/components/primitives/hotkeys/combo-text.ts'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
@@ -19,37 +20,40 @@ import { focusPaletteInput } from './row-menu.tsx'
 
 interface AnswerButtonsProps {
   sheet: AnswerSheet
+  /** Where in its list the row stands. */
+  index: number
   /** The task that asks, and its session. */
   task: string
   session: string
   onAnswer: (answer: Answer) => void
 }
 
-/** On the row itself. They take neither the focus nor a second click. */
-export function AnswerButtons({ sheet, task, session, onAnswer }: AnswerButtonsProps) {
+/** On the row itself. They don't take the focus. */
+export function AnswerButtons({ sheet, index, task, session, onAnswer }: AnswerButtonsProps) {
   const t = useTranslation()
   const { allow, deny } = sheet
   const button = (answer: Answer) => ({
+    place: `${index}`,
     size: 'xs' as const,
     tabIndex: -1,
     'aria-label': t('goToFile.answer.named', { action: answer.label, subject: task }),
     onPointerDown: (event: { preventDefault: () => void }) => event.preventDefault(),
     onClick: (event: MouseEvent) => {
       event.stopPropagation()
-      if (event.detail <= 1) onAnswer(answer)
+      onAnswer(answer)
     },
   })
   return (
     <AnswerHoverCard sheet={sheet} task={task} session={session}>
       <span className={styles.answers}>
         <span className={styles.split}>
-          {allow && <Button {...button(allow)}>{allow.label}</Button>}
+          {allow && <AnswerButton {...button(allow)}>{allow.label}</AnswerButton>}
           <AnswerMenu sheet={sheet} subject={task} onAnswer={onAnswer} />
         </span>
         {deny && (
-          <Button variant="ghost" {...button(deny)}>
+          <AnswerButton variant="ghost" {...button(deny)}>
             {deny.label}
-          </Button>
+          </AnswerButton>
         )}
       </span>
     </AnswerHoverCard>

@@ -61,7 +61,7 @@ export function FirstRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
   }, [setAnswerable, answerableKey])
   useEffect(() => () => setAnswerable([]), [setAnswerable])
 
-  const drawRow = (row: FirstRow) => {
+  const drawRow = (row: FirstRow, index: number) => {
     const value = valueOf(row)
     switch (row.kind) {
       case 'waiting': {
@@ -84,6 +84,7 @@ export function FirstRows({ frame, sources }: { frame: PaletteFrame; sources: Pa
               sheet ? (
                 <AnswerButtons
                   sheet={sheet}
+                  index={index}
                   task={title}
                   session={answers.sessionNameOf(sheet)}
                   onAnswer={(answer) => void answers.answer(sheet, answer)}
