@@ -1,5 +1,5 @@
-import type { InboxWakeStatus } from '../ports/session-inbox.ts'
 import { isInTrustedPlace } from '#backend/agents/sessions/chat/places/trusted-place.ts'
+import type { InboxWakeStatus } from '../ports/session-inbox.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { canWakeStored } from './inbox-delivery.ts'
 

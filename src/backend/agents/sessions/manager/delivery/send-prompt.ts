@@ -1,7 +1,7 @@
+import { assertTrusted } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
-import { assertTrusted } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import { whileNoted } from '../prompts/begun-prompts.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { assertMayInterrupt } from './interrupt-guard.ts'
