@@ -1,4 +1,5 @@
 import type { GitErrorCode, HookOutput } from '#common/git/error-codes.ts'
+import { printTerminalText } from '#common/text/terminal-escapes.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { CommitError, MergeError, RebaseError } from '#backend/git/errors/commit-errors.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
@@ -166,6 +167,12 @@ const pushTexts = {
   tipBehind: 'Push rejected: the branch is not up to date with its remote counterpart',
 }
 
+/** A `pre-push` hook says why it refuses on either output, where git itself writes only to the one. */
+function rejectionOutput(error: PushError, stderr: string): string {
+  const words = printTerminalText(failureOutput(error).stdout).trim()
+  return words ? `${words}\n${stderr}`.slice(-maxHookOutputLength) : stderr
+}
+
 function mapPushError(error: PushError, stderr: string): GitCommandError {
   const { details, message } = error
   const { reason = 'other', branch = '', remote, gitCommand } = details
@@ -173,7 +180,7 @@ function mapPushError(error: PushError, stderr: string): GitCommandError {
     case 'noUpstream':
       return new PushNoUpstreamError(branch)
     case 'rejected':
-      return recognizeAuthFailure(stderr) ?? commandFailed('Push rejected', stderr)
+      return recognizeAuthFailure(stderr) ?? commandFailed('Push rejected', rejectionOutput(error, stderr))
     case 'rejectedWithLease':
     case 'rejectedWithLeaseIfIncludes':
       return new GitCommandError(

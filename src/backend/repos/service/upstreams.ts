@@ -6,7 +6,7 @@ import { isValidRefName } from '#backend/git/process/classify.ts'
 import { getRef } from '#backend/git/providers/refs/ref-list.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { commandFailed, hasGitErrorCode } from '../errors/git-command-error.ts'
+import { commandFailed, GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { withHint } from '../errors/reason-mappings.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import { withinBudget } from '../facade/read-budget.ts'
@@ -32,6 +32,9 @@ export interface BranchTracking {
   remote: string | null
   branch: string | null
 }
+
+/** Only there a hook or a remote says why it refuses. */
+const outputOf = (cause: CodedError) => (cause instanceof GitCommandError ? cause.stderr : undefined)
 
 const trackingRefOf = ({ remote, branch }: PublishTarget) => `${remotesPrefix}${remote}/${branch}`
 
@@ -142,12 +145,14 @@ export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'l
             hasGitErrorCode(cause, 'PUSH_LEASE_REJECTED')
               ? `The branch was renamed only here, because ${remote}/${newBranch} already exists`
               : withHint('The branch was renamed only here', cause.message),
+            outputOf(cause),
           )
         })
       const deletion = await deleteRemoteBranchAt(parts, repo, old, old.sha).catch((err: unknown) => {
-        const { message } = toGitCommandError(err, repo.path)
+        const cause = toGitCommandError(err, repo.path)
         throw commandFailed(
-          withHint(`${newBranch} was pushed, but ${remote}/${old.branch} could not be deleted`, message),
+          withHint(`${newBranch} was pushed, but ${remote}/${old.branch} could not be deleted`, cause.message),
+          outputOf(cause),
         )
       })
       if (deletion === 'moved')

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { RenameBranchDialog } from './rename-branch-dialog.tsx'
@@ -21,7 +22,7 @@ test('renaming a branch on the remote, too, tells of the pull request that this 
 test('a branch that was renamed only here can be renamed on the remote after that', async () => {
   const branchRename = vi
     .fn<BackendClient['git']['branchRename']>()
-    .mockRejectedValueOnce(new Error('Renamed only here'))
+    .mockRejectedValueOnce(new CodedError('COMMAND_FAILED', 'Renamed only here', { data: { stderr: 'Bad name' } }))
     .mockResolvedValue('')
   function Dialog() {
     const [isOpen, setOpen] = useState(true)
@@ -32,7 +33,7 @@ test('a branch that was renamed only here can be renamed on the remote after tha
   const confirm = page.getByRole('button', { name: 'Rename' })
   await page.getByRole('checkbox', { name: 'Rename origin/login too' }).click()
   await confirm.click()
-  await expect.element(page.getByText('Renamed only here')).toBeVisible()
+  await expect.element(page.getByText('Renamed only here: Bad name')).toBeVisible()
   await confirm.click()
   await expect.element(confirm).not.toBeInTheDocument()
   const request = { expectedBranch: 'sign-in', newBranch: 'sign-in', renameRemote: true }

@@ -14,6 +14,7 @@ import {
   DialogWarning,
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { gitOutputOf } from '#ui/foundation/client/errors.ts'
 import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useAutofocusSelect } from '#ui/shell/hooks/use-autofocus-select.ts'
@@ -43,6 +44,7 @@ export function RenameBranchDialog(props: RenameBranchDialogProps) {
   const [id, input] = [useId(), useRef<HTMLInputElement>(null)]
   useAutofocusSelect(input)
   const { mutate, isPending, error } = useBranchRename(path, repoPath)
+  const reasons = [error?.message, gitOutputOf(error)].filter(Boolean).join(': ')
   const isInvalid = isSent && !isValidBranchName(newBranch)
 
   function submit(event: FormEvent) {
@@ -72,7 +74,7 @@ export function RenameBranchDialog(props: RenameBranchDialogProps) {
             message={
               isInvalid
                 ? { tone: 'error', text: t('git.publishBranch.invalidName'), focus: true }
-                : error && { tone: 'error', text: error.message, focus: true }
+                : error && { tone: 'error', text: reasons, focus: true }
             }
           >
             <Input

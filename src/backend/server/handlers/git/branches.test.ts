@@ -195,7 +195,10 @@ test('a rename that fails on the remote says how far it came, and can be tried a
   ])
   const remote = await repository.git('remote', 'get-url', 'origin')
   await repository.git('-C', remote, 'config', 'receive.denyDeletes', 'true')
-  await expect(rename('better', 'best')).rejects.toThrow('best was pushed, but origin/better could not be deleted')
+  await expect(rename('better', 'best')).rejects.toMatchObject({
+    message: expect.stringContaining('best was pushed, but origin/better could not be deleted'),
+    data: { stderr: expect.stringContaining('deletion prohibited') },
+  })
 })
 
 test('the plain operations of tasks create, switch and delete branches, and drop no commit unasked', async () => {

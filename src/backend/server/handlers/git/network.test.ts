@@ -69,11 +69,13 @@ test('a branch is published, and never onto the branch that it was started from'
   await git.setUpstream(path, 'topic', 'origin/topic')
 
   await repository.commit({ b: '' })
-  installHook(repository, 'pre-push', 'echo "tests fail" >&2; exit 1')
-  await expect(git.push(path)).rejects.toMatchObject({
-    message: 'Push rejected',
-    data: { stderr: expect.stringContaining('tests fail') },
-  })
+  for (const output of ['1', '2']) {
+    installHook(repository, 'pre-push', `echo "tests fail" >&${output}; exit 1`)
+    await expect(git.push(path)).rejects.toMatchObject({
+      message: 'Push rejected',
+      data: { stderr: expect.stringContaining('tests fail') },
+    })
+  }
   await repository.git('switch', '-q', '--detach')
   await expect(git.push(path)).rejects.toThrow('HEAD is detached')
   expect(await git.getPublishTarget(path)).toBeNull()
