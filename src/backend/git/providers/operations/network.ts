@@ -168,7 +168,13 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       const { files } = await provider.status.readStatus(repoPath, { untracked: 'no', branch: false })
       // Where settings ask for it, git would check out the recorded commits of submodules, and leave new ones on no branch.
       const hasOwnWork = files.some(({ submodule }) => submodule)
-      const configs = [...pullConfigs, ...(hasOwnWork ? ['-c', 'submodule.recurse=false'] : [])]
+      const remotes = await provider.remotes.getRemotes(repoPath)
+      const configs = [
+        ...pullConfigs,
+        // What is set for a remote comes before what is set for all.
+        ...remotes.flatMap(({ name }) => ['-c', `remote.${name}.pruneTags=false`]),
+        ...(hasOwnWork ? ['-c', 'submodule.recurse=false'] : []),
+      ]
       const result = await indexRefresher.refreshAfter(repoPath, () =>
         sparingSubmodules((more) => git.run({ configs: [...configs, ...more], ...run, cwd: repoPath }, ...args)),
       )

@@ -369,7 +369,8 @@ test('a pull brings what a local branch has, and takes no tag that was never pus
   using kit = createTestLibrary()
   using repository = await createRepository()
   await repository.addRemote()
-  for (const key of ['fetch.prune', 'fetch.pruneTags', 'pull.rebase']) await repository.git('config', key, 'true')
+  const settings = ['fetch.prune', 'fetch.pruneTags', 'remote.origin.pruneTags', 'pull.rebase']
+  for (const key of settings) await repository.git('config', key, 'true')
   await repository.git('tag', 'v1')
   const { operations } = kit.library.forRepo(repository.path)
   await operations.pull()
