@@ -3,6 +3,7 @@ import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { isBusy, isOver } from '#common/session/state.ts'
+import type { PromptHoldDetail } from '#common/session/updates.ts'
 import { isInTrustedPlace } from '../places/trusted-place.ts'
 import { preparePrompt, reportUnreadable, type PreparedPrompt } from './prompt-content.ts'
 import { mergeParkedQueue } from './prompt-merge.ts'
@@ -94,6 +95,8 @@ function resendUnread(session: ChatSession, { wasStopped = true } = {}): void {
   const held = pendingPrompts.filter(({ status }) => status === 'held')
   const isDue = !wasStopped || pendingPrompts.some((entry) => entry.status === 'pending' && isFromPerson(entry))
   if (heldRestoreId === undefined || !isDue || !held.every(({ notSent }) => notSent?.untilNextPrompt)) return
+  // They would be held back at once, and tried again for what waits behind them.
+  if (!isTrusted(session)) return
   resendHeldPrompts(session, heldRestoreId)
 }
 
@@ -193,7 +196,7 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   const refusal = whyNotSent(session, params)
   if (refusal) {
     transport.runSettlement(() => {
-      holdBatch(session, [batch.head, ...batch.absorbed], { message: refusal })
+      holdBatch(session, [batch.head, ...batch.absorbed], refusal)
       settleUndispatched(session)
     })
     return
@@ -209,12 +212,13 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   await followToEnd(session, turn, answer)
 }
 
-function whyNotSent({ repoId, services, transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {
-  if (params.prompt.length === 0) return 'There is nothing left to send.'
-  // It may have waited for hours, such as for the reset of a limit.
-  if (!isInTrustedPlace({ db: services.database }, { repoId }))
-    return 'The folder is no longer trusted. Trust it, then send the prompt again.'
-  return transport.oversizeRequest(methods.agent.session.prompt, params)
-    ? 'The prompt is too large for the agent.'
+const isTrusted = ({ repoId, services }: ChatSession) => isInTrustedPlace({ db: services.database }, { repoId })
+
+function whyNotSent(session: ChatSession, params: { prompt: unknown[] }): PromptHoldDetail | undefined {
+  if (params.prompt.length === 0) return { message: 'There is nothing left to send.' }
+  // It may have waited for hours, such as for the reset of a limit. Who trusts the folder again just writes on.
+  if (!isTrusted(session)) return { message: 'The folder is no longer trusted.', untilNextPrompt: true }
+  return session.transport.oversizeRequest(methods.agent.session.prompt, params)
+    ? { message: 'The prompt is too large for the agent.' }
     : undefined
 }

@@ -77,6 +77,11 @@ describe('a start', () => {
     await later
     expect(agent.received('session/prompt')).toHaveLength(1)
     expect(db.getSessionPendingPrompts(sessionId)).toMatchObject([{ text: 'Go on' }])
+
+    db.updateFsResource(repoId, { trusted: true })
+    await manager.sendPrompt(sessionId, { text: 'And then stop' })
+    await waitUntil(() => agent.received('session/prompt').length > 1, { what: 'the prompts' })
+    expect(JSON.stringify(agent.received('session/prompt')[1])).toMatch(/Go on.*And then stop/)
   })
 
   test('gives the agent the folders of its task, without those that were taken out of it', async () => {
