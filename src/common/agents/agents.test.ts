@@ -326,6 +326,13 @@ describe('permission buttons', () => {
       undefined,
       'Allow|Yes, allow all edits during this session',
     ],
+    [
+      'beside one that only its id calls so',
+      [option('allow_once'), { ...option('allow_always', 'For these files'), optionId: 'allow_for_session' }],
+      labels,
+      undefined,
+      'Allow|For these files',
+    ],
   ])('none for the session %s', (_name, options, texts, toolCall, expected) => {
     const choices = permissionOptionChoice(options, () => {}, texts, toolCall)
     expect(choices.map(({ label }) => label).join('|')).toBe(expected)

@@ -83,8 +83,8 @@ function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined):
 }
 
 /** Not "always", whatever its kind says. What it covers, such as all edits, only the agent's own words tell. */
-const endsWithSession = ({ kind, name }: PermissionOption): boolean =>
-  kind === 'allow_always' && /\bthis (session|conversation)\b/i.test(name)
+const endsWithSession = ({ kind, name, optionId }: PermissionOption): boolean =>
+  kind === 'allow_always' && (/\bthis (session|conversation)\b/i.test(name) || optionId.endsWith('for_session'))
 
 /**
  * Agents write the rule behind the words: "Always allow npm test:*", "Yes, and don't ask again for git push * commands", or
