@@ -55,6 +55,8 @@ export async function assertSparesUntracked(
   repo: RepositoryHandle,
   ref: string,
   how: 'merge' | 'rebase' | 'checkout',
+  /** Commits that a rebase replays beside the branch's own. */
+  replayed: readonly string[] = [],
 ): Promise<void> {
   const port = createGitExecPort(lib, repo.path)
   // Histories that can't be compared are refused by git itself, which says why.
@@ -71,6 +73,7 @@ export async function assertSparesUntracked(
     const log = ['log', '--no-show-signature', '--format=']
     const listOwn = async (filter: string) => new Set(await list(filter, `${ref}..HEAD`, log))
     added.push(...(await listOwn('D')).intersection(await listOwn('d')))
+    for (const commit of replayed) added.push(...(await list('A', `${commit}^!`)))
   }
   if (added.length === 0) return
   // Git touches no file when all commits lie on top of the ref already, one after another.

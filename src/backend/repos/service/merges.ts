@@ -6,11 +6,11 @@ import type { OperationResult } from '#backend/git/providers/operations/types.ts
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
+import { prepareRebase } from '../facade/prepare-rebase.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
 import { leavingFilesWhole } from '../facade/refused-operation.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { findRewrittenFork } from '../facade/rewritten-target.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
@@ -58,11 +58,10 @@ export function createMergeOperations({
         await refusePaused(repo)
         await assertStashable(lib, repo)
         const revision = await branchRevision(repo, upstream)
-        await assertSparesUntracked(lib, repo, revision, 'rebase')
+        const rebase = await prepareRebase(lib, repo, revision)
         const env = await running()
-        const fork = await findRewrittenFork(repo, revision, { tip: revision, head: 'HEAD' })
-        const rebase = () => repo.operations.rebase(fork ?? revision, fork ? { onto: revision } : {}, env)
-        return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'rebase' }, rebase))
+        const begin = () => rebase.begin({}, env)
+        return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'rebase' }, begin))
       }),
     ),
 

@@ -1,14 +1,15 @@
 import type { FetchIntent, ProposedTarget, RepoFetchOutcome } from '#common/git/network.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
-import { FetchError } from '#backend/git/errors/network-errors.ts'
+import { FetchError, PullError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
+import type { WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import { remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
+import { prepareRebase } from '../facade/prepare-rebase.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { leavingFilesWhole } from '../facade/refused-operation.ts'
-import { findRewrittenFork } from '../facade/rewritten-target.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
@@ -94,6 +95,7 @@ export function createRemoteOperations({
       const ref = 'HEAD@{upstream}'
       let how: 'merge' | 'rebase' = 'merge'
       let from: string | undefined
+      let integrate = (run: WriteRunOptions) => repo.operations.pull({ from }, run)
       if (upstream && !upstream.missing) {
         const tipOf = (name: string) => repo.refs.validateReference(name, { force: true })
         const before = await tipOf(ref)
@@ -111,17 +113,27 @@ export function createRemoteOperations({
           }
         }
         const readMode = (key: string) => repo.config.getConfig(key)
-        const rebase = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
-        if (!/^(?:false|no|off|0)$/i.test(rebase)) how = 'rebase'
-        await (how === 'merge' ? assertMergeSparesChanges(lib, repo, ref, upstream.name) : assertStashable(lib, repo))
-        await assertSparesUntracked(lib, repo, ref, how)
-        // Somebody's forced push may have removed this person's commits there, and this branch is all that holds them.
-        if (how === 'rebase' && upstream.remote && !(await findRewrittenFork(repo, ref, { tip: ref, head: 'HEAD' })))
-          from = remotesPrefix + upstream.name
+        const mode = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
+        if (/^(?:false|no|off|0)$/i.test(mode)) {
+          await assertMergeSparesChanges(lib, repo, ref, upstream.name)
+          await assertSparesUntracked(lib, repo, ref, how)
+        } else {
+          how = 'rebase'
+          await assertStashable(lib, repo)
+          const { fork, hasMergeChanges, begin } = await prepareRebase(lib, repo, ref)
+          // Somebody's forced push may have removed this person's commits there, and this branch is all that holds them.
+          if (upstream.remote && !fork) from = remotesPrefix + upstream.name
+          if (hasMergeChanges)
+            integrate = async (run) => {
+              // As a pull does, which stashes only where the person's settings say so.
+              const { conflicted } = await begin({ autoStash: false, keepMerges: mode.startsWith('m') }, run)
+              if (conflicted) throw new PullError({ reason: 'conflict' })
+            }
+        }
       }
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
-          leavingFilesWhole(lib, repo, { ref, how }, () => repo.operations.pull({ from }, run)),
+          leavingFilesWhole(lib, repo, { ref, how }, () => integrate(run)),
         )
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())

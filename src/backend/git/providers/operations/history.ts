@@ -154,6 +154,7 @@ export function createHistoryOperations(context: SubProviderContext): HistoryOpe
 function rebaseCommand(upstream: string, options: RebaseOptions): { args: string[]; configs: string[] } {
   const { autoStash, interactive, editor, programmaticEditor, autosquash, messageEditor, updateRefs, onto, branch } =
     options
+  const { dropEmpty, keepMerges } = options
   refuseOptionLike(upstream, onto, branch)
   if (autosquash && programmaticEditor)
     throw new Error(localize('rebase: autosquash cannot be combined with programmaticEditor'))
@@ -168,6 +169,8 @@ function rebaseCommand(upstream: string, options: RebaseOptions): { args: string
     '--interactive': interactive,
     '--autosquash': autosquash,
     '--no-autosquash': autosquash === false,
+    '--empty=drop': dropEmpty,
+    '--rebase-merges': keepMerges,
     '--update-refs': updateRefs,
     '--no-update-refs': updateRefs === false,
   })

@@ -36,6 +36,10 @@ export interface RebaseOptions {
   /** The list is read by a program, so git must not reorder or abbreviate it. */
   programmaticEditor?: boolean
   autosquash?: boolean
+  /** A commit that changes nothing any more is left out, where an interactive rebase would stop and ask. */
+  dropEmpty?: boolean
+  /** Replays merge commits, too. */
+  keepMerges?: boolean
   /** A command that writes commit messages. */
   messageEditor?: string
   updateRefs?: boolean

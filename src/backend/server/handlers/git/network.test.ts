@@ -225,6 +225,27 @@ test("a pull that rebases keeps commits that a colleague's forced push removed",
   expect(await repository.git('log', '--format=%s', '-2')).toBe('Mine\nTheirs')
 })
 
+test.each(['true', 'merges'])('a pull under pull.rebase=%s keeps what was changed in a merge commit', async (mode) => {
+  const { git, repository, path, colleaguePushes } = await openWithColleague()
+  await repository.git('config', 'pull.rebase', mode)
+  await repository.addBranch('side', { side: '' })
+  await repository.commit({ mine: 'mine' })
+  await repository.git('merge', '--quiet', '--no-commit', 'side')
+  await repository.commit({ mine: 'mine, and the side' }, 'Merge side')
+  await colleaguePushes({ theirs: '' })
+  await git.pull(path)
+  expect(readFileSync(join(path, 'mine'), 'utf8')).toBe('mine, and the side')
+  expect(await repository.git('rev-list', '--count', '--merges', 'HEAD')).toBe(mode === 'merges' ? '1' : '0')
+
+  await repository.addBranch('other', { other: '' })
+  await repository.commit({ mine: 'mine again' })
+  await repository.git('merge', '--quiet', '--no-commit', 'other')
+  await repository.commit({ theirs: 'mine' }, 'Merge other')
+  await colleaguePushes({ theirs: 'theirs' })
+  expect(await outcomeOf(git.pull(path))).toBe('MERGE_CONFLICT')
+  expect(await git.getOperationStatus(path)).toMatchObject({ type: 'rebase' })
+})
+
 test('a base branch is fast-forwarded only where that loses nothing, and while somebody waits for it', async () => {
   const { root, repository, path, repoId, colleaguePushes } = await openWithColleague()
   const fetchBase = async () => (await root.git.fetchBaseRef(path, repoId, 'main', 'unattended')).kind

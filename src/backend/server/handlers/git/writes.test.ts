@@ -294,6 +294,34 @@ test('a rebase that stops at a conflict which git resolved from memory is not re
   ])
 })
 
+test('a rebase keeps what was changed in a merge commit, and asks for no conflict twice', async () => {
+  const lines = (...texts: string[]) => texts.map((text) => `${text}\n\n\n`).join('')
+  const { git, repository, path } = await openGitPage({ a: lines('base', 'base', 'base'), b: '' })
+  await repository.git('switch', '--quiet', '--create', 'topic')
+  await repository.commit({ a: lines('topic', 'base', 'base') }, 'Topic')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ a: lines('main', 'base', 'base') })
+  await repository.git('switch', '--quiet', 'topic')
+  await expect(repository.git('merge', 'main')).rejects.toThrow('CONFLICT')
+  writeFiles(path, { 'é ü': 'by the merge' })
+  await repository.git('rm', '--quiet', 'b')
+  await repository.commit({ a: lines('both', 'by the merge', 'base') }, 'Merge main')
+  await repository.commit({ a: lines('both', 'by the merge, and later', 'base') }, 'Later')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ a: lines('main', 'base', 'main') })
+  await repository.git('switch', '--quiet', 'topic')
+
+  expect(await git.rebase(path, 'main')).toMatchObject({ conflicted: true })
+  writeFiles(path, { a: lines('decided anew', 'base', 'main') })
+  await repository.git('add', 'a')
+  expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+  expect(readFileSync(join(path, 'a'), 'utf8')).toBe(lines('decided anew', 'by the merge, and later', 'main'))
+  expect(await repository.git('diff', '--name-status', '-z', 'main', 'HEAD')).toBe('M\0a\0D\0b\0A\0é ü\0')
+  expect(await repository.git('log', '--format=%B', 'main..')).toBe(
+    'Later\n\nKeep what was changed in a merge commit\n\nMerge main\n\nTopic\n',
+  )
+})
+
 test('a commit that is refused says why, and loses nothing', async () => {
   const { git, repository, path } = await openGitPage()
   writeFiles(path, { a: 'work' })
@@ -809,22 +837,27 @@ test('a pull that fails only after it has merged takes nothing of that back', as
   expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
 })
 
-test('a rebase leaves a file alone that an earlier commit of the branch had by mistake', async () => {
-  const { git, repository, path } = await openGitPage({ '.gitignore': '.env' })
-  await repository.addBranch('topic', { other: 'theirs' })
-  writeFiles(path, { '.env': 'old' })
-  await repository.git('add', '--force', '.env')
-  await repository.commit({})
-  await repository.git('rm', '--quiet', '--cached', '.env')
-  const tip = await repository.commit({})
-  writeFiles(path, { '.env': 'mine' })
+test.each(['commit', 'merge'])(
+  'a rebase leaves a file alone that an earlier %s of the branch had by mistake',
+  async (how) => {
+    const { git, repository, path } = await openGitPage({ '.gitignore': '.env' })
+    await repository.addBranch('topic', { other: 'theirs' })
+    await repository.addBranch('side', {})
+    if (how === 'merge') await repository.git('merge', '--quiet', '--no-ff', '--no-commit', 'side')
+    writeFiles(path, { '.env': 'old' })
+    await repository.git('add', '--force', '.env')
+    await repository.commit({})
+    await repository.git('rm', '--quiet', '--cached', '.env')
+    const tip = await repository.commit({})
+    writeFiles(path, { '.env': 'mine' })
 
-  await expect(git.rebase(path, 'topic')).rejects.toThrow("'.env' would be overwritten")
-  expect(readFileSync(join(path, '.env'), 'utf8')).toBe('mine')
-  expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
-  rmSync(join(path, '.env'))
-  expect(await git.rebase(path, 'topic')).toEqual({ conflicted: false })
-})
+    await expect(git.rebase(path, 'topic')).rejects.toThrow("'.env' would be overwritten")
+    expect(readFileSync(join(path, '.env'), 'utf8')).toBe('mine')
+    expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
+    rmSync(join(path, '.env'))
+    expect(await git.rebase(path, 'topic')).toEqual({ conflicted: false })
+  },
+)
 
 test('a file whose name is not UTF-8 is not overwritten, and no discard of it looks done', async () => {
   const { git, repository, path } = await openGitPage({ 'README.md': 'base' })

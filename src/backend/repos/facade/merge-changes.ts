@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { logReadConfigs } from '#backend/git/process/read-configs.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import { createGitExecPort } from './run-git.ts'
+import { splitNul } from './untracked-in-the-way.ts'
+
+/** What a rebase would lose: it replays no merge commit, and so nothing that somebody has changed in one. */
+export interface MergeChanges {
+  /** One for each such merge commit. */
+  commits: readonly string[]
+  /** An interactive rebase with this editor, and `steps` as its input, replays them where the merge commits stood. */
+  editor: string
+  steps: string
+}
+
+/**
+ * Reads the branch's own history, with our steps behind their merge commits, and then git's list. That has the merge commits
+ * too where the rebase keeps them, but with the branches that they join in another order.
+ */
+const editorScript = `
+function put(to) { while (at < to) if ((++at) in steps) print steps[at] }
+NR == FNR { if (/^pick/) steps[NR] = $0; else places[$1] = NR; last = NR; next }
+/^label/ { keepsMerges = 1 }
+/^pick/ && !keepsMerges && $2 in places { put(places[$2]) }
+{ print }
+/^merge/ && (places[$3] + 1) in steps { print steps[places[$3] + 1]; delete steps[places[$3] + 1] }
+END { put(last) }
+`
+const editor = `edit() { awk '${editorScript}' - "$1" >"$1.new" && mv "$1.new" "$1"; }; edit`
+
+const subject = 'Keep what was changed in a merge commit'
+
+/** Nothing for a branch without such merge commits. */
+export async function readMergeChanges(
+  lib: GitLibrary,
+  repoPath: string,
+  { upstream, tip }: { upstream: string; tip: string },
+  signal?: AbortSignal,
+): Promise<MergeChanges | undefined> {
+  if (!(await lib.provider.git.supports('git:merge-tree:write-tree'))) return undefined
+  const port = createGitExecPort(lib, repoPath, logReadConfigs)
+  const log = (...args: string[]) => port.exec(['log', ...args, '--'], { signal })
+  // Names follow only where somebody changed what git had merged.
+  const merges = await log('--merges', '--remerge-diff', '--name-only', '--format=%x01%H', `${upstream}..${tip}`)
+  const changed = new Set([...merges.matchAll(/^\u0001(\w+)\n+(?!\u0001)./gm)].map(([, sha]) => sha))
+  if (changed.size === 0) return undefined
+
+  /** In bytes, whatever names and messages are encoded in. */
+  const run = async (args: readonly string[], stdin?: string, env?: NodeJS.ProcessEnv) =>
+    port.exec(args, { signal, env, encoding: 'latin1', stdin: stdin && Buffer.from(stdin, 'latin1') })
+  const commits: string[] = []
+  const steps: string[] = []
+  const range = ['--cherry-pick', '--right-only', `${upstream}...${tip}`]
+  for (const line of (await log('--topo-order', '--reverse', '--format=%h %H', ...range)).trim().split('\n')) {
+    const [place = '', sha = ''] = line.split(' ')
+    steps.push(place)
+    const commit = changed.has(sha) && (await commitChange(run, sha))
+    if (!commit) continue
+    commits.push(commit)
+    steps.push(`pick ${commit} ${subject}`)
+  }
+  return commits.length > 0 ? { commits, editor, steps: `${steps.join('\n')}\n` } : undefined
+}
+
+type ExecBytes = (args: readonly string[], stdin?: string, env?: NodeJS.ProcessEnv) => Promise<string>
+
+/** A commit with what somebody has changed in a merge commit, apart from its conflicts: a rebase asks for those anew. */
+async function commitChange(run: ExecBytes, merge: string): Promise<string | undefined> {
+  const mergeTree = ['merge-tree', '--write-tree', '-z', '--name-only', '--no-messages', '--allow-unrelated-histories']
+  const merged = await run([...mergeTree, `${merge}^1`, `${merge}^2`]).catch(
+    (err: { exitCode?: number; stdout?: string }) => {
+      // With conflicts.
+      if (err.exitCode === 1 && err.stdout) return err.stdout
+      throw err
+    },
+  )
+  const [tree = '', ...conflicted] = splitNul(merged)
+  const base = conflicted.length > 0 ? await resolveConflicts(run, { tree, conflicted, merge }) : tree
+  const commit = await run(['cat-file', 'commit', merge])
+  const [, own] = /^tree (.*)/.exec(commit) ?? []
+  if (own === base) return undefined
+  const [people = ''] = /^author .*\ncommitter .*(?:\nencoding .*)?/m.exec(commit) ?? []
+  const message = `${subject}\n${commit.slice(commit.indexOf('\n\n') + 1)}`
+  const write = async (header: string) =>
+    (await run(['hash-object', '-t', 'commit', '-w', '--stdin'], `${header}\n${people}\n\n${message}`)).trim()
+  return write(`tree ${own}\nparent ${await write(`tree ${base}`)}`)
+}
+
+/** What git makes of a merge, with its conflicts resolved as the merge commit has them. */
+async function resolveConflicts(
+  run: ExecBytes,
+  { tree, conflicted, merge }: { tree: string; conflicted: readonly string[]; merge: string },
+): Promise<string> {
+  const index = join(tmpdir(), `orvane-merge-${randomUUID()}`)
+  const env = { GIT_INDEX_FILE: index }
+  try {
+    await run(['read-tree', merge], undefined, env)
+    const differing = splitNul(await run(['diff-tree', '-r', '-z', '--no-renames', merge, tree]))
+    const entries: string[] = []
+    for (let at = 0; at < differing.length; at += 2) {
+      const [ownMode = '', mode = '', ownBlob = '', blob = ''] = differing[at]!.slice(1).split(' ')
+      const path = differing[at + 1]!
+      if (!conflicted.includes(path)) entries.push(`${mode} ${blob}\t${path}\0`)
+      else if (ownMode.startsWith('100') && mode.startsWith('100')) {
+        const diff = await run(['diff', '--unified=0', '--no-ext-diff', '--no-textconv', '--no-color', blob, ownBlob])
+        const text = takeBackEdits(await run(['cat-file', 'blob', ownBlob]), diff)
+        const resolved = await run(['hash-object', '-w', '--stdin'], text)
+        entries.push(`${ownMode} ${resolved.trim()}\t${path}\0`)
+      }
+    }
+    // First those without a mode, which are deleted: another may come in the place of their folder.
+    await run(['update-index', '--add', '-z', '--index-info'], entries.sort().join(''), env)
+    return (await run(['write-tree'], undefined, env)).trim()
+  } finally {
+    await rm(index, { force: true })
+  }
+}
+
+const linesOf = (text: string): string[] => text.split(/(?<=\n)/)
+
+/** Takes back what a diff has changed, but for git's conflicts. Without their markers, all of it may belong to one. */
+function takeBackEdits(text: string, diff: string): string {
+  const edits: string[][] = []
+  let hasConflicts = false
+  let isInConflict = false
+  for (const hunk of diff.split(/(?<=\n)(?=@@ )/).slice(1)) {
+    const changes = linesOf(hunk)
+    const marker = changes.findLast((line) => /^-[<>]{7,} /.test(line))
+    if (!isInConflict && !marker) edits.push(changes)
+    hasConflicts ||= marker !== undefined
+    if (marker) isInConflict = marker.startsWith('-<')
+  }
+  if (!hasConflicts) return text
+  const lines = linesOf(text)
+  for (const [head = '', ...changes] of edits.toReversed()) {
+    const [, start, count = '1'] = /\+(\d+)(?:,(\d+))?/.exec(head) ?? []
+    const before = changes.flatMap((line, at) => {
+      if (!line.startsWith('-')) return []
+      // Git says below a last line that nothing ends it.
+      return line.slice(1, changes[at + 1]?.startsWith('\\') ? -1 : undefined)
+    })
+    lines.splice(Number(start) - (count === '0' ? 0 : 1), Number(count), ...before)
+  }
+  return lines.join('')
+}

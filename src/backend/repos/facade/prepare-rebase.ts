@@ -1,0 +1,34 @@
+import type { OperationResult, RebaseOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { readMergeChanges } from './merge-changes.ts'
+import { findRewrittenFork } from './rewritten-target.ts'
+import { assertSparesUntracked } from './untracked-in-the-way.ts'
+
+export interface PreparedRebase {
+  /** Where the branch left a target that was rewritten since. */
+  fork: string | undefined
+  /** Somebody has changed something in the branch's merge commits, which git's own rebase would lose. */
+  hasMergeChanges: boolean
+  begin: (options: RebaseOptions, run: WriteRunOptions) => Promise<OperationResult>
+}
+
+/** For the branch that is checked out. Refuses where the rebase would overwrite files that git doesn't track. */
+export async function prepareRebase(lib: GitLibrary, repo: RepositoryHandle, onto: string): Promise<PreparedRebase> {
+  const fork = await findRewrittenFork(repo, onto, { tip: onto, head: 'HEAD' })
+  const upstream = fork ?? onto
+  const merges = await readMergeChanges(lib, repo.path, { upstream, tip: 'HEAD' })
+  await assertSparesUntracked(lib, repo, onto, 'rebase', merges?.commits)
+  // Nobody is there to edit the steps, or to be asked what becomes of a commit that has nothing new.
+  const replayed = merges && { interactive: true, programmaticEditor: true, dropEmpty: true, editor: merges.editor }
+  return {
+    fork,
+    hasMergeChanges: merges !== undefined,
+    begin: (options, run) =>
+      repo.operations.rebase(
+        upstream,
+        { ...options, ...replayed, ...(fork && { onto }) },
+        { ...run, ...(merges && { stdin: merges.steps }) },
+      ),
+  }
+}
