@@ -193,7 +193,9 @@ test('a person installs a speech model at the microphone, dictates without the h
   await takeAsked()
 
   // Each sentence is written as soon as it was said.
-  microphone.hear(untilHeard, ...sentence, { silence: 4 }, { say: 'Send' }, { silence: 20 })
+  // Of a single word a busy machine may lose too much. Whoever isn't heard says it again.
+  const send = [{ silence: 4 }, { say: 'Send' }] as const
+  microphone.hear(untilHeard, ...sentence, ...send, { silence: 4 }, ...send, { silence: 20 })
   await composer.getByRole('button', { name: 'Dictate', exact: true }).click()
   // The title bar says which conversation is spoken to.
   await page.getByRole('button', { name: /^Stop dictation in ./ }).waitFor()

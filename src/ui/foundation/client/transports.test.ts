@@ -224,7 +224,7 @@ test('a server whose clock runs ahead of the page’s is taken for stopped only 
       })
     }
     line.cut()
-    await page.waitForFunction(() => client.connection.state() !== 'connected')
+    await expect.poll(() => sockets).toBe(count + 1)
   }
   await isConnected()
 })

@@ -10,11 +10,11 @@ import { moveDraft } from './move-draft.ts'
 import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
 
 /** Another window of the same browser, or the same one after a reload. */
-const openWindow = () =>
+const openWindow = (channel = 'orvane-drafts') =>
   createSessionDraftStore({
     texts: createDraftsTable('texts'),
     attachments: createDraftsTable('attachments'),
-    channel: new BroadcastChannel('orvane-drafts'),
+    channel: new BroadcastChannel(channel),
   })
 
 const textOf = (window: ReturnType<typeof openWindow>, id: string) => window.draftOf(id).read().text
@@ -279,7 +279,8 @@ test('what waits for an earlier text to be stored does not take out what another
 
 test('a prompt that was sent does not come back when its page ended before the back end could answer', async () => {
   const sessionId = crypto.randomUUID()
-  const before = openWindow().draftOf(sessionId)
+  // Nothing that it said is still on its way when the next page opens.
+  const before = openWindow('of a page that ended').draftOf(sessionId)
   await before.loaded
   before.setText('Mend the login')
   before.beginSending('Mend the login')
