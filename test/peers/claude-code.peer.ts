@@ -6,7 +6,9 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { findTranscriptPath } from '#backend/agents/adapters/claude-code/transcripts/locate.ts'
 import { listExternalSessions } from '#backend/agents/adapters/claude-code/transcripts/stored-conversations.ts'
 import { replayTranscript } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
+import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
@@ -89,6 +91,16 @@ export default {
     const { label } = (await agent.listSessions()).find((session) => session.id === sessionId)!
     assert(!label.includes('fork'), label)
     console.log('  rewinds')
+
+    const { process: bridge } = (await agent.listSessions()).find((session) => session.id === sessionId)!
+    const ended = (await readProcessTable()).find(({ ppid }) => ppid === bridge!.pid)!
+    process.kill(ended.pid, 'SIGKILL')
+    const isReported = async () => (await orvane.updatesOf(sessionId)).some(({ type }) => type === 'error')
+    await waitUntil(isReported, { what: 'the end of the program' })
+    await agent.sendPrompt(sessionId, 'Question after a crash')
+    const isHeard = () => sentWith('Question after a crash').includes('Other question')
+    await waitUntil(isHeard, { what: 'the conversation to go on', timeoutMs: 60_000 })
+    console.log('  goes on after its program was killed')
 
     const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file }
     await workInTerminal({ ...inTerminal, overrides: { modeId: 'default' }, permission: 'hook' })

@@ -35,6 +35,7 @@ async function serve(): Promise<void> {
   await applyManagedPolicyEnv()
   const { runAcp } = await import('@agentclientprotocol/claude-agent-acp')
   const { agent } = runAcp()
+  agent.sessions = endWithLostSession(agent.sessions)
 
   const end = () => void agent.dispose().finally(() => process.exit(0))
   process.on('SIGTERM', end).on('SIGINT', end)
@@ -43,6 +44,20 @@ async function serve(): Promise<void> {
     .on('line', (line) => {
       if (!answerOwnRequest(line, agent.sessions)) passedOn.write(`${line}\n`)
     })
+}
+
+/**
+ * When the program dies, the public bridge forgets the conversation, lives on and refuses every later prompt. Without a
+ * bridge, Orvane sees that the agent is gone, keeps what waits for it, and takes the conversation up again.
+ */
+function endWithLostSession(sessions: Record<string, BridgeSession>): Record<string, BridgeSession> {
+  return new Proxy(sessions, {
+    deleteProperty(held, id) {
+      const isClosed = held[String(id)]?.tornDown
+      if (!isClosed) process.exit(1)
+      return Reflect.deleteProperty(held, id)
+    },
+  })
 }
 
 function answerOwnRequest(line: string, sessions: Record<string, BridgeSession>): boolean {
