@@ -1,6 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { MergeChanges } from '#backend/repos/facade/merge-changes.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { listUnmergedPaths, resolveRef, type OpOptions } from './git-port.ts'
 
@@ -22,17 +23,25 @@ export function rebaseOnto(
   port: SyncGitPort,
   onto: string,
   upstream: string | undefined,
-  { forkPoint = false, ...options }: OpOptions & { forkPoint?: boolean } = {},
+  {
+    forkPoint,
+    mergeChanges,
+    signal,
+  }: OpOptions & { forkPoint?: boolean; mergeChanges?: MergeChanges | undefined } = {},
 ): Promise<StepStatus> {
   refuseOptionLike(onto, upstream)
+  const rebase = mergeChanges
+    ? ['-c', 'rebase.abbreviateCommands=false', 'rebase', '--interactive', '--empty=drop']
+    : ['rebase', '--merge']
   return runStep(
     port,
-    ['rebase', '--merge', '--no-autostash', '--no-autosquash'].concat(
+    rebase.concat(
+      ['--no-autostash', '--no-autosquash'],
       forkPoint ? ['--fork-point'] : [],
       ['--onto', onto],
       ['--end-of-options', upstream ?? onto],
     ),
-    options,
+    { signal, ...(mergeChanges && { env: { GIT_SEQUENCE_EDITOR: mergeChanges.editor }, stdin: mergeChanges.steps }) },
   )
 }
 
@@ -64,7 +73,11 @@ export const createStepDriver = (port: SyncGitPort, operation: 'rebase' | 'merge
 /** Git would remember what was decided here as the person's own, and repeat it wherever those lines collide again. */
 const withoutMemory = ['-c', 'rerere.enabled=false']
 
-async function runStep(port: SyncGitPort, args: readonly string[], options: OpOptions): Promise<StepStatus> {
+async function runStep(
+  port: SyncGitPort,
+  args: readonly string[],
+  options: OpOptions & { env?: NodeJS.ProcessEnv; stdin?: string },
+): Promise<StepStatus> {
   const before = await resolveRef(port, 'HEAD', options)
   try {
     await port.exec([...withoutHooks, ...withoutMemory, ...wholeMessageConfigs, ...args], options)

@@ -4,6 +4,7 @@ import type { SyncOperation, SyncPush, SyncResolution, SyncRunSummary } from '#c
 import { errorMessage } from '#common/text/error-message.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { toGitCommandError } from '#backend/repos/errors/to-git-command-error.ts'
+import { readMergeChanges } from '#backend/repos/facade/merge-changes.ts'
 import { findRewrittenFork } from '#backend/repos/facade/rewritten-target.ts'
 import { isPushedToUpstream } from '#backend/repos/network/push.ts'
 import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
@@ -112,15 +113,16 @@ export async function runSync(
     const handler = resolving?.handler ?? leaveConflicts(place)
     const repository = parts.lib.forRepo(place.repoPath)
     const head = operation === 'rebase' && (await place.readTip())
-    const isRewritten = head && (await findRewrittenFork(repository, target, { tip: targetSha, head }, signal))
-    const mergedTree = head && !isRewritten && (await predictMerge(parts, place, targetSha, head))
+    const fork = head ? await findRewrittenFork(repository, target, { tip: targetSha, head }, signal) : undefined
+    const range = head && { upstream: fork ?? targetSha, tip: head }
+    const mergeChanges = range ? await readMergeChanges(parts.lib, place.repoPath, range, signal) : undefined
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,
         target: targetSha,
         targetName: shortRefName(target),
-        ...(isRewritten && { rewrittenTarget: target }),
-        ...(mergedTree && { mergedTree }),
+        ...(fork && { rewrittenTarget: target }),
+        ...(mergeChanges && { mergeChanges }),
         isolation: createIsolation({ publishTo: reviewRefOf, worktreeDir: place.scratchRoot }),
         handler: {
           handleConflicts(round) {
@@ -203,13 +205,6 @@ async function resolveRunTarget(
     throw syncRefusal(`There is no branch or commit named '${requested}'.`)
   })
   return requested
-}
-
-/** Nothing for a branch without merge commits, and where both sides collide. */
-async function predictMerge({ lib }: BranchSyncParts, { port, repoPath }: BranchPlace, target: string, head: string) {
-  if ((await countCommits(port, ['--merges', `${target}..${head}`])) === 0) return undefined
-  const prediction = await lib.forRepo(repoPath).branches.getPotentialMergeConflicts(head, target)
-  return prediction.status === 'clean' ? prediction.treeOid : undefined
 }
 
 /** Without a model, the run ends with its files named, and the branch stays as it was. */

@@ -1,10 +1,10 @@
 import type { SyncOperation } from '#common/git/branch-sync.ts'
-import { pathspecInput, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { MergeChanges } from '#backend/repos/facade/merge-changes.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { runConflictRounds, type ConflictEvent, type ConflictHandler, type UnresolvedPath } from './conflict-rounds.ts'
-import { resolveRef, type OpOptions } from './git-port.ts'
+import { resolveRef } from './git-port.ts'
 import { createStepDriver, mergeNoFastForward, rebaseOnto, withoutHooks } from './history-steps.ts'
 import type { Isolation } from './isolation.ts'
 import { detectLandedPrefix, type SquashMode } from './landed-prefix.ts'
@@ -19,8 +19,7 @@ export interface SyncBranchOptions {
   targetName: string
   /** The target's ref, where it has in another form what it held when the branch left it. A rebase leaves that out. */
   rewrittenTarget?: string
-  /** What a merge would make of a branch with merge commits. A rebase keeps what somebody has changed in those. */
-  mergedTree?: string
+  mergeChanges?: MergeChanges
   isolation: Isolation
   handler: ConflictHandler
   emit: (event: ConflictEvent) => void
@@ -44,7 +43,7 @@ export async function syncBranch(
   branch: string,
   options: SyncBranchOptions,
 ): Promise<SyncBranchResult> {
-  const { operation, target, targetName, rewrittenTarget, mergedTree, isolation, handler, emit, signal, source } =
+  const { operation, target, targetName, rewrittenTarget, mergeChanges, isolation, handler, emit, signal, source } =
     options
   refuseOptionLike(source)
   if (source !== undefined && !isolation.publishesToCustomTarget)
@@ -65,19 +64,13 @@ export async function syncBranch(
   const upstream = rewrittenTarget ?? (await landing)?.prefixTip
   const initialStatus =
     operation === 'rebase'
-      ? await rebaseOnto(git, onto, upstream, { forkPoint: rewrittenTarget !== undefined, signal })
+      ? await rebaseOnto(git, onto, upstream, { forkPoint: rewrittenTarget !== undefined, mergeChanges, signal })
       : await mergeNoFastForward(git, onto, `Merge branch '${targetName}' into ${branch}`, { signal })
 
-  const decided = new Set<string>()
   const rounds = await runConflictRounds({
     git,
     driver: createStepDriver(git, operation, { signal }),
-    handler: {
-      handleConflicts(round) {
-        for (const file of round.files) decided.add(file)
-        return handler.handleConflicts(round)
-      },
-    },
+    handler,
     context: { operation },
     emit,
     signal,
@@ -91,28 +84,6 @@ export async function syncBranch(
     const { reason, unresolved } = rounds
     return { branch, status: 'conflicted', previousSha, reason, ...(unresolved && { unresolved }), ...reports }
   }
-  if (mergedTree) await keepMergeChanges(git, mergedTree, { merges: `${onto}..${tip}`, decided }, { signal })
   const newSha = await context.publish({ signal })
   return { branch, status: 'synced', previousSha, newSha, publishedTo: context.publishedTo, ...reports }
-}
-
-/** A rebase replays no merge commit. What only those have brought comes last, but for files that were decided anew. */
-async function keepMergeChanges(
-  git: SyncGitPort,
-  mergedTree: string,
-  { merges, decided }: { merges: string; decided: ReadonlySet<string> },
-  options: OpOptions,
-): Promise<void> {
-  const names = ['-z', '--no-renames', '--name-only']
-  const differing = splitNul(await git.exec(['diff-tree', '-r', ...names, 'HEAD', mergedTree], options))
-  if (differing.length === 0) return
-  // Others differ where a merge would bring back what the branch has reverted.
-  const log = ['log', '--merges', '--remerge-diff', '--format=', ...names, merges, '--']
-  const changedByMerges = new Set(splitNul(await git.exec(log, options)))
-  const paths = differing.filter((path) => changedByMerges.has(path) && !decided.has(path))
-  if (paths.length === 0) return
-  const { args, stdin } = pathspecInput(paths)
-  const restore = ['restore', '--staged', '--ignore-skip-worktree-bits', `--source=${mergedTree}`]
-  await git.exec([...restore, ...args], { ...options, stdin })
-  await git.exec([...withoutHooks, 'commit', '--quiet', '-m', 'Keep what was changed in merge commits'], options)
 }

@@ -205,20 +205,23 @@ test('a branch that its target has merged, reverted and merged again with a fix 
   expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
 })
 
-test('a rebase keeps what was changed in a merge commit', async () => {
+test('a rebase keeps what was changed in a merge commit, and what was built on it', async () => {
   const { repository, path, sync } = await openTopic({ gone: '', 'topic.txt': 'topic\n' })
   await repository.git('merge', '--quiet', 'main')
   writeFiles(path, { 'é ü': 'by the merge' })
   await repository.git('rm', '--quiet', 'gone')
   await repository.git('add', 'é ü')
   await repository.git('commit', '--quiet', '--amend', '--no-edit')
+  await repository.commit({ 'é ü': 'and later' }, 'Later')
   await repository.git('switch', '--quiet', 'main')
-  await repository.commit({ later: '' })
+  // A merge would conflict.
+  await repository.git('cherry-pick', 'topic~2')
+  await repository.commit({ 'topic.txt': 'main\n' })
   await repository.git('switch', '--quiet', 'topic')
   expect(await sync.run(path, { type: 'rebase', target: 'main' })).toMatchObject({ status: 'prepared' })
   await sync.apply(path)
-  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Keep what was changed in merge commits\nTopic')
-  expect(await repository.git('diff', '--name-status', '-z', 'main', 'HEAD')).toBe('A\0topic.txt\0A\0é ü\0')
+  expect(await repository.git('log', '--format=%s', 'main..')).toBe('Later\nKeep what was changed in a merge commit')
+  expect(await repository.git('diff', '--name-status', '-z', 'main', 'HEAD')).toBe('D\0gone\0A\0é ü\0')
 })
 
 test('a rebase does not bring back what the branch has taken back, though a merge would', async () => {
