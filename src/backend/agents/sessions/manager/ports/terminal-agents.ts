@@ -46,7 +46,8 @@ export interface TerminalAgentSession {
   readonly isBlocked: boolean
   readonly processConfirmedGone: boolean
   readonly process?: ProcessIdentity
-  readonly retainedPrompt?: { pasteOnly: boolean }
+  /** `written`: some of it may be on the program's line. */
+  readonly retainedPrompt?: { pasteOnly: boolean; written?: boolean }
   toRecord(): SessionRecord
   markRead(): void
   markUnread(): void

@@ -394,7 +394,10 @@ describe('a session that is to run the other way', () => {
   test('loses no words that stand unsent in its terminal without a question', async () => {
     const terminals: TerminalAgents = { ...noTerminalAgents, relaunchBlocker: () => 'unsent-text' }
     const { manager, context, id, starts } = await openSession({ adapter, options: { terminals } }, { taskId: 't' })
-    const found = vi.spyOn(context.live.terminal, 'get').mockReturnValue({ id } as TerminalAgentSession)
+    const found = vi.spyOn(context.live.terminal, 'get').mockReturnValue({
+      id,
+      retainedPrompt: { pasteOnly: false },
+    } as TerminalAgentSession)
     const refusal = { code: 'session_busy', data: { work: 'input' } }
     await expect(manager.switchSessionStrategy(id, 'terminal')).rejects.toMatchObject(refusal)
     found.mockRestore()
