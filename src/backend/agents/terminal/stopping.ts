@@ -11,7 +11,7 @@ import { readSessionError } from '#backend/storage/tables/session-facts.ts'
 import { stopIdentitySearch } from './binding/conversations.ts'
 import { readFileTail } from './binding/file-tail.ts'
 import { dropHeldSends } from './input/held-sends.ts'
-import { uncertainDelivery } from './input/retained-prompt.ts'
+import { joinPrompts, uncertainDelivery } from './input/retained-prompt.ts'
 import { atRest, retainPrompt } from './input/staged-prompt.ts'
 import { noteModeOfProgram } from './observed/observations.ts'
 import { retirePendingRequests } from './requests/open-requests.ts'
@@ -133,7 +133,7 @@ export function noteTerminalProcessEnded(
 
 /** Nothing is typed or timed any more, and nothing waited for. */
 function quiesce(session: TerminalSession): void {
-  const { id, run, services, tracker, retainedPrompt: retained } = session
+  const { id, run, services, tracker } = session
   stopIdentitySearch(session)
   run.timers.stop()
   run.inputQueue.release()
@@ -143,6 +143,7 @@ function quiesce(session: TerminalSession): void {
   tracker.reset()
   retirePendingRequests(session, 'run_ended')
   dropHeldSends(session)
+  const retained = joinPrompts([...(session.processConfirmedGone ? run.promptsBehindTurn : []), session.retainedPrompt])
   if (!retained || !session.isCurrent) return
   try {
     retainPrompt(session, { ...atRest(retained), ...(retained.written && { state: uncertainDelivery }) })

@@ -154,6 +154,22 @@ test('half a line, a staged prompt, a permission and the end of a turn or a prog
   expect(typing.noted('prompt')).toEqual(['first', 'in\ntwo lines'])
 })
 
+test('prompts that wait behind a turn outlast the end of their program', async () => {
+  const { agent } = server
+  const session = await server.start({ initialPrompt: 'UNTIL:never' })
+  const { process: program } = await session.until('running')
+  await agent.sendPrompt(session.id, 'second')
+  await agent.sendPrompt(session.id, 'third')
+  expect(await session.record()).not.toHaveProperty('terminalPromptDelivery')
+  process.kill(program!.pid, 'SIGKILL')
+  const { terminalPromptDelivery } = await session.until('errored')
+  expect(terminalPromptDelivery).toMatchObject({
+    status: 'uncertain',
+    promptPreview: 'second\n\nthird',
+    canCancel: true,
+  })
+})
+
 test('a prompt that waits for a program to start is typed after the server was killed, and once', async () => {
   const session = await server.start()
   await server.agent.sendPrompt(session.id, 'early')

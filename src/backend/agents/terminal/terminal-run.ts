@@ -10,6 +10,7 @@ import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { NativeHookLaunch } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { InputDraft } from '#backend/terminals/pty/stored-record.ts'
 import { TerminalInputQueue } from './input/input-queue.ts'
+import type { RetainedPrompt } from './input/retained-prompt.ts'
 import { emptyLineScan } from './input/typed-text.ts'
 import type { FolderPlacement } from './observed/folder-placement.ts'
 import type { LaunchReports } from './observed/setting-adoption.ts'
@@ -93,6 +94,8 @@ export class TerminalRun {
   turnHooked = false
   /** Only output suggests the open turn, so its end is no news. */
   turnGuessed = false
+  /** Typed into the open turn. The program has a queue for them, which ends with it. */
+  promptsBehindTurn: RetainedPrompt[] = []
   notedFailure?: TurnFailure
   failureWatch?: FailureWatch
   lastFailureAt?: number | null

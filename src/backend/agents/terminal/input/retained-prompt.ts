@@ -38,6 +38,28 @@ export interface RetainedPrompt {
 
 export const uncertainDelivery: StagedPromptState = { status: 'uncertain', reason: 'confirmation_missing' }
 
+/** One prompt with the words of all. Where some of it may have arrived, that holds for the whole. */
+export function joinPrompts(prompts: readonly (RetainedPrompt | undefined)[]): RetainedPrompt | undefined {
+  return prompts.reduce<RetainedPrompt | undefined>((before, next) => {
+    if (!before || !next) return before ?? next
+    const start = `${before.payload.prompt}\n\n`
+    return {
+      ...next,
+      payload: {
+        prompt: start + next.payload.prompt,
+        attachments: [...(before.payload.attachments ?? []), ...(next.payload.attachments ?? [])],
+      },
+      senders: [
+        ...before.senders,
+        ...next.senders.map((sender) => ({ ...sender, offset: start.length + sender.offset })),
+      ],
+      reviewItems: [...before.reviewItems, ...next.reviewItems],
+      pasteOnly: before.pasteOnly && next.pasteOnly,
+      written: before.written || next.written,
+    }
+  }, undefined)
+}
+
 const fileName = 'staged-prompt.json'
 const waitingReasons = ['readiness_unverified', 'version_unreadable', 'input_line_not_empty', 'dialog_open'] as const
 

@@ -153,7 +153,10 @@ async function deliverRetained(session: TerminalSession, retained: RetainedPromp
 
 /** Only a hook can confirm a prompt, and none does for a command or for what the program queues behind its turn. */
 function awaitConfirmation(session: TerminalSession, text: string, isFirst: boolean): void {
-  const { run, services, statusFromOutput } = session
+  const { run, services, statusFromOutput, retainedPrompt } = session
+  const isOfOrvane = retainedPrompt?.senders.some(({ origin }) => origin.kind === 'orvane')
+  if (run.turnOpen && retainedPrompt && !isOfOrvane && !isCommandPrompt(text))
+    run.promptsBehindTurn.push(retainedPrompt)
   if (statusFromOutput || run.turnOpen || run.hooksSilentLapsed || isCommandPrompt(text)) dropRetainedPrompt(session)
   else {
     const fail = isFirst ? failInitialPromptDelivery : doubtDelivery

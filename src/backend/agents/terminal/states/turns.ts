@@ -70,6 +70,7 @@ export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {})
   run.programBlockedOn = undefined
   run.notedFailure = undefined
   run.turnOpen = run.turnHooked = run.turnGuessed = false
+  run.promptsBehindTurn = []
   noteStatusFact(session, { turnEnded: true })
   if (cancelled) run.failureWatch = undefined
   retirePendingRequests(session, 'turn_ended', ({ agentId }) => cancelled || agentId === undefined)
