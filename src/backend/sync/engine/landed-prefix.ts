@@ -46,11 +46,13 @@ export async function detectLandedPrefix(
     const answer = (count: number, method: LandedPrefix['method']): LandedPrefix | null =>
       count > 0 && count < total ? { prefixTip: own[count - 1]!.sha, count, total, method } : null
 
-    const squashed = await findSquashedPrefix(port, { own, landed, base }, { signal })
+    const traces = await findTraces(port, { own, landed, base }, { signal })
     // Left to itself, git would still leave out a commit that the target once had.
-    if (squashed === 'reverted') return { prefixTip: base, count: 0, total, method: 'squash' }
+    if (isReverted(traces)) return { prefixTip: base, count: 0, total, method: 'squash' }
     if (own.some(({ isMerge }) => isMerge)) return null
-    const found = answer(squashed, 'squash')
+    // The whole branch is no prefix.
+    const squashed = traces.find(({ isReversal, length = total }) => !isReversal && length < total)
+    const found = answer(squashed?.length ?? 0, 'squash')
     if (found || mode === 'squash') return found
     return answer(await countSameSubjects(port, own, target, head, { signal }), 'subject')
   } catch (err) {
@@ -83,11 +85,31 @@ async function readCommits(port: SyncGitPort, range: readonly string[], options:
   return commits.map(({ paths, ...commit }) => ({ ...commit, pathsKey: keyOf(paths) }))
 }
 
-async function findSquashedPrefix(
+/** A commit of the target that makes or takes back the change of one commit of the branch, or of its oldest together. */
+interface Trace {
+  isReversal: boolean
+  commit?: string
+  /** How many of the oldest. */
+  length?: number
+}
+
+/** What was reverted before it landed again is in the target. */
+function isReverted(latestFirst: readonly Trace[]): boolean {
+  const picked = new Set<string | undefined>()
+  for (const { isReversal, commit, length } of latestFirst) {
+    if (!isReversal && length) return false
+    if (!isReversal) picked.add(commit)
+    else if (!picked.has(commit)) return true
+  }
+  return false
+}
+
+/** The latest first. None before a prefix that was squashed: those have no say any more. */
+async function findTraces(
   port: SyncGitPort,
   { own, landed, base }: { own: readonly Commit[]; landed: readonly Commit[]; base: string },
   options: OpOptions,
-): Promise<number | 'reverted'> {
+): Promise<Trace[]> {
   const touched = new Set<string>()
   const lengthsByPaths = new Map<string, number[]>()
   const plain = own.filter(({ isMerge }) => !isMerge)
@@ -100,8 +122,7 @@ async function findSquashedPrefix(
   const ownChanges = new Map<string, Promise<string | undefined>>()
   const readOwn = (from: string, to: string) =>
     ownChanges.getOrInsertComputed(`${from} ${to}`, () => readNormalDiff(port, from, to, options))
-  const picked = new Set<string>()
-  let hasWholeLanded = false
+  const traces: Trace[] = []
   for (const { sha, pathsKey } of landed.toReversed()) {
     const [lengths = [], commits = []] = [lengthsByPaths.get(pathsKey), ownByPaths.get(pathsKey)]
     if (lengths.length + commits.length === 0) continue
@@ -110,20 +131,15 @@ async function findSquashedPrefix(
     if (!reversal) continue
     for (const { sha: commit } of commits) {
       const single = await readOwn(`${commit}^`, commit)
-      if (single === reversal && !picked.has(commit) && !hasWholeLanded) return 'reverted'
-      if (single === change) picked.add(commit)
+      if (single === change || single === reversal) traces.push({ isReversal: single === reversal, commit })
     }
     for (const length of lengths) {
       const prefix = await readOwn(base, own[length - 1]!.sha)
-      // What was reverted before the whole branch landed is in the target again.
-      if (prefix !== undefined && prefix === reversal && !hasWholeLanded) return 'reverted'
-      if (prefix !== change) continue
-      // The whole branch is no prefix.
-      if (length < own.length) return length
-      hasWholeLanded = true
+      if (prefix === change || prefix === reversal) traces.push({ isReversal: prefix === reversal, length })
+      if (prefix === change && length < own.length) return traces
     }
   }
-  return 0
+  return traces
 }
 
 /** The change without the places where it was made. Undefined when it can't be compared byte for byte. */
