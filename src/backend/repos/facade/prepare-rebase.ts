@@ -13,10 +13,18 @@ export interface PreparedRebase {
   begin: (options: RebaseOptions, run: WriteRunOptions) => Promise<OperationResult>
 }
 
-/** For the branch that is checked out. Refuses where the rebase would overwrite files that git doesn't track. */
-export async function prepareRebase(lib: GitLibrary, repo: RepositoryHandle, onto: string): Promise<PreparedRebase> {
+/**
+ * For the branch that is checked out. Refuses where the rebase would overwrite files that git doesn't track. With `after`, it
+ * replays what the branch has since that commit, unless the target was rewritten.
+ */
+export async function prepareRebase(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  onto: string,
+  after = onto,
+): Promise<PreparedRebase> {
   const fork = await findRewrittenFork(repo, onto, { tip: onto, head: 'HEAD' })
-  const upstream = fork ?? onto
+  const upstream = fork ?? after
   const merges = await readMergeChanges(lib, repo.path, { upstream, tip: 'HEAD' })
   await assertSparesUntracked(lib, repo, onto, 'rebase', merges?.commits)
   // Nobody is there to edit the steps, or to be asked what becomes of a commit that has nothing new.
@@ -27,7 +35,7 @@ export async function prepareRebase(lib: GitLibrary, repo: RepositoryHandle, ont
     begin: (options, run) =>
       repo.operations.rebase(
         upstream,
-        { ...options, ...replayed, ...(fork && { onto }) },
+        { ...options, ...replayed, ...(upstream !== onto && { onto }) },
         { ...run, ...(merges && { stdin: merges.steps }) },
       ),
   }

@@ -7,7 +7,7 @@ import { runConflictRounds, type ConflictEvent, type ConflictHandler, type Unres
 import { resolveRef } from './git-port.ts'
 import { createStepDriver, mergeNoFastForward, rebaseOnto, withoutHooks } from './history-steps.ts'
 import type { Isolation } from './isolation.ts'
-import { detectLandedPrefix, type SquashMode } from './landed-prefix.ts'
+import { detectLandedPrefix, type SquashMode } from '#backend/repos/facade/landed-prefix.ts'
 import type { SyncResult } from './publish.ts'
 import { SyncError } from './sync-error.ts'
 

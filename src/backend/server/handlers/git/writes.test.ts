@@ -322,6 +322,17 @@ test('a rebase keeps what was changed in a merge commit, and asks for no conflic
   )
 })
 
+test('a rebase keeps a commit that its target has merged and reverted since', async () => {
+  const { git, repository, path } = await openGitPage()
+  await repository.addBranch('topic', { work: '' })
+  await repository.commit({ other: '' })
+  await repository.git('cherry-pick', 'topic')
+  await repository.git('revert', '--no-edit', 'HEAD')
+  await repository.git('switch', '--quiet', 'topic')
+  expect(await git.rebase(path, 'main')).toEqual({ conflicted: false })
+  expect(await repository.git('diff', '--name-status', 'main', 'HEAD')).toBe('A\twork')
+})
+
 test('a commit that is refused says why, and loses nothing', async () => {
   const { git, repository, path } = await openGitPage()
   writeFiles(path, { a: 'work' })

@@ -1,8 +1,11 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
-import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
-import { mergeBaseOf, type OpOptions } from './git-port.ts'
+import type { GitExecPort } from './run-git.ts'
+import { splitNul } from './untracked-in-the-way.ts'
+
+interface ReadOptions {
+  signal: AbortSignal | undefined
+}
 
 /** How many of a branch's oldest commits its target has already, so that they need not be replayed. */
 export interface LandedPrefix {
@@ -27,7 +30,7 @@ interface Commit {
 
 /** In a history with merges no commit ends a prefix, but what the target has reverted is found there, too. */
 export async function detectLandedPrefix(
-  port: SyncGitPort,
+  port: GitExecPort,
   branch: string,
   target: string,
   mode: SquashMode,
@@ -36,13 +39,13 @@ export async function detectLandedPrefix(
 ): Promise<LandedPrefix | null> {
   refuseOptionLike(target, head)
   try {
-    const [own, landed, base] = await Promise.all([
+    const [own, landed, mergeBase] = await Promise.all([
       readCommits(port, [`${target}..${head}`], { signal }),
       readCommits(port, [`--max-count=${maxComparedCommits}`, `${head}..${target}`], { signal }),
-      mergeBaseOf(port, head, target, { signal }),
+      port.exec(['merge-base', head, target], { signal }),
     ])
     const total = own.length
-    if (!base) return null
+    const base = mergeBase.trim()
     const answer = (count: number, method: LandedPrefix['method']): LandedPrefix | null =>
       count > 0 && count < total ? { prefixTip: own[count - 1]!.sha, count, total, method } : null
 
@@ -64,7 +67,7 @@ export async function detectLandedPrefix(
 const keyOf = (paths: Iterable<string>): string => [...paths].sort().join('\0')
 
 /** The oldest first. */
-async function readCommits(port: SyncGitPort, range: readonly string[], options: OpOptions): Promise<Commit[]> {
+async function readCommits(port: GitExecPort, range: readonly string[], options: ReadOptions): Promise<Commit[]> {
   const log = await port.exec(['log', '--topo-order', '--reverse', '-z', '--format=%H %P%n%s', ...range, '--'], options)
   const commits = splitNul(log).map((entry) => {
     const [ids = '', subject = ''] = entry.split('\n', 2)
@@ -106,9 +109,9 @@ function isReverted(latestFirst: readonly Trace[]): boolean {
 
 /** The latest first. None before a prefix that was squashed: those have no say any more. */
 async function findTraces(
-  port: SyncGitPort,
+  port: GitExecPort,
   { own, landed, base }: { own: readonly Commit[]; landed: readonly Commit[]; base: string },
-  options: OpOptions,
+  options: ReadOptions,
 ): Promise<Trace[]> {
   const touched = new Set<string>()
   const lengthsByPaths = new Map<string, number[]>()
@@ -144,10 +147,10 @@ async function findTraces(
 
 /** The change without the places where it was made. Undefined when it can't be compared byte for byte. */
 async function readNormalDiff(
-  port: SyncGitPort,
+  port: GitExecPort,
   from: string,
   to: string,
-  options: OpOptions,
+  options: ReadOptions,
 ): Promise<string | undefined> {
   const format =
     '--no-ext-diff --no-textconv --no-color --no-renames --binary --unified=3 --src-prefix=a/ --dst-prefix=b/'
@@ -159,11 +162,11 @@ async function readNormalDiff(
 }
 
 async function countSameSubjects(
-  port: SyncGitPort,
+  port: GitExecPort,
   own: readonly Commit[],
   target: string,
   head: string,
-  options: OpOptions,
+  options: ReadOptions,
 ): Promise<number> {
   const bySubject = Map.groupBy(own.slice(0, maxComparedCommits), ({ subject }) => subject)
   let count = 0
