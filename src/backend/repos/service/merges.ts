@@ -3,6 +3,7 @@ import type { ConflictedFile, ConflictMarkerCheck, OperationOutcome, OperationSt
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
 import type { OperationResult } from '#backend/git/providers/operations/types.ts'
+import type { ContinueOptions } from '#backend/git/providers/paused-operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
 import { detectLandedPrefix } from '../facade/landed-prefix.ts'
@@ -15,6 +16,7 @@ import { repositoryOperation } from '../facade/repository-operation.ts'
 import { createSyncGitPort } from '../facade/sync-ports.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
 import { abortOperation } from './operation-abort.ts'
 import type { GitServiceParts } from './parts.ts'
@@ -33,6 +35,21 @@ async function checkMarkers(root: string, path: string): Promise<ConflictMarkerC
     (content) => (conflictMarker.test(content.toString('latin1')) ? 'markers' : 'clean'),
     () => 'unreadable',
   )
+}
+
+/**
+ * Where the conflicts of a picked or reverted commit are resolved as the branch has it, nothing is left of the commit. A
+ * rebase leaves such a one out by itself.
+ */
+async function continueSkippingEmpty(repo: RepositoryHandle, options: ContinueOptions): Promise<void> {
+  try {
+    await repo.pausedOps.continuePausedOperation(options)
+  } catch (err) {
+    const isEmpty =
+      PausedOperationContinueError.is(err, 'emptyCommit') && /^(?:cherry-pick|revert)$/.test(err.details.operation.type)
+    if (!isEmpty || (await repo.status.readStatus({ untracked: 'no', branch: false })).files.length > 0) throw err
+    await continueSkippingEmpty(repo, { ...options, skip: true })
+  }
 }
 
 /** Merging, rebasing, and the operation that either leaves paused. */
@@ -81,7 +98,7 @@ export function createMergeOperations({
       if (!(await repo.pausedOps.hasPausedOperation())) return { conflicted: false }
       const resume = async () => {
         const env = await running()
-        return leavingFilesWhole(lib, repo, undefined, () => repo.pausedOps.continuePausedOperation(env))
+        return leavingFilesWhole(lib, repo, undefined, () => continueSkippingEmpty(repo, env))
       }
       // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
       const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume).then(

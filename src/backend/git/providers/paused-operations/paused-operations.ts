@@ -77,6 +77,21 @@ export function createPausedOperationsSubProvider({
     return !(await git.run({ cwd }, 'rev-list', ...args)).stdout.includes(sha)
   }
 
+  /** Git stops a series at a commit that local changes are in the way of, and would go on with the one after it. */
+  async function repeatRefusedPick(repoPath: string, gitDir: string): Promise<void> {
+    const read = (...segments: string[]) => readDotGitFile(gitDir, segments)
+    const [todo, tip, message] = await Promise.all([
+      read('sequencer', 'todo'),
+      read('sequencer', 'abort-safety'),
+      read('MERGE_MSG'),
+    ])
+    const [step, next] = todo?.split('\n') ?? []
+    if (!step || step === next || message !== undefined) return
+    // Else the person has committed it by hand.
+    if (tip === (await provider.refs.validateReference(repoPath, 'HEAD', { force: true })))
+      await replaceFile(join(gitDir, 'sequencer/todo'), `${step}\n${todo}\n`)
+  }
+
   const pausedOps: PausedOperationsGitSubProvider = {
     async hasPausedOperation(repoPath, signal) {
       const gitDir = await gitDirOf(repoPath)
@@ -148,6 +163,8 @@ export function createPausedOperationsSubProvider({
       let args = commitArgs
       const { cutOff } = operation
       if (cutOff && !skip && !(await awaitedMessage(repoPath, cutOff))) await repeatStep(gitDir, cutOff.step)
+      const isPick = operation.type === 'cherry-pick' || operation.type === 'revert'
+      if (isPick && !operation.commit && !skip) await repeatRefusedPick(repoPath, gitDir)
       try {
         if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
         args = continueArgs

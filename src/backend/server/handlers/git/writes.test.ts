@@ -1022,6 +1022,31 @@ test('an aborted series of picks overwrites no file that git has no copy of, and
   ])
 })
 
+test.each(['cherry-pick', 'revert'])(
+  'a series of commits to %s goes on with the one that local changes were in the way of, and without one that has become empty',
+  async (verb) => {
+    const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n', c: 'base\n', d: 'base\n' })
+    if (verb === 'cherry-pick') await repository.git('switch', '--quiet', '--create', 'topic')
+    for (const file of ['a', 'b', 'c', 'd']) await repository.commit({ [file]: 'topic\n' }, file)
+    const commits = (await repository.git('log', '-4', '--reverse', '--format=%h')).split('\n')
+    if (verb === 'cherry-pick') await repository.git('switch', '--quiet', 'main')
+    await repository.commit({ c: 'main\n' })
+    writeFiles(path, { b: 'unsaved\n' })
+    const texts = () => ['a', 'b', 'c', 'd'].map((name) => readFileSync(join(path, name), 'utf8').trim())
+    const [before, after] = verb === 'revert' ? ['topic', 'base'] : ['base', 'topic']
+
+    await expect(repository.git(verb, ...commits)).rejects.toThrow('would be overwritten')
+    for (const _ of [1, 2]) await expect(git.continueOperation(path)).rejects.toThrow('would be overwritten')
+    expect(texts()).toEqual([after, 'unsaved', 'main', before])
+    await git.discard(path, ['b'])
+    expect(await git.continueOperation(path)).toMatchObject({ conflicted: true, files: [{ path: 'c' }] })
+    await git.resolveConflicts(path, ['c'], 'current')
+    expect(await git.continueOperation(path)).toEqual({ conflicted: false })
+    expect(texts()).toEqual([after, after, 'main', after])
+    expect(await git.getOperationStatus(path)).toBeNull()
+  },
+)
+
 test('a submodule keeps its changes, and says so when they alone are to be discarded', async () => {
   const { git, repository, path } = await openGitPage()
   await repository.git('clone', '--quiet', path, 'library')
