@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { resolvePath } from '../paths.ts'
+import { GitError, RunError } from '../process/errors.ts'
 import type { GitRunOptions } from '../process/run-options.ts'
 import { refuseOptionLike } from '../process/safe-arguments.ts'
 import type { SubProviderContext } from './context.ts'
@@ -48,8 +49,16 @@ async function fillWhole(target: string, clone: (folder: string) => Promise<unkn
     return await renameWhenFree(folder, target)
   } catch (err) {
     await removeWhenFree(folder).catch(() => {})
-    throw err
+    throw withoutAdvice(err)
   }
+}
+
+/** Where only the checkout failed, git ends with how to go on in the folder, which is gone. */
+function withoutAdvice(err: unknown): unknown {
+  const run = err instanceof GitError ? err.original : undefined
+  if (!(run instanceof RunError)) return err
+  const reason = run.stderr.replace(/^warning: Clone succeeded[^]*/m, '')
+  return reason === run.stderr ? err : new GitError(new RunError({ ...run, message: reason }, run.stdout, reason))
 }
 
 function freeFolderFor(url: string, parentFolder: string): string | undefined {

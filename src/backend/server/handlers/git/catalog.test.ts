@@ -130,6 +130,18 @@ test('a clone goes to the repositories root, is not trusted, and a scan never br
   expect((await app.rescanDefaultRepositoriesRoot()).added).toBe(0)
 })
 
+test('a clone whose files cannot be checked out names no folder to go on in, since it leaves none', async () => {
+  const { git, folder, repository, path } = await openGitPage()
+  const blob = await repository.git('rev-parse', 'HEAD:README.md')
+  rmSync(join(path, '.git/objects', blob.slice(0, 2), blob.slice(2)))
+  const cloning = git.cloneRepo({ url: path, parentPath: folder, folderName: 'shop' })
+  await expect(cloning).rejects.toMatchObject({
+    message: expect.stringContaining(blob),
+    data: { stderr: expect.not.stringContaining('Clone succeeded') },
+  })
+  expect(existsSync(join(folder, 'shop'))).toBe(false)
+})
+
 test('a clone in whose midst git was killed is not taken for a repository that could be added', async () => {
   const { git, folder } = await openGitPage()
   const url = 'https://example.com/ada/shop.git'
