@@ -2,9 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { GitLibrary } from '../library/git-library.ts'
-import { createGitExecPort } from './run-git.ts'
+import type { GitExecPort } from './run-git.ts'
 import { splitNul } from './untracked-in-the-way.ts'
 
 /** What a rebase would lose: it replays no merge commit, and so nothing that somebody has changed in one. */
@@ -36,12 +35,11 @@ const subject = 'Keep what was changed in a merge commit'
 /** Nothing for a branch without such merge commits. */
 export async function readMergeChanges(
   lib: GitLibrary,
-  repoPath: string,
+  port: GitExecPort,
   { upstream, tip }: { upstream: string; tip: string },
   signal?: AbortSignal,
 ): Promise<MergeChanges | undefined> {
   if (!(await lib.provider.git.supports('git:merge-tree:write-tree'))) return undefined
-  const port = createGitExecPort(lib, repoPath, logReadConfigs)
   const log = (...args: string[]) => port.exec(['log', ...args, '--'], { signal })
   // Names follow only where somebody changed what git had merged.
   const merges = await log('--merges', '--remerge-diff', '--name-only', '--format=%x01%H', `${upstream}..${tip}`)

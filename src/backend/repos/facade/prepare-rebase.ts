@@ -1,8 +1,10 @@
 import type { OperationResult, RebaseOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { detectLandedPrefix } from './landed-prefix.ts'
 import { readMergeChanges } from './merge-changes.ts'
 import { findRewrittenFork } from './rewritten-target.ts'
+import { createSyncGitPort } from './sync-ports.ts'
 import { assertSparesUntracked } from './untracked-in-the-way.ts'
 
 export interface PreparedRebase {
@@ -13,19 +15,25 @@ export interface PreparedRebase {
   begin: (options: RebaseOptions, run: WriteRunOptions) => Promise<OperationResult>
 }
 
-/**
- * For the branch that is checked out. Refuses where the rebase would overwrite files that git doesn't track. With `after`, it
- * replays what the branch has since that commit, unless the target was rewritten.
- */
+/** For the branch that is checked out. Refuses where the rebase would overwrite files that git doesn't track. */
 export async function prepareRebase(
   lib: GitLibrary,
   repo: RepositoryHandle,
   onto: string,
-  after = onto,
+  {
+    env,
+    mayHaveLanded = false,
+  }: {
+    env: NodeJS.ProcessEnv | undefined
+    /** The branch is merged into what it is rebased onto, which may have some of its commits in another form. */
+    mayHaveLanded?: boolean
+  },
 ): Promise<PreparedRebase> {
+  const port = createSyncGitPort(lib, repo.path, env)
   const fork = await findRewrittenFork(repo, onto, { tip: onto, head: 'HEAD' })
-  const upstream = fork ?? after
-  const merges = await readMergeChanges(lib, repo.path, { upstream, tip: 'HEAD' })
+  const landed = mayHaveLanded && !fork ? await detectLandedPrefix(port, 'HEAD', onto, 'squash') : null
+  const upstream = fork ?? landed?.prefixTip ?? onto
+  const merges = await readMergeChanges(lib, port, { upstream, tip: 'HEAD' })
   await assertSparesUntracked(lib, repo, onto, 'rebase', merges?.commits)
   // Nobody is there to edit the steps, or to be asked what becomes of a commit that has nothing new.
   const replayed = merges && { interactive: true, programmaticEditor: true, dropEmpty: true, editor: merges.editor }

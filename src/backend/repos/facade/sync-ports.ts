@@ -42,10 +42,11 @@ const syncConfigs = [
   ...['rebase.updateRefs=false', 'core.safecrlf=false', 'submodule.recurse=false'].flatMap((each) => ['-c', each]),
 ]
 
-export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPort {
+/** Git may fetch what a partial clone or a large file lacks, for which it needs an `env` with credentials. */
+export function createSyncGitPort(lib: GitLibrary, repoPath: string, env?: NodeJS.ProcessEnv): SyncGitPort {
   return {
     exec: (args, { worktreePath = repoPath, ...options } = {}) =>
-      createGitExecPort(lib, worktreePath, syncConfigs).exec(args, options),
+      createGitExecPort(lib, worktreePath, syncConfigs).exec(args, { ...options, env: { ...env, ...options.env } }),
 
     mergeBaseIsAncestor: (ancestor, descendant, { worktreePath = repoPath, signal } = {}) =>
       lib.forRepo(worktreePath).commits.isAncestorOf(ancestor, descendant, signal),

@@ -6,14 +6,12 @@ import type { OperationResult } from '#backend/git/providers/operations/types.ts
 import type { ContinueOptions } from '#backend/git/providers/paused-operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
-import { detectLandedPrefix } from '../facade/landed-prefix.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { prepareRebase } from '../facade/prepare-rebase.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
 import { leavingFilesWhole } from '../facade/refused-operation.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { createSyncGitPort } from '../facade/sync-ports.ts'
 import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -77,9 +75,8 @@ export function createMergeOperations({
         await refusePaused(repo)
         await assertStashable(lib, repo)
         const revision = await branchRevision(repo, upstream)
-        const landed = await detectLandedPrefix(createSyncGitPort(lib, repo.path), 'HEAD', revision, 'squash')
-        const rebase = await prepareRebase(lib, repo, revision, landed?.prefixTip)
         const env = await running()
+        const rebase = await prepareRebase(lib, repo, revision, { ...env, mayHaveLanded: true })
         const begin = () => rebase.begin({}, env)
         return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'rebase' }, begin))
       }),

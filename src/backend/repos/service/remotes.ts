@@ -31,7 +31,8 @@ export function createRemoteOperations({
   logger,
   remoteAccess,
   signing,
-}: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'remoteAccess' | 'signing'>) {
+  credentials,
+}: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'remoteAccess' | 'signing' | 'credentials'>) {
   // Pruned, or an upstream that was deleted would never show as gone.
   const fetch = repositoryOperation(lib, (repo, intent: FetchIntent = 'user') =>
     remoteAccess.fetch(repo, { all: true, prune: true, preserveFetchHead: intent === 'unattended' }, intent),
@@ -120,7 +121,8 @@ export function createRemoteOperations({
         } else {
           how = 'rebase'
           await assertStashable(lib, repo)
-          const { fork, hasMergeChanges, begin } = await prepareRebase(lib, repo, ref)
+          const env = await credentials.gitCredentialEnvironment()
+          const { fork, hasMergeChanges, begin } = await prepareRebase(lib, repo, ref, { env })
           // Somebody's forced push may have removed this person's commits there, and this branch is all that holds them.
           if (upstream.remote && !fork) from = remotesPrefix + upstream.name
           if (hasMergeChanges)

@@ -115,7 +115,7 @@ export async function runSync(
     const head = operation === 'rebase' && (await place.readTip())
     const fork = head ? await findRewrittenFork(repository, target, { tip: targetSha, head }, signal) : undefined
     const range = head && { upstream: fork ?? targetSha, tip: head }
-    const mergeChanges = range ? await readMergeChanges(parts.lib, place.repoPath, range, signal) : undefined
+    const mergeChanges = range ? await readMergeChanges(parts.lib, place.port, range, signal) : undefined
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,

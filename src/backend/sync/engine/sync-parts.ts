@@ -49,19 +49,13 @@ export async function locateBranch(
   repoPath: string,
   named: string | undefined,
 ): Promise<BranchPlace> {
-  const port = createSyncGitPort(lib, repoPath)
-  // A checkout may fetch what a partial clone or a large file lacks.
-  const credentialEnv = await credentials.gitCredentialEnvironment()
-  const signedIn: SyncGitPort = {
-    ...port,
-    exec: (args, options) => port.exec(args, { ...options, env: { ...credentialEnv, ...options?.env } }),
-  }
+  const port = createSyncGitPort(lib, repoPath, await credentials.gitCredentialEnvironment())
   const [branch, stateFolder] = await Promise.all([named || currentBranchOf(port), port.findCommonGitDir()])
   if (!branch) throw syncRefusal('No branch is checked out here. Check one out, then try again.')
   return {
     repoPath,
     branch,
-    port: signedIn,
+    port,
     stateFolder,
     scratchRoot: scratchRootIn(stateFolder),
     readTip: () => readRef(port, headsPrefix + branch),
