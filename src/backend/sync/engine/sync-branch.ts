@@ -3,8 +3,9 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { MergeChanges } from '#backend/repos/facade/merge-changes.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
+import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { runConflictRounds, type ConflictEvent, type ConflictHandler, type UnresolvedPath } from './conflict-rounds.ts'
-import { resolveRef } from './git-port.ts'
+import { resolveRef, type OpOptions } from './git-port.ts'
 import { createStepDriver, mergeNoFastForward, rebaseOnto, withoutHooks } from './history-steps.ts'
 import type { Isolation } from './isolation.ts'
 import { detectLandedPrefix, type SquashMode } from '#backend/repos/facade/landed-prefix.ts'
@@ -84,6 +85,31 @@ export async function syncBranch(
     const { reason, unresolved } = rounds
     return { branch, status: 'conflicted', previousSha, reason, ...(unresolved && { unresolved }), ...reports }
   }
+  if (operation === 'rebase') await keepWhatBothHave(git, { onto, tip }, { signal })
   const newSha = await context.publish({ signal })
   return { branch, status: 'synced', previousSha, newSha, publishedTo: context.publishedTo, ...reports }
+}
+
+/** What the branch had reverted, and got back from its target by a merge, the rebase reverts again: it replays no merges. */
+async function keepWhatBothHave(
+  git: SyncGitPort,
+  { onto, tip }: { onto: string; tip: string },
+  options: OpOptions,
+): Promise<void> {
+  // In bytes, whatever the names are encoded in.
+  const compare = async (from: string, to: string) =>
+    splitNul(await git.exec(['diff-tree', '-r', '-z', '--no-renames', from, to], { ...options, encoding: 'latin1' }))
+  const changes = await compare(onto, 'HEAD')
+  const disputed = new Set(changes.length > 0 ? await compare(onto, tip) : [])
+  const entries: string[] = []
+  for (let at = 0; at < changes.length; at += 2) {
+    const [change = '', path = ''] = changes.slice(at, at + 2)
+    const [mode = '', , blob = ''] = change.slice(1).split(' ')
+    if (!disputed.has(path)) entries.push(`${mode} ${blob}\t${path}\0`)
+  }
+  if (entries.length === 0) return
+  // First those without a mode, which are deleted: another may come in the place of their folder.
+  const stdin = Buffer.from(entries.sort().join(''), 'latin1')
+  await git.exec(['update-index', '--add', '-z', '--index-info'], { ...options, stdin })
+  await git.exec([...withoutHooks, 'commit', '--quiet', '-m', 'Keep what both branches have'], options)
 }

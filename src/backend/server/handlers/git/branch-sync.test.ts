@@ -237,6 +237,22 @@ test('a rebase does not bring back what the branch has taken back, though a merg
   expect(existsSync(join(path, 'flag'))).toBe(false)
 })
 
+test('a rebase takes nothing back that the branch has, and its target has as well', async () => {
+  const { repository, path, sync } = await openTopic()
+  const hotfix = await repository.commit({ hotfix: '' }, 'Hotfix')
+  await repository.git('revert', '--no-edit', hotfix)
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('cherry-pick', hotfix)
+  await repository.git('switch', '--quiet', 'topic')
+  await repository.git('merge', '--quiet', 'main')
+  await repository.git('switch', '--quiet', 'main')
+  await repository.commit({ later: '' }, 'Later')
+  await repository.git('switch', '--quiet', 'topic')
+  await sync.run(path, { type: 'rebase', target: 'main' })
+  await sync.apply(path)
+  expect(await repository.git('diff', '--name-status', 'main', 'HEAD')).toBe('A\ttopic.txt')
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
