@@ -41,8 +41,9 @@ export async function readMergeChanges(
 ): Promise<MergeChanges | undefined> {
   if (!(await lib.provider.git.supports('git:merge-tree:write-tree'))) return undefined
   const log = (...args: string[]) => port.exec(['log', ...args, '--'], { signal })
-  // Names follow only where somebody changed what git had merged.
-  const merges = await log('--merges', '--remerge-diff', '--name-only', '--format=%x01%H', `${upstream}..${tip}`)
+  // Names follow only where somebody changed what git had merged. Git can't tell that of more than two branches.
+  const changes = ['--merges', '--max-parents=2', '--remerge-diff', '--name-only', '--format=%x01%H']
+  const merges = await log(...changes, `${upstream}..${tip}`)
   const changed = new Set([...merges.matchAll(/^\u0001(\w+)\n+(?!\u0001)./gm)].map(([, sha]) => sha))
   if (changed.size === 0) return undefined
 
