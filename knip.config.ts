@@ -162,7 +162,6 @@ export default {
   ignoreDependencies: [
     'no-program',
     '@agentclientprotocol/codex-acp',
-    'pi-acp',
     '@modelcontextprotocol/server-everything',
     '@fontsource-variable/inter',
     '@fontsource-variable/jetbrains-mono',

@@ -10,7 +10,7 @@ const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher
 const driverPackages = ['playwright-core']
 
 /** Bridges to agent programs read files of their own packages too. */
-const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/claude-agent-sdk']
+const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/claude-agent-sdk', 'pi-acp']
 
 /** What the built programs load from `node_modules`. */
 export const outsidePackages = [...nativePackages, ...driverPackages, ...bridgePackages]

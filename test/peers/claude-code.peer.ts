@@ -6,11 +6,10 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { findTranscriptPath } from '#backend/agents/adapters/claude-code/transcripts/locate.ts'
 import { listExternalSessions } from '#backend/agents/adapters/claude-code/transcripts/stored-conversations.ts'
 import { replayTranscript } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
-import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'
+import { outlastKilledProgram } from './agents/killed-program.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
@@ -92,20 +91,11 @@ export default {
     assert(!label.includes('fork'), label)
     console.log('  rewinds')
 
-    const { process: bridge } = (await agent.listSessions()).find((session) => session.id === sessionId)!
-    const ended = (await readProcessTable()).find(({ ppid }) => ppid === bridge!.pid)!
-    process.kill(ended.pid, 'SIGKILL')
-    const isReported = async () => (await orvane.updatesOf(sessionId)).some(({ type }) => type === 'error')
-    await waitUntil(isReported, { what: 'the end of the program' })
-    await agent.sendPrompt(sessionId, 'Question after a crash')
-    const isHeard = () => sentWith('Question after a crash').includes('Other question')
-    await waitUntil(isHeard, { what: 'the conversation to go on', timeoutMs: 60_000 })
-    console.log('  goes on after its program was killed')
-
     const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file }
     await workInTerminal({ ...inTerminal, overrides: { modeId: 'default' }, permission: 'hook' })
     await goFromChatToTerminalAndBack({ ...inTerminal, permission: 'hook' })
 
+    await outlastKilledProgram(orvane, model, id, repository.path)
     await sendIntoRunningTurn(orvane, model, id, repository.path)
     await switchMcpServers(orvane, model, id, repository.path)
     await signInToMcpServer(orvane, id)

@@ -1,5 +1,6 @@
 import { createPiAdapter } from '#backend/agents/adapters/pi/pi.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
+import { outlastKilledProgram } from './agents/killed-program.ts'
 import { signInToMcpServer } from './agents/mcp-steps.ts'
 import { pi } from './agents/programs.ts'
 import type { Peer } from './run.ts'
@@ -11,7 +12,8 @@ export default {
       ...pi,
       createAdapter: createPiAdapter,
       permission: 'none',
-      async goOn({ orvane }) {
+      async goOn({ orvane, model, cwd }) {
+        await outlastKilledProgram(orvane, model, 'pi', cwd)
         await signInToMcpServer(orvane, 'pi')
       },
     }),

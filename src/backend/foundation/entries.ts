@@ -12,6 +12,7 @@ export const entries = {
   'git-reads': 'backend/git/process/reads/read-host.ts',
   'watch-host': 'helpers/watch-host/watch-host.ts',
   'claude-bridge': 'helpers/claude-bridge/claude-bridge.ts',
+  'pi-bridge': 'helpers/pi-bridge/pi-bridge.ts',
   'hook-relay': 'helpers/hook-relay/hook-relay.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',

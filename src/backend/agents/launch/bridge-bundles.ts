@@ -16,7 +16,7 @@ export interface BridgeSource {
 export const bridgeSources: Readonly<Record<string, BridgeSource>> = {
   'claude-code': { module: pathToFileURL(entryFile('claude-bridge')).href, file: 'claude-bridge.js' },
   codex: { module: '@agentclientprotocol/codex-acp', file: 'codex-acp.js' },
-  pi: { module: 'pi-acp', file: 'pi-acp.js' },
+  pi: { module: pathToFileURL(entryFile('pi-bridge')).href, file: 'pi-bridge.js' },
 }
 
 /** Where an installed Orvane keeps the scripts that agents run; a development run has none. */
