@@ -14,6 +14,7 @@ export const entries = {
   'claude-bridge': 'helpers/claude-bridge/claude-bridge.ts',
   'pi-bridge': 'helpers/pi-bridge/pi-bridge.ts',
   'hook-relay': 'helpers/hook-relay/hook-relay.ts',
+  'opencode-plugin': 'helpers/opencode-plugin/opencode-plugin.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',

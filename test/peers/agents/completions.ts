@@ -1,5 +1,5 @@
 import { recordOf, recordsOf } from '#common/json/read.ts'
-import { asksFor, closingSentence, helperWord, writtenText, type Dialect } from './model.ts'
+import { asksFor, closingSentence, helperWord, writeWord, writtenText, type Dialect } from './model.ts'
 
 /** The call of whichever tool the agent has for writing a file. */
 function writingCall(tools: unknown, file: string) {
@@ -11,15 +11,18 @@ function writingCall(tools: unknown, file: string) {
   return { name: 'write', arguments: JSON.stringify({ [pathName]: file, content: writtenText }) }
 }
 
-/** As Copilot takes it. */
-const helperCall = {
-  name: 'task',
-  arguments: JSON.stringify({ name: 'helper', description: 'Help', prompt: 'Help', agent_type: 'task', mode: 'sync' }),
+/** As Copilot takes it, or OpenCode, whose helper writes the file. */
+function helperCall(tools: unknown) {
+  const isOpenCode = JSON.stringify(tools).includes('subagent_type')
+  const given = isOpenCode
+    ? { description: 'Help', prompt: writeWord, subagent_type: 'general' }
+    : { name: 'helper', description: 'Help', prompt: 'Help', agent_type: 'task', mode: 'sync' }
+  return { name: 'task', arguments: JSON.stringify(given) }
 }
 
 /** `/v1/chat/completions` */
 export const completionsDialect: Dialect = ({ body, id, write }, response) => {
-  const called = write ? writingCall(body.tools, write) : asksFor(helperWord, body) && helperCall
+  const called = write ? writingCall(body.tools, write) : asksFor(helperWord, body) && helperCall(body.tools)
   const call = called && { index: 0, id: `call_${id}`, type: 'function', function: called }
   const message = { role: 'assistant', ...(call ? { tool_calls: [call] } : { content: closingSentence }) }
   const end = { index: 0, finish_reason: call ? 'tool_calls' : 'stop' }

@@ -80,7 +80,14 @@ export const openCode: AgentProgram = {
       OPENCODE_DISABLE_MODELS_FETCH: '1',
       OPENCODE_DISABLE_AUTOUPDATE: '1',
     }
-    return { env: { ...offline, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) } }
+    // As if it had installed its package for plugins before.
+    const dependencies = { '@opencode-ai/plugin': this.version }
+    const files = {
+      '.config/opencode/package.json': JSON.stringify({ dependencies }),
+      '.config/opencode/package-lock.json': JSON.stringify({ packages: { '': { dependencies } } }),
+      '.config/opencode/node_modules/@opencode-ai/plugin/package.json': '{}',
+    }
+    return { env: { ...offline, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) }, files }
   },
 }
 

@@ -1,20 +1,12 @@
-import { pathToFileURL } from 'node:url'
 import { retryKindOfStatus } from '#common/agents/retry-notice.ts'
 import { finiteNumberOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { HookSignal, NativeHookEvent } from '../hooks/hook-event.ts'
 import type { AgentHooks } from '../members/hooks.ts'
 import { openCodeId } from './home.ts'
-import { launchConfigEnv } from './launch-config.ts'
+import { pluginEnv, retriesMark, retriesVariable } from './launch-config.ts'
 
 const longestInput = 2000
-
-/**
- * Before OpenCode loads any plugin it installs a package of its own, and without a network npm's retries keep its screen
- * blank for a minute. The plugin takes the variable away again, so that the agent's own commands don't get it.
- */
-const retriesVariable = 'npm_config_fetch_retries'
-const retriesMark = 'ORVANE_NO_FETCH_RETRIES'
 
 /**
  * Runs inside OpenCode. A sub-agent has a session of its own there; its events are reported as those of the conversation
@@ -68,10 +60,7 @@ export const Orvane = async ({ directory }) => {
 
 export const hooks: AgentHooks = {
   nativeHooks({ relay, program }) {
-    const file = relay.stageFile('orvane.js', plugin(relay.moduleUrl))
-    const isChosen = Object.keys(program.env).some((name) => name.toLowerCase() === retriesVariable)
-    const noRetries = !isChosen && { [retriesVariable]: '0', [retriesMark]: '1' }
-    return { env: { ...noRetries, ...launchConfigEnv(program.env, { plugin: [pathToFileURL(file).href] }) } }
+    return { env: pluginEnv(program.env, relay.stageFile('orvane.js', plugin(relay.moduleUrl))) }
   },
   firstHookWithFirstPrompt: true,
   parseNativeHookPayload(sent) {

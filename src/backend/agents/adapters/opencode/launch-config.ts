@@ -1,6 +1,10 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { parse, type ParseError } from 'jsonc-parser'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { Environment } from '../agent-adapter.ts'
+import { configDir } from './home.ts'
 
 /**
  * The variable through which one launch gets settings that no file has. What the person put there stays: records are
@@ -20,4 +24,24 @@ function merge(given: unknown, added: unknown): unknown {
     ...given,
     ...Object.fromEntries(Object.entries(added).map(([key, value]) => [key, merge(given[key], value)])),
   }
+}
+
+/**
+ * Before OpenCode loads any plugin it waits for a package of its own, which it begins to install with its first start. Behind
+ * a firewall that may take more than a minute, each time.
+ */
+export const loadsPluginsAtOnce = (env: Environment) =>
+  existsSync(join(configDir(env), 'node_modules/@opencode-ai/plugin'))
+
+/**
+ * Without a network, npm's retries hold that install up for a minute. Our plugins take the variable away again, so that the
+ * agent's own commands don't get it.
+ */
+export const retriesVariable = 'npm_config_fetch_retries'
+export const retriesMark = 'ORVANE_NO_FETCH_RETRIES'
+
+export function pluginEnv(env: Environment, file: string): Environment {
+  const isChosen = Object.keys(env).some((name) => name.toLowerCase() === retriesVariable)
+  const noRetries = !isChosen && { [retriesVariable]: '0', [retriesMark]: '1' }
+  return { ...noRetries, ...launchConfigEnv(env, { plugin: [pathToFileURL(file).href] }) }
 }

@@ -242,6 +242,17 @@ test('what a launch adds to the configuration keeps the person’s own', async (
   expect(readFileSync(join(opencode.home, '.config/opencode/opencode.jsonc'), 'utf8')).toContain('// Mine')
 })
 
+test('a chat gets the plugin that asks for its sub-agents, once OpenCode has what it installs before any plugin', async () => {
+  const installed = { '.config/opencode/node_modules/@opencode-ai/plugin/package.json': '{}' }
+  const configOf = async (strategy: 'acp' | 'terminal', files = {}) => {
+    using opencode = openStoredAgent(createOpenCodeAdapter, files)
+    const launch = { cliVersion: null, overrides: {}, env: opencode.env, cwd: '/p', strategy }
+    return (await opencode.adapter.prepareLaunch!(launch)).env.OPENCODE_CONFIG_CONTENT
+  }
+  expect(await configOf('acp', installed)).toMatch(/"plugin":\["file:.*opencode-plugin/)
+  expect([await configOf('acp'), await configOf('terminal', installed)]).toEqual([undefined, undefined])
+})
+
 test('a turn that the person stopped ends as cancelled, however often, and the next one does not', async () => {
   using opencode = openStoredAgent(createOpenCodeAdapter)
   const sent: { event: string; hookInput: object }[] = []

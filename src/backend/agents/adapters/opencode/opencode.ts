@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { entryFile } from '#backend/foundation/entries.ts'
 import { finiteNumberOf } from '#common/json/read.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
@@ -8,7 +9,7 @@ import { readRecordFile } from '../shared/stored-files.ts'
 import { childSessionMethod, readChildSessionEvent } from './child-sessions.ts'
 import { dataDir, forgetListings, openCodeId as id } from './home.ts'
 import { hooks } from './hooks.ts'
-import { launchConfigEnv } from './launch-config.ts'
+import { launchConfigEnv, loadsPluginsAtOnce, pluginEnv } from './launch-config.ts'
 import { mcp } from './mcp.ts'
 import { readFailure, readSignInFailure, replayTranscript } from './messages.ts'
 import { lookUpCost } from './session-rows.ts'
@@ -35,8 +36,8 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     name: 'OpenCode',
     command: 'opencode',
     args: ['acp'],
-    prepareLaunch: ({ resumeHandle: sessionId, resumeSource: source, cwd, env, cliVersion }) => ({
-      env: {},
+    prepareLaunch: ({ resumeHandle: sessionId, resumeSource: source, cwd, env, cliVersion, strategy }) => ({
+      env: strategy === 'acp' && loadsPluginsAtOnce(env) ? pluginEnv(env, entryFile('opencode-plugin')) : {},
       ...(sessionId && { resumeSource: checkResume({ sessionId, cwd, env, source, cliVersion }) }),
     }),
     acpExtensions: { notifications: { [childSessionMethod]: readChildSessionEvent }, requests: {} },
