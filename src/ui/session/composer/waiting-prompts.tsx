@@ -51,6 +51,7 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId, composer }: 
           prompt={prompt}
           state={queueStateOf(prompt)}
           isFailed={Boolean(prompt.held)}
+          reason={place === 0 ? prompt.held?.message : undefined}
         >
           {prompt.held && place === 0 && (
             <Button
@@ -116,10 +117,13 @@ interface WaitingPromptProps {
   prompt: { text?: string; attachments?: readonly unknown[] }
   state: PlainMessageKey
   isFailed?: boolean
+  /** Why it was not sent. */
+  reason?: string | undefined
   children?: ReactNode
 }
 
-function WaitingPrompt({ prompt: { text, attachments = [] }, state, isFailed = false, children }: WaitingPromptProps) {
+function WaitingPrompt({ prompt, state, isFailed = false, reason, children }: WaitingPromptProps) {
+  const { text, attachments = [] } = prompt
   const t = useTranslation()
   return (
     <li className={styles.waitingPrompt}>
@@ -128,6 +132,7 @@ function WaitingPrompt({ prompt: { text, attachments = [] }, state, isFailed = f
         {text?.trim() || t('composer.waiting.attachmentsOnly', { count: attachments.length })}
       </span>
       {children}
+      {reason && <span className={styles.reason}>{reason}</span>}
     </li>
   )
 }

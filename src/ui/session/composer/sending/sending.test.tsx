@@ -269,6 +269,7 @@ test('held prompts come back beside what is written, also during the way', async
     ],
   })
   draftOf(chat).setText('Mine')
+  await expect.element(page.getByText('No connection')).toBeVisible()
   await button('Edit').click()
   await expect.poll(() => confirmHeldPromptRestore.mock.calls.length).toBe(2)
   const merged = { text: 'Held\n\nMine', attachments: held.attachments }
