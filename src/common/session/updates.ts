@@ -127,6 +127,7 @@ export type SessionNotice =
   | { kind: 'mode_lowering_failed_by_org'; org: string; level: string; agent: string; from: string }
   | { kind: 'mcp_reapply_declined_by_org'; org: string; level: string }
   | { kind: 'turn_model_changed'; from: string; to: string }
+  | { kind: 'turn_keeps_mode'; agent: string; mode: string }
   | { kind: 'attachment_missing_at_send'; name: string }
   | { kind: 'launch_pick_refused'; setting: string; value: string }
   | { kind: 'elicitation_declined' }

@@ -14,5 +14,6 @@ export const sessionNotices = {
     '{org} allows up to {level}. MCP changes apply after you switch to {allowed} or lower and restart the session.',
   'chat.modeLoweringFailedByOrg':
     "{org} allows up to {level}, but {agent} was unable to switch from {from}. It's still running in {from}.",
+  'chat.turnKeepsMode': '{agent} stays in {mode} until this turn ends. Stop the turn to restrict it at once.',
   'chat.turnModelChanged': 'The model changed from {from} to {to}.',
 } as const satisfies MessageCatalog

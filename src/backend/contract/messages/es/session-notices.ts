@@ -14,5 +14,7 @@ export const sessionNotices: TranslationOf<typeof english> = {
     '{org} permite como máximo {level}. Los cambios de MCP se aplicarán cuando cambies a {allowed} o a un nivel inferior y reinicies la sesión.',
   'chat.modeLoweringFailedByOrg':
     '{org} permite como máximo {level}, pero {agent} no ha podido salir de {from} y sigue en ese modo ({from}).',
+  'chat.turnKeepsMode':
+    '{agent} sigue en el modo {mode} hasta que termine este turno. Detén el turno para restringirlo de inmediato.',
   'chat.turnModelChanged': 'El modelo ha cambiado de {from} a {to}.',
 }

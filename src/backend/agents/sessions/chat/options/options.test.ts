@@ -114,6 +114,23 @@ describe.each<Road>(['child', 'Orbiter'])('picks of an agent in its %s', (road) 
   })
 })
 
+test('an agent whose turn keeps its mode says so when it is restricted meanwhile, and only then', async () => {
+  const modes = { ask: { rank: 1 }, code: { rank: 2 } }
+  const adapter: Partial<AgentAdapter> = { modeLevels: { launchAs: {}, modes, holdsForTurn: true } }
+  const { start, log } = openBackEnd({ adapter })
+  const chat = await start({ overrides: { modeId: 'code' } })
+  const notices = () => log().flatMap((update) => (update.type === 'status' && update.notice ? [update.message] : []))
+  chat.sendPrompt(promptOf({ do: 'wait', ms: 300 }))
+  await settled(chat, 'running')
+  await chat.setMode('ask')
+  const notice = 'Scripted agent stays in Code until this turn ends. Stop the turn to restrict it at once.'
+  expect(notices()).toEqual([notice])
+  await chat.setMode('code')
+  await settled(chat, 'unread')
+  await chat.setMode('ask')
+  expect(notices()).toEqual([notice])
+})
+
 test('a pick that the agent takes without a word stays', async () => {
   const answers = { 'session/set_config_option': { result: null } }
   const { start } = openBackEnd({ script: { ...session([models]), answers } })

@@ -11,6 +11,7 @@ import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
 import { findModeOption, findOption, type OptionValue } from '#common/agents/selection/config-options.ts'
 import { lowerAgentPermissionsToOrgCap } from './organisation-cap.ts'
+import { reportModeOfTurn } from './turn-mode.ts'
 import { applyConfigState, modeKey, showValue, type PendingPick, type PickKey } from './reported-options.ts'
 
 /** Sends the agent the modes, models and option values that somebody picks. */
@@ -27,6 +28,7 @@ export async function sendMode(session: ChatSession, modeId: string): Promise<vo
     settlePick(session, modeKey, pick, isTaken)
     if (!isTaken) publishOptions(session)
   }
+  reportModeOfTurn(session)
 }
 
 /** An agent that is being started takes picks with its start, and one that is gone takes none. */
@@ -89,6 +91,7 @@ async function sendConfigOption(session: ChatSession, optionId: string, value: O
   }
   publishOptions(session)
   if (isModel) reportOptions(session)
+  if (optionId === findModeOption(session.configOptions)?.id) reportModeOfTurn(session)
   lowerAgentPermissionsToOrgCap(session, previousOptions)
 }
 

@@ -23,6 +23,8 @@ export function sendFailureNoticeText(t: Translator, { notice }: Pick<StatusUpda
     }
     case 'turn_model_changed':
       return t('chat.turnModelChanged', { from: notice.from, to: notice.to })
+    case 'turn_keeps_mode':
+      return t('chat.turnKeepsMode', { agent: notice.agent, mode: notice.mode })
     case 'inbox_wake':
       return t('chat.inboxWake', { count: notice.unread })
     case 'limit_continue':
