@@ -4,6 +4,7 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { _GitRemote } from '#backend/git/records/remote.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
+import { branchRevision } from '../facade/branch-revision.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { toBranchRecord } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -48,8 +49,12 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
     return (await repo.refs.validateReference(ref, { force: true })) ?? null
   }),
 
-  branchCreate: repositoryOperation(lib, (repo, name: string, startPoint?: string, options?: { noTrack?: boolean }) =>
-    repo.branches.createBranch(name, startPoint ?? 'HEAD', { noTracking: options?.noTrack }),
+  branchCreate: repositoryOperation(
+    lib,
+    async (repo, name: string, startPoint?: string, options?: { noTrack?: boolean }) => {
+      const start = startPoint === undefined ? 'HEAD' : await branchRevision(repo, startPoint)
+      await repo.branches.createBranch(name, start, { noTracking: options?.noTrack })
+    },
   ),
 
   branchSwitch: repositoryOperation(lib, (repo, name: string) => switchBranch(lib, repo, name)),

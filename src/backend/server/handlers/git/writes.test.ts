@@ -242,8 +242,8 @@ test('an abort that git refuses leaves no stash behind', async () => {
   expect(await repository.git('stash', 'list')).toBe('')
 })
 
-test('a branch that shares its name with a tag is what is merged, and what a worktree begins from', async () => {
-  const { git, repository, path, repoId, folder } = await openGitPage()
+test('a branch that shares its name with a tag is what is merged, and what a worktree or a branch begins from', async () => {
+  const { git, repository, path, repoId, folder, root } = await openGitPage()
   await repository.git('tag', 'v2')
   await repository.addBranch('v2', { new: '' })
   const tip = await repository.git('rev-parse', 'refs/heads/v2')
@@ -253,6 +253,8 @@ test('a branch that shares its name with a tag is what is merged, and what a wor
     baseBranch: 'v2',
   })
   expect(worktrees.find(({ branch }) => branch === 'fix')?.head).toBe(tip)
+  await root.git.branchCreate(path, 'next', 'v2')
+  expect(await repository.git('rev-parse', 'next')).toBe(tip)
   expect([await git.merge(path, 'v2'), await repository.git('rev-parse', 'HEAD')]).toEqual([{ conflicted: false }, tip])
 })
 
