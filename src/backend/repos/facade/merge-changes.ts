@@ -28,7 +28,8 @@ NR == FNR { if (/^pick/) steps[NR] = $0; else places[$1] = NR; last = NR; next }
 /^merge/ && (places[$3] + 1) in steps { print steps[places[$3] + 1]; delete steps[places[$3] + 1] }
 END { put(last) }
 `
-const editor = `edit() { awk '${editorScript}' - "$1" >"$1.new" && mv "$1.new" "$1"; }; edit`
+// By bytes, since the awk of macOS ends at what is no text in the person's language.
+const editor = `edit() { LC_ALL=C awk '${editorScript}' - "$1" >"$1.new" && mv "$1.new" "$1"; }; edit`
 
 const subject = 'Keep what was changed in a merge commit'
 
@@ -88,6 +89,8 @@ async function commitChange(run: ExecBytes, merge: string): Promise<string | und
   return write(`tree ${own}\nparent ${await write(`tree ${base}`)}`)
 }
 
+const changesOnly = ['--unified=0', '--inter-hunk-context=0', '--no-ext-diff', '--no-textconv', '--no-color']
+
 /** What git makes of a merge, with its conflicts resolved as the merge commit has them. */
 async function resolveConflicts(
   run: ExecBytes,
@@ -104,7 +107,7 @@ async function resolveConflicts(
       const path = differing[at + 1]!
       if (!conflicted.includes(path)) entries.push(`${mode} ${blob}\t${path}\0`)
       else if (ownMode.startsWith('100') && mode.startsWith('100')) {
-        const diff = await run(['diff', '--unified=0', '--no-ext-diff', '--no-textconv', '--no-color', blob, ownBlob])
+        const diff = await run(['diff', ...changesOnly, blob, ownBlob])
         const text = takeBackEdits(await run(['cat-file', 'blob', ownBlob]), diff)
         const resolved = await run(['hash-object', '-w', '--stdin'], text)
         entries.push(`${ownMode} ${resolved.trim()}\t${path}\0`)

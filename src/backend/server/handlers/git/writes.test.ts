@@ -299,6 +299,7 @@ test('a rebase that stops at a conflict which git resolved from memory is not re
 test('a rebase keeps what was changed in a merge commit, and asks for no conflict twice', async () => {
   const lines = (...texts: string[]) => texts.map((text) => `${text}\n\n\n`).join('')
   const { git, repository, path } = await openGitPage({ a: lines('base', 'base', 'base'), b: '' })
+  await repository.git('config', 'diff.interHunkContext', '9')
   await repository.git('switch', '--quiet', '--create', 'topic')
   await repository.commit({ a: lines('topic', 'base', 'base') }, 'Topic')
   await repository.git('switch', '--quiet', 'main')
