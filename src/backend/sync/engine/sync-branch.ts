@@ -105,11 +105,11 @@ async function keepWhatBothHave(
   for (let at = 0; at < changes.length; at += 2) {
     const [change = '', path = ''] = changes.slice(at, at + 2)
     const [mode = '', , blob = ''] = change.slice(1).split(' ')
-    if (!disputed.has(path)) entries.push(`${mode} ${blob}\t${path}\0`)
+    // What neither has may be a new file that git has put into a folder's new place.
+    if (mode !== '000000' && !disputed.has(path)) entries.push(`${mode} ${blob}\t${path}\0`)
   }
   if (entries.length === 0) return
-  // First those without a mode, which are deleted: another may come in the place of their folder.
-  const stdin = Buffer.from(entries.sort().join(''), 'latin1')
-  await git.exec(['update-index', '--add', '-z', '--index-info'], { ...options, stdin })
+  const stdin = Buffer.from(entries.join(''), 'latin1')
+  await git.exec(['update-index', '--add', '--replace', '-z', '--index-info'], { ...options, stdin })
   await git.exec([...withoutHooks, 'commit', '--quiet', '-m', 'Keep what both branches have'], options)
 }

@@ -253,6 +253,20 @@ test('a rebase takes nothing back that the branch has, and its target has as wel
   expect(await repository.git('diff', '--name-status', 'main', 'HEAD')).toBe('A\ttopic.txt')
 })
 
+test('a rebase keeps a new file of the branch in a folder that its target has renamed', async () => {
+  const { repository, path, sync } = await openTopic(undefined, { 'old/a': 'a', 'old/b': 'b' })
+  await repository.git('config', 'merge.directoryRenames', 'true')
+  await repository.git('merge', '--quiet', 'main')
+  await repository.commit({ 'old/new': 'new' })
+  await repository.git('switch', '--quiet', 'main')
+  await repository.git('mv', 'old', 'renamed')
+  await repository.commit({})
+  await repository.git('switch', '--quiet', 'topic')
+  await sync.run(path, { type: 'rebase', target: 'main' })
+  await sync.apply(path)
+  expect(await repository.git('diff', '--name-status', 'main', 'HEAD')).toBe('A\trenamed/new\nA\ttopic.txt')
+})
+
 test('nothing is applied over what changed after the preparation', async () => {
   const { repository, path, sync, head } = await openTopic(
     { 'topic.txt': '' },
