@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { resolvePath } from '../paths.ts'
-import { GitError, RunError } from '../process/errors.ts'
+import { fatalExitCode, GitError, RunError } from '../process/errors.ts'
 import type { GitRunOptions } from '../process/run-options.ts'
 import { refuseOptionLike } from '../process/safe-arguments.ts'
 import type { SubProviderContext } from './context.ts'
@@ -58,7 +58,9 @@ function withoutAdvice(err: unknown): unknown {
   const run = err instanceof GitError ? err.original : undefined
   if (!(run instanceof RunError)) return err
   const reason = run.stderr.replace(/^warning: Clone succeeded[^]*/m, '')
-  return reason === run.stderr ? err : new GitError(new RunError({ ...run, message: reason }, run.stdout, reason))
+  if (reason === run.stderr) return err
+  const { cmd = '', code = fatalExitCode, stdout } = run
+  return new GitError(new RunError({ message: reason, cmd, code }, stdout, reason))
 }
 
 function freeFolderFor(url: string, parentFolder: string): string | undefined {
