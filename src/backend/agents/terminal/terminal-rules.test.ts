@@ -615,4 +615,13 @@ describe('conversations', () => {
     })
     expect(stored).toEqual([undefined, 'edit', 'edit'])
   })
+
+  test('a program that is restricted before its first prompt does not start again with the rights it was launched with', async () => {
+    const modes = { ask: { rank: 0 }, edit: { rank: 1 } }
+    const modeLevels = { launchAs: {}, modes, liveModeObservable: { terminal: true } }
+    const { launch, db } = openTerminalAgents({ ...hooked, modeLevels, terminalModeArgs: (mode) => [mode] })
+    const { session, hook } = await launch({ overrides: { modeId: 'edit' } })
+    hook(prompted, { permissionMode: 'ask' })
+    expect(db.getSessionMetadata(session.id)?.overrides?.modeId).toBe('ask')
+  })
 })

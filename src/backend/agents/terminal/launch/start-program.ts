@@ -103,6 +103,9 @@ export async function startProgram(
     ? await launchWith(`http://127.0.0.1:${tools.forwarding.port()}/mcp`)
     : argumentsWith()
   const { conversationScope, attachHandle, statusFromOutput } = session
+  // So that its first report already tells of a change, where the person has made one before the first prompt.
+  const modeId = !isBare && adapter.modeLevels?.liveModeObservable?.terminal ? overrides.modeId : undefined
+  run.launchReports = { mode: modeId }
   run.storedDraft = 'clean'
   const { terminalId } = await services.terminals.startTerminal({
     ...placeOf(session),
@@ -126,6 +129,7 @@ export async function startProgram(
         inputDraft: run.storedDraft,
         attachHandle,
         conversationScope,
+        modeId,
       }),
     },
   })
