@@ -12,6 +12,9 @@ import { completedItemOf, eventOf, outputTextsOf, payloadOf, timeOf, toolOutputO
 export function observationOf(record: unknown): ObservedSettings | null {
   const count = eventOf(record, 'token_count')
   if (count) return observeUse(count, timeOf(record))
+  const applied = recordOf(eventOf(record, 'thread_settings_applied')?.thread_settings)
+  const modeId = applied && pickedModeOf(applied)
+  if (modeId) return withoutUndefined({ modeId, settingsObservedAt: timeOf(record) })
   const context = payloadOf(record, 'turn_context')
   if (!context) return null
   const settings = withoutUndefined({
@@ -29,6 +32,20 @@ function modeOf({ sandbox_policy, approval_policy: approval, approvals_reviewer:
   if (sandbox === 'danger-full-access' && approval === 'never') return 'agent-full-access'
   if (sandbox !== 'workspace-write' || approval !== 'on-request') return undefined
   return reviewer === 'auto_review' ? 'agent' : 'workspace-write'
+}
+
+/** What the person has picked inside the program, which the next turn's context would tell only once that begins. */
+function pickedModeOf({ active_permission_profile: profile, approvals_reviewer: reviewer }: JsonRecord) {
+  switch (recordOf(profile)?.id) {
+    case ':read-only':
+      return 'read-only'
+    case ':workspace':
+      return reviewer === 'auto_review' ? 'agent' : 'workspace-write'
+    case ':danger-full-access':
+      return 'agent-full-access'
+    default:
+      return undefined
+  }
 }
 
 function observeUse(count: JsonRecord, at: number | undefined): ObservedSettings | null {
