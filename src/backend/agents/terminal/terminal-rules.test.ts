@@ -619,8 +619,11 @@ describe('conversations', () => {
   test('a program that is restricted before its first prompt does not start again with the rights it was launched with', async () => {
     const modes = { ask: { rank: 0 }, edit: { rank: 1 } }
     const modeLevels = { launchAs: {}, modes, liveModeObservable: { terminal: true } }
-    const { launch, db } = openTerminalAgents({ ...hooked, modeLevels, terminalModeArgs: (mode) => [mode] })
+    const { launch, db, service } = openTerminalAgents({ ...hooked, modeLevels, terminalModeArgs: (mode) => [mode] })
     const { session, hook } = await launch({ overrides: { modeId: 'edit' } })
+    // Its transcript also tells of the process before.
+    service.recordObservation(session.id, { modeId: 'ask', settingsObservedAt: Date.now() - 1 })
+    expect(session.toRecord().currentModeId).toBe('edit')
     hook(prompted, { permissionMode: 'ask' })
     expect(db.getSessionMetadata(session.id)?.overrides?.modeId).toBe('ask')
   })

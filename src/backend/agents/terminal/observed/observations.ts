@@ -18,13 +18,18 @@ export function recordObservation(session: TerminalSession, observation: FeedObs
   const { adapter, accountId, run, services } = session
   const { agentsKilledAt, conversation, ...reading } = observation
   const before = run.observed
+  // A transcript also tells what earlier processes ran with.
+  const isCurrent = isStatusLine || (reading.settingsObservedAt ?? 0) >= run.startedAt
+  if (!isCurrent && run.launchReports.mode) reading.modeId = undefined
+  if (reading.modeId && reading.modeId !== before.modeId) {
+    services.terminals.saveAgentRecovery(run.terminalId, { modeId: reading.modeId })
+  }
   if (agentsKilledAt !== undefined && agentsKilledAt >= run.turnOpenedAt) endHoldingAgents(session)
   run.observed = { ...before, ...withoutUndefined(reading) }
   noteStatusFact(session)
   if (reading.cwd !== undefined && reading.cwd !== before.cwd) void placeFolder(session, reading.cwd)
 
-  // A transcript also tells what earlier processes ran with.
-  if (isStatusLine || (reading.settingsObservedAt ?? 0) >= run.startedAt) {
+  if (isCurrent) {
     adoptCliSetting(session, 'effort', reading.effortId)
     adoptCliSetting(session, 'mode', reading.modeId)
   }
