@@ -41,12 +41,12 @@ export const Orvane = async ({ directory }) => {
       if (type === 'session.created' && !info.parentID) enter(info.id, 'clear')
       else if (/^(session\\.(created|idle|error)$|permission\\.|question\\.)/.test(type)) report(type, sessionID ?? info?.id, { ...properties, stopped: stopped.has(sessionID) })
     },
-    async 'chat.message'({ sessionID }, { parts }) {
+    async 'chat.message'({ sessionID }, { message, parts }) {
       if (roots.has(sessionID)) return
       stopped.delete(sessionID)
       enter(sessionID, 'resume')
       const prompt = parts.filter((part) => part.type === 'text' && !part.synthetic).map((part) => part.text).join('\\n')
-      report('UserPromptSubmit', sessionID, {}, { prompt })
+      report('UserPromptSubmit', sessionID, { permission_mode: message.agent }, { prompt })
     },
     async 'tool.execute.before'({ sessionID, tool, callID }) {
       report('PreToolUse', sessionID, { tool_use_id: callID }, { toolName: tool })

@@ -4,6 +4,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ResumeSource } from '#common/session/record.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { AgentAdapter } from '../agent-adapter.ts'
 import { openStoredAgent } from '../testing/stored-agent.ts'
 import { readChildSessionEvent } from './child-sessions.ts'
 import { launchConfigEnv } from './launch-config.ts'
@@ -253,8 +254,13 @@ test('a chat gets the plugin that asks for its sub-agents, once OpenCode has wha
   expect([await configOf('acp'), await configOf('terminal', installed)]).toEqual([undefined, undefined])
 })
 
-test('a turn that the person stopped ends as cancelled, however often, and the next one does not', async () => {
-  using opencode = openStoredAgent(createOpenCodeAdapter)
+interface PluginHooks {
+  event: (given: object) => Promise<void>
+  'chat.message': (input: object, output: object) => Promise<void>
+}
+
+/** Runs the plugin as OpenCode would, and collects what it reports. */
+async function loadTerminalPlugin({ adapter }: { adapter: AgentAdapter }) {
   const sent: { event: string; hookInput: object }[] = []
   Object.assign(globalThis, { reportHookEvent: (event: (typeof sent)[number]) => sent.push(event) })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, 'reportHookEvent'))
@@ -263,15 +269,31 @@ test('a turn that the person stopped ends as cancelled, however often, and the n
   const relay = {
     command: () => '',
     heldTimeoutSeconds: 1,
-    moduleUrl: toModule('export const { reportHookEvent } = globalThis'),
+    moduleUrl: toModule('export const reportHookEvent = (event) => globalThis.reportHookEvent(event)'),
     stageFile: (_path: string, content: string) => ((source = content), '/orvane.js'),
   }
   const program = { command: '', args: [], env: {}, cwd: '' }
-  await opencode.adapter.hooks!.nativeHooks!({ relay, program, logger: createRecordingLogger().logger })
-  const { Orvane } = (await import(toModule(source))) as {
-    Orvane: (host: object) => Promise<{ event: (given: object) => Promise<void> }>
-  }
-  const { event } = await Orvane({ directory: '/work' })
+  await adapter.hooks!.nativeHooks!({ relay, program, logger: createRecordingLogger().logger })
+  const { Orvane } = (await import(toModule(source))) as { Orvane: (host: object) => Promise<PluginHooks> }
+  return { sent, hooks: await Orvane({ directory: '/work' }) }
+}
+
+test('a prompt in a terminal tells which agent it is for, as the person may have gone over to another one', async () => {
+  using opencode = openStoredAgent(createOpenCodeAdapter)
+  const { sent, hooks } = await loadTerminalPlugin(opencode)
+  await hooks['chat.message'](
+    { sessionID: 's1' },
+    { message: { agent: 'plan' }, parts: [{ type: 'text', text: 'Go' }] },
+  )
+  expect(opencode.signalOf(sent.at(-1)!)).toMatchObject({ type: 'prompt_submitted', permissionMode: 'plan' })
+})
+
+test('a turn that the person stopped ends as cancelled, however often, and the next one does not', async () => {
+  using opencode = openStoredAgent(createOpenCodeAdapter)
+  const {
+    sent,
+    hooks: { event },
+  } = await loadTerminalPlugin(opencode)
   const tell = (type: string, more = {}) => event({ event: { type, properties: { sessionID: 's1', ...more } } })
   await tell('session.error', { error: { name: 'MessageAbortedError' } })
   await tell('session.idle')

@@ -53,7 +53,7 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     // Its modes are agents. What `build` may do without asking, the person's configuration says: by default, everything.
     modeLevels: {
       modeConfigOptionId: 'mode',
-      liveModeObservable: { acp: true, terminal: false },
+      liveModeObservable: { acp: true, terminal: true },
       refuseUnappliedRestriction: true,
       ...levelsOfModes([
         { id: 'plan', level: 'plan' },
