@@ -34,18 +34,16 @@ function modeOf({ sandbox_policy, approval_policy: approval, approvals_reviewer:
   return reviewer === 'auto_review' ? 'agent' : 'workspace-write'
 }
 
+const sandboxOfProfile: Partial<Record<string, string>> = {
+  ':read-only': 'read-only',
+  ':workspace': 'workspace-write',
+  ':danger-full-access': 'danger-full-access',
+}
+
 /** What the person has picked inside the program, which the next turn's context would tell only once that begins. */
-function pickedModeOf({ active_permission_profile: profile, approvals_reviewer: reviewer }: JsonRecord) {
-  switch (recordOf(profile)?.id) {
-    case ':read-only':
-      return 'read-only'
-    case ':workspace':
-      return reviewer === 'auto_review' ? 'agent' : 'workspace-write'
-    case ':danger-full-access':
-      return 'agent-full-access'
-    default:
-      return undefined
-  }
+function pickedModeOf(settings: JsonRecord) {
+  const type = sandboxOfProfile[textOf(recordOf(settings.active_permission_profile)?.id) ?? '']
+  return modeOf({ ...settings, sandbox_policy: { type } })
 }
 
 function observeUse(count: JsonRecord, at: number | undefined): ObservedSettings | null {

@@ -118,10 +118,10 @@ test("a replay shows what was typed, patches as diffs and questions as text, and
 
 const at = Date.parse(timestamp)
 const context = (type: string, more: object) => record('turn_context', { sandbox_policy: { type }, ...more })
-const picked = (id: string, approvals_reviewer = 'user') =>
+const picked = (id: string, more = {}) =>
   record('event_msg', {
     type: 'thread_settings_applied',
-    thread_settings: { active_permission_profile: { id }, approvals_reviewer },
+    thread_settings: { active_permission_profile: { id }, approval_policy: 'on-request', ...more },
   })
 const usage = { input_tokens: 100, cached_input_tokens: 70, total_tokens: 110 }
 
@@ -136,8 +136,14 @@ test.each<[(line: unknown) => unknown, object, unknown]>([
     context('workspace-write', { approval_policy: 'on-request', approvals_reviewer: 'auto_review' }),
     { modeId: 'agent', settingsObservedAt: at },
   ],
+  // Full access that still asks is none of the modes.
+  [observationOf, picked(':danger-full-access'), null],
   [observationOf, picked(':read-only'), { modeId: 'read-only', settingsObservedAt: at }],
-  [observationOf, picked(':workspace', 'auto_review'), { modeId: 'agent', settingsObservedAt: at }],
+  [
+    observationOf,
+    picked(':workspace', { approvals_reviewer: 'auto_review' }),
+    { modeId: 'agent', settingsObservedAt: at },
+  ],
   [observationOf, context('danger-full-access', { approval_policy: 'on-request' }), null],
   [observationOf, event('token_count', { info: { last_token_usage: usage, model_context_window: 0 } }), null],
   [
