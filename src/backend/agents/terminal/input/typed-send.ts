@@ -155,7 +155,8 @@ async function deliverRetained(session: TerminalSession, retained: RetainedPromp
 function awaitConfirmation(session: TerminalSession, text: string, isFirst: boolean): void {
   const { run, services, statusFromOutput, retainedPrompt } = session
   const isOfOrvane = retainedPrompt?.senders.some(({ origin }) => origin.kind === 'orvane')
-  if (run.turnOpen && retainedPrompt && !isOfOrvane && !isCommandPrompt(text))
+  // A turn that is only guessed from output may be this prompt's own.
+  if (run.turnHooked && retainedPrompt && !isOfOrvane && !isCommandPrompt(text))
     run.promptsBehindTurn.push(retainedPrompt)
   if (statusFromOutput || run.turnOpen || run.hooksSilentLapsed || isCommandPrompt(text)) dropRetainedPrompt(session)
   else {
