@@ -129,7 +129,9 @@ test('a person installs a speech model at the microphone, dictates without the h
   await conversation.getByText('I have read it.').waitFor()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const dictate = composer.getByRole('button', { name: 'Dictate', exact: true })
-  const answers = () => conversation.getByText('I have read it.').count()
+  /** Those that the agent got: of a long conversation, a page holds only a part. */
+  const prompts = () =>
+    agent.received('session/prompt').filter(({ params }) => JSON.stringify(params).includes('read the fine')).length
   const waysToSend = [
     () => prompt.press('Enter'),
     () => composer.getByRole('button', { name: 'Send', exact: true }).click(),
@@ -149,7 +151,7 @@ test('a person installs a speech model at the microphone, dictates without the h
     // It goes with the words that were said until then.
     await send()
     await conversation.getByText('Please read the fine manual').nth(round).waitFor(heard)
-    await expect.poll(answers).toBe(round + 2)
+    await expect.poll(prompts).toBe(round + 2)
     await dictate.waitFor()
     expect(await prompt.textContent()).not.toContain('manual')
   }
@@ -160,7 +162,7 @@ test('a person installs a speech model at the microphone, dictates without the h
     await composer.locator('.cm-content:focus').waitFor({ state: 'attached' })
     await prompt.fill('read the fine Manuel')
     await prompt.press('Enter')
-    await expect.poll(answers).toBe(round + 1)
+    await expect.poll(prompts).toBe(round + 1)
   }
   await page.getByText('New words for dictation').waitFor()
   await picture(page, 'learned')
@@ -203,7 +205,7 @@ test('a person installs a speech model at the microphone, dictates without the h
   await picture(page, 'hands-free')
   // Live text, while the sentence was still being spoken.
   expect((await takeAsked())[0]).toBe('transcribe')
-  await expect.poll(answers, heard).toBe(7)
+  await expect.poll(prompts, heard).toBe(7)
   await composer.getByRole('button', { name: 'Dictate', exact: true }).waitFor(heard)
 
   // Who is read to is not listened to: the microphone would hear the voice.
