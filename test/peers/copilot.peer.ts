@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { createCopilotAdapter } from '#backend/agents/adapters/copilot/copilot.ts'
+import { modeIdOf } from '#backend/agents/adapters/copilot/home.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
 import { switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, helperWord, writeWord } from './agents/model.ts'
 import { copilot } from './agents/programs.ts'
 import { follow, startInTask } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
+
+const shiftTab = '\u001b[Z'
 
 export default {
   what: chatStory,
@@ -40,6 +43,19 @@ export default {
         })
         await orvane.client.agent.stopSession(freeId, {})
         console.log('  asks nothing in a terminal once all is allowed')
+
+        const modeId = modeIdOf('agent')
+        const asking = { orvane, adapterId: 'copilot', worktreePath: cwd, overrides: { modeId } }
+        const { sessionId: restrictedId } = await startInTask(asking, 'terminal', 'Early question')
+        const { until, screen } = follow(asking, restrictedId)
+        const { terminalId } = await until('the end of a turn', ({ state }) => state === 'unread')
+        await orvane.client.terminal.sendInput(terminalId!, shiftTab)
+        await until('its plan mode', ({ currentModeId }) => currentModeId === modeIdOf('plan'))
+        await orvane.client.agent.stopSession(restrictedId, {})
+        await orvane.client.agent.reconnectSession(restrictedId)
+        await until('the resumed program', async () => /(?:Plan|Interactive) · /.test(await screen()))
+        assert.match(await screen(), /Plan · /)
+        console.log('  stays restricted when it is resumed in a terminal')
       },
     }),
 } satisfies Peer

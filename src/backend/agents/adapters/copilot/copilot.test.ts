@@ -7,7 +7,8 @@ import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
 import { createCopilotAdapter } from './copilot.ts'
 import { createChatExtensions } from './chat-extensions.ts'
-import { eventMethod, readChildAgentEvent } from './event-facts.ts'
+import { eventMethod, observationOf, readChildAgentEvent } from './event-facts.ts'
+import { modeIdOf } from './home.ts'
 import { enrichCapabilities } from './options.ts'
 import { resolveCopilotToken } from './token.ts'
 import { readYamlScalar } from './yaml-scalar.ts'
@@ -136,6 +137,14 @@ test('conversations are listed by their folder, and tell of a failed last turn',
     null,
     'Quota',
   ])
+})
+
+test.each([
+  ['plan', { modeId: modeIdOf('plan') }],
+  ['interactive', { modeId: modeIdOf('agent') }],
+  ['autopilot', null],
+])('a person who goes over to %s in the terminal is followed only to where the agent asks', (newMode, observed) => {
+  expect(observationOf({ type: 'session.mode_changed', data: { newMode } })).toEqual(observed)
 })
 
 test('a child agent that failed tells why', () => {

@@ -8,7 +8,7 @@ import { shownPath } from '../shared/shown-path.ts'
 import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
 import { createChatExtensions } from './chat-extensions.ts'
 import { eventSubscription, observationOf, readTurnFailure, touchedPathsOf, turnFactsOf } from './event-facts.ts'
-import { copilotHome, copilotId as id, eventsPath, hasOwnProvider, sessionStateDir } from './home.ts'
+import { copilotHome, copilotId as id, eventsPath, hasOwnProvider, modeIdOf, sessionStateDir } from './home.ts'
 import { mcp } from './mcp.ts'
 import { enrichCapabilities, launchConfigArgs, probeLaunchCatalog } from './options.ts'
 import { copilotName, signInMembers } from './sign-in.ts'
@@ -23,13 +23,11 @@ import { tokenVariables } from './token.ts'
 import { replayTranscript, translateLine } from './translate-line.ts'
 import { fetchUsage } from './usage.ts'
 
-const modeId = (name: string) => `https://agentclientprotocol.com/protocol/session-modes#${name}`
-
 const { launchAs, modes } = levelsOfModes([
-  { id: modeId('plan'), level: 'plan' },
-  { id: modeId('agent'), level: 'ask' },
+  { id: modeIdOf('plan'), level: 'plan' },
+  { id: modeIdOf('agent'), level: 'ask' },
   // It switches `allow_all` on.
-  { id: modeId('autopilot'), level: 'full' },
+  { id: modeIdOf('autopilot'), level: 'full' },
 ])
 
 async function readPromptFailure(prompt: { env: Environment; acpSessionId: string; since: number }) {
@@ -72,7 +70,7 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     modeLevels: {
       modeConfigOptionId: 'mode',
       permissionOptions: ['allow_all'],
-      liveModeObservable: { acp: true, terminal: false },
+      liveModeObservable: { acp: true, terminal: true },
       refuseUnappliedRestriction: true,
       launchAs: { ...launchAs, full: { configOption: { id: 'allow_all', value: 'on' } } },
       modes,

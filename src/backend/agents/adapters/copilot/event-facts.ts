@@ -10,7 +10,7 @@ import type { ExternalTranscripts, FeedObservation, LastTurn } from '../members/
 import { scanLinesBackwards } from '../shared/reverse-lines.ts'
 import { isSafeId } from '../shared/stored-files.ts'
 import { usageOfWholeInput } from '../shared/token-usage.ts'
-import { eventsPath } from './home.ts'
+import { eventsPath, modeIdOf } from './home.ts'
 
 /** What the program's events tell beside the conversation. */
 
@@ -21,10 +21,20 @@ function partsOf(record: unknown): { event: JsonRecord; data: JsonRecord; at: nu
   return { event, data: recordOf(event.data) ?? {}, at: finiteNumberOf(Date.parse(textOf(event.timestamp) ?? '')) }
 }
 
+/**
+ * What the person has gone over to inside the program. Autopilot isn't followed: there it may still ask for everything, and
+ * a chat that took it over would ask for nothing.
+ */
+const pickedModes: Partial<Record<string, string>> = { plan: modeIdOf('plan'), interactive: modeIdOf('agent') }
+
 export function observationOf(record: unknown): FeedObservation | null {
   const type = recordOf(record)?.type
-  if (type !== 'session.start' && type !== 'session.model_change') return null
+  if (type !== 'session.start' && type !== 'session.model_change' && type !== 'session.mode_changed') return null
   const { data, at } = partsOf(record)
+  if (type === 'session.mode_changed') {
+    const modeId = pickedModes[textOf(data.newMode) ?? '']
+    return modeId ? withoutUndefined({ modeId, settingsObservedAt: at }) : null
+  }
   const modelId = textOf(type === 'session.start' ? data.selectedModel : data.newModel)
   const effortId = textOf(data.reasoningEffort)
   return modelId || effortId ? withoutUndefined({ modelId, effortId, settingsObservedAt: at }) : null

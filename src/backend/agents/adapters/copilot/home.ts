@@ -6,6 +6,8 @@ import { homeOf } from '../shared/stored-files.ts'
 
 export const copilotId = 'copilot'
 
+export const modeIdOf = (name: string) => `https://agentclientprotocol.com/protocol/session-modes#${name}`
+
 /** Holds an account's settings and conversations. */
 export const copilotHome = (env: Environment) => env.COPILOT_HOME || join(homeOf(env), '.copilot')
 
