@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
@@ -15,7 +15,8 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 function fillDisk(server: TestServer): () => void {
   const limitFiles = (size: string) => {
     const backEnd = execFileSync('pgrep', ['-g', `${server.program.pid}`], { encoding: 'utf8' })
-    for (const pid of backEnd.trim().split('\n')) execFileSync('prlimit', ['--pid', pid, `--fsize=${size}`])
+    // A short-lived helper may have ended by now.
+    for (const pid of backEnd.trim().split('\n')) spawnSync('prlimit', ['--pid', pid, `--fsize=${size}`])
   }
   limitFiles('1:unlimited')
   return () => limitFiles('unlimited')
