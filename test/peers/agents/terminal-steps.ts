@@ -106,7 +106,7 @@ export async function workInTerminal(peer: TerminalPeer): Promise<void> {
     const { terminalId } = await until('its dialog', async () => permission.dialog.test(await screen()))
     await until('the wait for an answer', ({ state }) => state === 'waiting')
     await orvane.server.restart()
-    await until('the session, after a restart', ({ state }) => state === 'running' || state === 'waiting')
+    await until('the wait, after a restart', ({ state }) => state === 'waiting')
     assert(!existsSync(file))
     await terminal.sendInput(terminalId!, permission.keys)
   }

@@ -8,7 +8,10 @@ import { BackgroundWorkTracker } from '#backend/agents/sessions/tracking/backgro
 import { blocksFromHookFacts } from '#backend/storage/insights/folding/hook-facts.ts'
 import { parseSessionFacts } from '#backend/storage/insights/folding/session-facts.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { restoreDialogs } from './requests/stored-dialogs.ts'
+import { RunTimers } from './run-timers.ts'
 import { restoreBackgroundWork } from './states/stored-work.ts'
+import { TerminalRun } from './terminal-run.ts'
 import type { TerminalSession } from './terminal-session.ts'
 import { openTerminalAgents } from './testing/test-terminal-agents.ts'
 
@@ -328,6 +331,22 @@ describe('requests', () => {
       { kind: 'question', answers: { 'Which?': 'A, B' } },
     ])
   })
+})
+
+test('a dialog that the program tells of once is known to the next back end until it is answered', async () => {
+  const { session, hook } = await startTurn()
+  hook({ type: 'agent_question', requestId: 'q', questions: [], originalToolInput: {}, answerVia: 'terminal' })
+  // Its hook waits, and says so again.
+  hook(permission)
+  const { id, services } = session as TerminalSession
+  const openInNextRun = () => {
+    const run = new TerminalRun({ originRunId: '', freshProcess: false, timers: new RunTimers(() => {}) })
+    restoreDialogs({ id, services, run })
+    return [...run.openPrompts.keys()]
+  }
+  expect(openInNextRun()).toEqual(['q'])
+  hook({ type: 'prompt_resolved', requestId: 'q' })
+  expect(openInNextRun()).toEqual([])
 })
 
 test('a resume that ends at once asks for a worker in the background, and fails when there is none', async () => {

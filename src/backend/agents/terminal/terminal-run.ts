@@ -114,6 +114,8 @@ export class TerminalRun {
 
   // What it waits for
   readonly openPrompts = new Map<string, OpenRequest>()
+  /** Those of them that only a dialog can answer, as they were stored last. */
+  storedDialogs?: string
   readonly endedDeliveries = new Set<string>()
   recentToolUses: { id: string; content: string }[] = []
   promptsSettledAtSize?: number

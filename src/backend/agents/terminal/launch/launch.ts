@@ -18,6 +18,7 @@ import { startTranscriptFeed } from '../binding/conversations.ts'
 import { sendTerminalPrompt, stageAgain } from '../input/typed-send.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import { RunTimers } from '../run-timers.ts'
+import { restoreDialogs } from '../requests/stored-dialogs.ts'
 import { commitTerminalState, settleState } from '../states/commit.ts'
 import { armHookSilenceWatch } from '../states/hook-silence.ts'
 import { noteTerminalOutput } from '../states/output.ts'
@@ -105,8 +106,10 @@ export async function launchTerminalAgent(
   if (kind === 'new' && !stored) db.markSessionHostStarted(id, false)
   db.setSessionTerminalError(id, null)
   stampTerminalAgentVersion(session)
-  if (stored) restoreBackgroundWork(session)
-  else storeBackgroundWork(session)
+  if (stored) {
+    restoreBackgroundWork(session)
+    restoreDialogs(session)
+  } else storeBackgroundWork(session)
   if (stored) resumeState(session, row.lastState)
   else if (launch.seedState) resumeState(session, launch.seedState)
   else if (!adapter.hooks?.firstHookWithFirstPrompt) armHookSilenceWatch(session)

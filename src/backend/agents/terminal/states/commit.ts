@@ -1,6 +1,7 @@
 import { isBusy, isResting, type SessionState } from '#common/session/state.ts'
 import { tellsOfNetworkLoss } from '#backend/agents/sessions/chat/turn/turn-failure.ts'
 import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-retries.ts'
+import { storeDialogs } from '../requests/stored-dialogs.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
 export type Mover = NonNullable<TerminalSession['lastMovedBy']>
@@ -29,6 +30,7 @@ export function commitTerminalState(session: TerminalSession, landed = false): v
   session.publishedState = state
   session.lastMovedBy = undefined
   if (state !== 'waiting') session.run.programBlockedOn = undefined
+  storeDialogs(session)
   if (state !== from) {
     session.lastStateChangeAt = Date.now()
     const held = session.tracker.unreadHeld
