@@ -3,6 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#common/session/state.ts'
 import { hasAgentProcess } from './agent/liveness.ts'
 import type { ChatSession } from './state.ts'
+import { findLimitContinuation } from './turn/usage-limits.ts'
 
 export function toRecord(session: ChatSession): SessionRecord {
   const { lastSentAt, lastReceivedAt, customLabel, taskId, state, retrying, orbiterStatus } = session
@@ -11,6 +12,7 @@ export function toRecord(session: ChatSession): SessionRecord {
   const lastActive = Math.max(lastSentAt ?? 0, lastReceivedAt ?? 0)
   const planSourceId = session.planProposals.sourceId
   const pid = pidOf(session)
+  const continuesAfter = findLimitContinuation(session)?.quotaHold
   const { currentModeId, configOptions } = session.ready ? session : wantedOptions(session)
   const optional = {
     taskId,
@@ -53,6 +55,7 @@ export function toRecord(session: ChatSession): SessionRecord {
     ...(listed.length > 0 && { pendingRequests: listed }),
     ...(more > 0 && { morePendingRequests: more }),
     ...(backgroundTasks.length > 0 && { backgroundTasks }),
+    ...(continuesAfter && { limitWaiting: { releaseAt: continuesAfter.releaseAt } }),
     ...(session.quietLanding && { quietLanding: true }),
     ...(hasAgentProcess(session) ? pid !== undefined && { process: { pid } } : { process: null }),
   }

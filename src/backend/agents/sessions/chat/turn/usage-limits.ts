@@ -153,7 +153,8 @@ export function cancelLimitContinuation(session: ChatSession): boolean {
   return entry !== undefined
 }
 
-const findLimitContinuation = (session: ChatSession) =>
+/** The prompt with which the agent goes on by itself once the limit is over. */
+export const findLimitContinuation = (session: ChatSession) =>
   parkedPrompts(session).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
 
 /** A turn ended at a usage limit: decides what becomes of its work and tells the manager. */

@@ -74,6 +74,8 @@ test.each([
   await decided(row.kind)
   const waited = row.personWaits && (await manager.continueSessionAfterReset(id)).queued
   expect(waited).toBe(row.personWaits)
+  const isWaiting = () => manager.findSessionRecord(id)?.limitWaiting !== undefined
+  expect(isWaiting()).toBe(row.received > 0)
   reset()
   expect(await countContinuations()).toBe(row.received)
 })
