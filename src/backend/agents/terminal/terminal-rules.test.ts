@@ -454,6 +454,20 @@ describe('typing', () => {
     expect(submissions.settle).toHaveBeenCalledExactlyOnceWith(session.id, 'p', 'delivered')
   })
 
+  test.each([
+    { name: 'begin', report: prompted, isKilled: true },
+    { name: 'end', report: { type: 'idle' } as const, isKilled: false },
+  ])('the $name of an earlier turn confirms no prompt that is still being typed', async ({ report, isKilled }) => {
+    const { service, session, hook, exit } = await startTurn()
+    void service.send(session, 'Next', { promptId: 'p' })
+    await pass(100)
+    hook(report)
+    await pass(1000)
+    if (isKilled) exit(137)
+    await pass(21_000)
+    expect(service.getStagedPrompt(session.id)?.prompt).toBe('Next')
+  })
+
   test('comments are sent with the prompt that was staged, and come back when it is cancelled', async () => {
     const { launch, service, reviewItems, submissions } = openTerminalAgents()
     const start = (promptId: string) => launch({ firstPrompt: { text: 'Go', promptId, reviewItems: ['c'] } })

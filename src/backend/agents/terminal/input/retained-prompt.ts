@@ -32,6 +32,8 @@ export interface RetainedPrompt {
   writeTag?: string
   submitting?: boolean
   submitted?: boolean
+  /** Its Enter is still to come, so whatever the program reports is about an earlier prompt. */
+  isTyping?: boolean
   /** The program is expected to say any moment that it is ready, so there is nothing to tell the person yet. */
   awaitingSignal?: boolean
 }

@@ -43,7 +43,7 @@ export const atRest = ({ payload, state, pasteOnly, senders, reviewItems }: Reta
 /** A turn has begun, so the prompt that was submitted has arrived; so has one in doubt that the program quotes. */
 export function confirmSubmission(session: TerminalSession, reportedText?: string): void {
   const { retainedPrompt: retained } = session
-  if (!retained) return
+  if (!retained || retained.isTyping) return
   const text = stripControlCharacters(retained.payload.prompt).trim()
   const isQuoted = retained.state.status === 'uncertain' && text !== '' && reportedText?.includes(text)
   if (!retained.submitted && !isQuoted) return

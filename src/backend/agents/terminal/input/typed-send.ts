@@ -123,7 +123,7 @@ async function deliverRetained(session: TerminalSession, retained: RetainedPromp
     commitTerminalState(session)
   }
   // From here on it can be neither cancelled nor claimed.
-  Object.assign(retained, { submitted: true, writeTag: undefined })
+  Object.assign(retained, { submitted: true, isTyping: true, writeTag: undefined })
   let current = retained
   let outcome: TypingOutcome
   try {
@@ -140,6 +140,7 @@ async function deliverRetained(session: TerminalSession, retained: RetainedPromp
     if (session.isCurrent) keep('readiness_unverified')
     throw err
   }
+  current.isTyping = false
   if (outcome === 'submitted') {
     session.firstTurn = 'delivered'
     settleReviewItems(session.services, session.id, retained, 'sent')
