@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { buildAcpLaunchArgs } from '#backend/agents/launch/launch-command.ts'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
 import { createGrokAdapter } from './grok.ts'
 import { notifications } from './notifications.ts'
@@ -75,6 +76,13 @@ test('questions are answered by their text, with the labels that Grok gave', () 
   const content = { question_0: ['A (2)'], question_1: 'mine', question_2: ' ' }
   expect(form.wire({ action: 'accept', content })).toEqual({ outcome: 'accepted', answers: { Q: ['A', 'mine'] } })
   expect(form.wire({ action: 'decline' })).toEqual({ outcome: 'cancelled' })
+})
+
+test('a chat of a session that asks in its terminal asks too, though the person lets Grok do everything elsewhere', () => {
+  using grok = openStoredAgent(createGrokAdapter)
+  const argsIn = (modeId?: string) => buildAcpLaunchArgs(grok.adapter, null, { overrides: { modeId } })
+  expect(argsIn('default')).toEqual(['--permission-mode=default', 'agent', 'stdio'])
+  for (const free of ['bypassPermissions', undefined]) expect(argsIn(free)).toEqual(['agent', 'stdio'])
 })
 
 test('a folder that the person refused in Grok stays refused', async () => {

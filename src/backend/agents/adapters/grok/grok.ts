@@ -31,10 +31,15 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     id,
     name: 'Grok',
     command: 'grok',
-    args: ['agent', 'stdio'],
+    args: [],
+    // A chat offers no modes. It still asks where the session's terminal does, whatever the person's own settings allow.
+    acpLaunchConfigArgs: ({ modeId }) => [
+      ...(modeId && modeId !== 'bypassPermissions' ? ['--permission-mode=default'] : []),
+      'agent',
+      'stdio',
+    ],
     acpExtensions: { notifications, requests },
     acpClientMeta: { 'x.ai/folderTrust': { interactive: true } },
-    // A chat offers no modes.
     modeLevels: { launchAs: {}, modes: {}, terminal: levelsOfModes(terminalModes) },
 
     ...signInMembers(() => host.resolveProgram(adapter)),
