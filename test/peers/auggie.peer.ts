@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { listCopies } from '#backend/agents/adapters/auggie/history/listing.ts'
@@ -114,6 +114,15 @@ export default {
     await until('its conversation', ({ conversationId }) => conversationId && sentWith('Behind the tips'))
     await agent.stopSession(first.sessionId, { force: true })
     console.log('  its first-run tips swallow no prompt, and its conversation is found after a restart')
+
+    rmSync(file)
+    const answering = { ...inTerminal, overrides: { modeId: 'ask' } }
+    const { sessionId: answeringId } = await startInTask(answering, 'terminal', `${writeWord} nothing`)
+    const itsTerminal = follow(answering, answeringId)
+    await itsTerminal.until('the refused file', async () => /Permission Denied/.test(await itsTerminal.screen()))
+    assert(!existsSync(file))
+    await agent.stopSession(answeringId, { force: true })
+    console.log('  changes nothing in a terminal while it is only to answer')
 
     await workInTerminal(inTerminal)
     await agent.transcriptSearchOpened()

@@ -11,10 +11,14 @@ import { classifyVersion, dataFolderEnv, dataFolderOf, dialogPattern, stableVers
 
 const listingTimeoutMs = 15_000
 
+/** In its own interface, the program takes `--ask` without a word, and then changes files and runs commands all the same. */
+const toolsThatChange = ['save-file', 'str-replace-editor', 'apply_patch', 'remove-files', 'launch-process']
+const askArgs = ['--ask', ...toolsThatChange.flatMap((tool) => ['--permission', `${tool}:deny`])]
+
 /** The terminal members for the older family of versions; `terminalVersionGate` has the newer one's. */
 export const terminalMembers = {
   terminalCommand: 'auggie',
-  terminalModeArgs: (modeId) => (modeId === 'ask' ? ['--ask'] : []),
+  terminalModeArgs: (modeId) => (modeId === 'ask' ? askArgs : []),
   terminalModelArgs: (modelId) => ['--model', modelId],
   terminalConfigArgs: (optionId, value) => (optionId === effortOptionId ? effortArgs(checkEffort(value)) : []),
   terminalConfigOptionIds: [effortOptionId],
