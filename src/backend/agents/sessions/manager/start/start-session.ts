@@ -70,9 +70,11 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
   const strategy = effectiveStrategy(adapter, request.strategy)
-  // What the person just picked is never dropped in silence; a preset or another session passes on what fits.
+  // What the person just picked is never dropped in silence; a preset or another session passes on what fits. Options that
+  // a terminal doesn't take aren't among its settings: whoever once chose one for a chat could not take it back there.
   if (strategy === 'terminal' && request.composerFirstTurn && !request.preset && !request.sourceSessionId) {
-    assertTerminalOverrides(adapter, foldModeConfigOverride(adapter, overrides ?? {}))
+    const { modelId, modeId } = foldModeConfigOverride(adapter, overrides ?? {})
+    assertTerminalOverrides(adapter, { modelId, modeId })
   }
   const task = request.taskId ? db.getTaskSummary(request.taskId) : undefined
   saveNewRow(room, id, request, strategy)

@@ -39,11 +39,13 @@ describe('a start', () => {
     await expect(manager.startSession(request)).rejects.toThrow('was deleted')
   })
 
-  test('in a terminal is refused when the pick cannot be passed on', async () => {
+  test('in a terminal is refused when its mode cannot be passed on, and not for an option that only chats have', async () => {
     const { manager, folder, db } = openTestManager({ adapter: { terminalCommand: 'a', defaultStrategy: 'terminal' } })
     const request = { adapterId: scripted, worktreePath: folder, composerFirstTurn: true }
     await expect(manager.startSession({ ...request, overrides: { modeId: 'plan' } })).rejects.toThrow('no "mode"')
     expect(db.getAllSessionMetadata()).toEqual([])
+    const { sessionId } = await manager.startSession({ ...request, overrides: { configOverrides: { fast: true } } })
+    expect(db.getSessionMetadata(sessionId)).toMatchObject({ strategy: 'terminal' })
   })
 
   test('in a folder waits until the person trusts that one, and its agent goes on only while they do', async () => {
