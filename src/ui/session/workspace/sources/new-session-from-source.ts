@@ -2,6 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { selectionFromLiveOptions } from '#ui/agents/settings/selection.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import type { SessionTarget } from '#ui/session/view/session-pane.ts'
 
 /** The picks with which a new session runs as another one does. */
@@ -45,6 +46,16 @@ export function sessionLaunchOverrides(session: SessionRecord): CopiedOverrides 
       }
   return { ...options, presetId: preset?.id ?? null, ...(preset?.edited && { presetEdited: true }) }
 }
+
+/** With what a composer begins for a session that goes on from this one. Another agent knows none of its picks. */
+export const picksToGoOnWith = (
+  source: SessionRecord,
+  { adapterId, accountId }: SessionTarget = source,
+): SessionLaunchOverrides => ({
+  ...(adapterId === source.adapterId ? sessionLaunchOverrides(source) : noLaunchOverrides),
+  adapterIdOverride: adapterId,
+  accountId,
+})
 
 export function newSessionFromSourceRequest(
   source: SessionRecord,

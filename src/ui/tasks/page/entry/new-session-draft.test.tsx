@@ -66,3 +66,19 @@ test.each([
   expect(draft).toMatchObject({ workdirKey: `${taskId}:${key}`, source: { sessionId: source.id } })
   expect(draft).not.toHaveProperty('branchTarget')
 })
+
+test('a session that goes on from another one begins with the mode and the model of that, unless its agent is another', () => {
+  const source = {
+    id: crypto.randomUUID(),
+    label: 'Cart',
+    adapterId: 'a',
+    accountId: null,
+    strategy: 'acp',
+    worktreeId: 'tree',
+    overrides: { modeId: 'plan', modelId: 'small' },
+  } as SessionRecord
+  const agentFor = (adapterId: string) =>
+    draftOf(continuationDraftPreview(crypto.randomUUID(), source, { adapterId, accountId: null }))?.agent
+  expect(agentFor('a')).toEqual({ adapterId: 'a', accountId: null, modeId: 'plan', modelId: 'small' })
+  expect(agentFor('b')).toEqual({ adapterId: 'b', accountId: null })
+})

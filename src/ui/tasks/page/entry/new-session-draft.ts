@@ -7,7 +7,9 @@ import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
+import { picksToGoOnWith } from '#ui/session/workspace/sources/new-session-from-source.ts'
 import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+import { withDraftAgent } from '#ui/tasks/composer/session-draft/draft-agent.ts'
 import { draftStarts } from '#ui/tasks/composer/session-draft/draft-starts.ts'
 import { worktreeKeyOf } from '#ui/tasks/composer/session-draft/start-from-draft.ts'
 import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-draft.tsx'
@@ -63,15 +65,13 @@ export function continuationDraftPreview(taskId: string, source: SessionRecord, 
   const draftId = crypto.randomUUID()
   const own = sessionDrafts.draftOf(source.id)
   const { text, attachments } = own.read()
-  const { adapterId, accountId, strategy } = target ?? source
+  const { strategy } = target ?? source
+  const agent = picksToGoOnWith(source, target)
   openDraftTab(taskId, draftId, workdirKeyOf(taskId, source.worktreeId), 'default')
   taskDrafts.update({ taskId, draftId }, (draft) => ({
-    ...draft,
+    ...withDraftAgent(draft, { agent, agentChosen: true, strategy: strategy ?? draft.strategy }),
     text,
     attachments,
-    agent: { adapterId, accountId },
-    agentChosen: true,
-    ...(strategy && { strategy }),
     source: { sessionId: source.id, title: source.label, include: true, adapterId: source.adapterId },
   }))
   // What was written goes along, once it can't be lost any more.
