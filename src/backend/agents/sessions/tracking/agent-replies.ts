@@ -76,7 +76,7 @@ function closesTurn(entry: SessionUpdate): boolean {
 }
 
 /** What a sub-agent does and says is no part of the agent's own reply. */
-function isOfSubagent({ _meta: meta }: AcpSessionUpdate): boolean {
+export function isOfSubagent({ _meta: meta }: AcpSessionUpdate): boolean {
   if (readToolCallMeta(meta)?.parentToolCallId) return true
   return Boolean(recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId)
 }

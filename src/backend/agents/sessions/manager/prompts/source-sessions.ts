@@ -1,6 +1,7 @@
 import type { SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
 import { closesTurn } from '#backend/agents/sessions/chat/stream.ts'
 import { ownWordsOf } from '#backend/agents/sessions/context/context-items.ts'
+import { isOfSubagent } from '#backend/agents/sessions/tracking/agent-replies.ts'
 import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import { sessionSnapshotText, type SnapshotMessage } from '#backend/agents/sessions/messages/session-snapshot.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
@@ -113,6 +114,8 @@ function spokenIn(entry: SessionUpdate): { role: 'user' | 'agent'; text: string 
   const update = entry.type === 'session_update' ? entry.update : undefined
   if (update?.sessionUpdate !== 'user_message_chunk' && update?.sessionUpdate !== 'agent_message_chunk')
     return undefined
+  // What an agent tells its sub-agent would stand there as the person's words.
+  if (isOfSubagent(update)) return undefined
   const role = update.sessionUpdate === 'user_message_chunk' ? 'user' : 'agent'
   return update.content.type === 'text' ? { role, text: update.content.text } : undefined
 }

@@ -212,11 +212,17 @@ describe('a start', () => {
       const update = { sessionUpdate, content: { type: 'text' as const, text: words } }
       return { type: 'session_update' as const, update }
     }
+    const ofSubagent = (...said: Parameters<typeof chunk>) => {
+      const { type, update } = chunk(...said)
+      return { type, update: { ...update, _meta: { claudeCode: { parentToolUseId: 'helper' } } } }
+    }
     // Each program's transcript tells in one way or the other what the person said.
     const updates = [
       { type: 'user_prompt' as const, text },
       chunk('agent_message_chunk', 'It is'),
       chunk('user_message_chunk', text.replace('moon', 'cup')),
+      ofSubagent('user_message_chunk', 'Count the stars'),
+      ofSubagent('agent_message_chunk', 'Seven stars'),
     ]
     const log = updates.map((update, index) => ({ seq: index + 1, update, at }))
     const read = async () => ({ epoch: 'file', log, transcriptStatus: 'ok', transcriptTruncated: false })
@@ -231,7 +237,7 @@ describe('a start', () => {
     const prompt = JSON.stringify(agent.received('session/prompt')[0]!.params.prompt)
     expect(prompt).toContain('The moon is full')
     expect(prompt).toContain('The cup is full')
-    expect(prompt).not.toContain('Old news')
+    expect(prompt).not.toMatch(/Old news|stars/)
   })
 })
 
