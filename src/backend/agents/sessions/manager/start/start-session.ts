@@ -62,7 +62,7 @@ function assertFree({ db, live, operations }: StartingRoom, id: string): void {
 
 async function start(room: StartingRoom, id: string, asked: StartSessionRequest): Promise<StartSessionResult> {
   const { db, launching, operations, prompts, records, roster } = room
-  const request = withFolder(room, asked)
+  const request = fromWhatWasSaid(room, withFolder(room, asked))
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
   validateAttachments(attachments)
   assertTrusted(room, request)
@@ -119,6 +119,16 @@ function withFolder({ places }: StartingRoom, request: StartSessionRequest): Sta
   const worktreePath = request.worktreePath || places.worktreePathOf(repoId, worktreeId)
   if (worktreePath && isAbsolute(worktreePath)) return { ...request, worktreePath }
   throw invalidRequest('A session needs a folder to work in')
+}
+
+/** A session in which nothing was said yet only leads on to the one that it goes on from itself. */
+function fromWhatWasSaid(room: StartingRoom, request: StartSessionRequest): StartSessionRequest {
+  const { db } = room
+  const source = request.sourceSessionId ? db.getSessionMetadata(request.sourceSessionId) : undefined
+  const isUnwritten = source && !source.hasMessages && source.lastSentAt === undefined
+  if (!isUnwritten || !source.sourceSessionId || !db.getSessionMetadata(source.sourceSessionId)) return request
+  const { sourceLastSeq: _seq, sourceEpoch: _epoch, ...others } = request
+  return fromWhatWasSaid(room, { ...others, sourceSessionId: source.sourceSessionId })
 }
 
 /** The row comes first: all else that is stored of a session hangs on it. */

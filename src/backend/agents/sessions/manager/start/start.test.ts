@@ -183,14 +183,18 @@ describe('a start', () => {
     expect(next).not.toMatch(/Keys|the moon is full/)
   })
 
-  test('tells the agent what was said in the session that it goes on from', async () => {
+  test.each([
+    { how: 'itself', isDirect: true },
+    { how: 'by way of one that got no prompt', isDirect: false },
+  ])('tells the agent what was said in the session that it goes on from, $how', async ({ isDirect }) => {
     const { manager, folder, settled, agent, db } = openTestManager()
     const start = (request: object) => manager.startSession({ adapterId: scripted, worktreePath: folder, ...request })
     const source = await start({ initialPrompt: 'say the moon is full' })
     await settled(source.sessionId, 'unread')
+    const shown = isDirect ? source : await start({ sourceSessionId: source.sessionId })
     const { sessionId } = await start({
       initialPrompt: 'say yes',
-      sourceSessionId: source.sessionId,
+      sourceSessionId: shown.sessionId,
       startedBySessionId: source.sessionId,
       startedAs: 'reviewer',
       forkedFromSessionId: 'gone',
