@@ -7,6 +7,7 @@ import { terminalMembers as copilot } from './copilot/terminal.ts'
 test.each([
   ['Claude Code', claude(() => null), '←/→ to switch · esc to close', '⏵⏵ auto mode on (shift+tab to cycle)'],
   ['Codex', codex, '│ esc close · ↑/↓ read · f3 find …', '← for agents · ? for shortcuts'],
+  ['Codex', codex, 'r retry   f fork   ←/esc command center   ^c/q exit   ^t transcript', '? for shortcuts'],
   ['Copilot', copilot, '? learn more · esc cancel\n──────', '● Working · 30 B esc esc interrupt'],
 ])('a screen that a command of %s has opened takes no prompt', (_name, { terminalDialogPattern }, open, input) => {
   const isDialog = (screen: string) => screen.search(terminalDialogPattern!) !== -1

@@ -49,7 +49,7 @@ export const terminalMembers = {
       ? files.map(({ path }) => `"${path}"`)
       : undefined,
   // A question is a numbered list with a marker on one line. A command's own screen says in its last line how it closes.
-  terminalDialogPattern: /^\s*› \d\. \S|\besc (close|cancel|back)\b.*\s*(?![^])/m,
+  terminalDialogPattern: /^\s*› \d\. \S|\besc (close|cancel|back|command center)\b.*\s*(?![^])/m,
   terminalWakeRoutes: ['typed'],
   terminalFolderTrusted: isFolderTrusted,
   markFolderTrusted,
