@@ -48,6 +48,17 @@ describe('states', () => {
     expect(session.state).toBe('unread')
   })
 
+  test('a program that falls silent before it has drawn its line gets its prompt 2.5 s after it has', async () => {
+    const { launch, screen } = openTerminalAgents({ terminalReadyPattern: /› / })
+    const { typed, print } = await launch({ firstPrompt: { text: 'Go' } })
+    print()
+    await pass(2500)
+    screen.push('› ')
+    print()
+    await pass(2900)
+    expect(typed).toEqual(['Go', '\r'])
+  })
+
   test('a dialog on a silent screen is a wait, and the key that closes it is neither an interrupt nor a draft', async () => {
     const { launch, screen, service } = openTerminalAgents({ terminalDialogPattern: /Allow\?/ })
     const { session, print, type } = await launch()

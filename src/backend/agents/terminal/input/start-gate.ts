@@ -25,7 +25,10 @@ export function releaseStartGateWhenDrawn(session: TerminalSession): void {
   const pattern = adapter.terminalReadyPattern
   if (!pattern || run.inputQueue.isOpen) return releaseStartGate(session)
   services.terminals.readTerminalLines(terminalId, { lines: screenLines }).then(
-    ({ lines }) => lines.join('\n').search(pattern) !== -1 && releaseStartGate(session),
+    ({ lines }) => {
+      if (lines.join('\n').search(pattern) !== -1) releaseStartGate(session)
+      else if (!run.turnOpen) services.outputTimers.restart(session.id)
+    },
     (err: unknown) => services.logger.debug('terminal screen not read', { sessionId: session.id, err }),
   )
 }

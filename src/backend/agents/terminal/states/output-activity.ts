@@ -3,6 +3,8 @@ export interface OutputActivityTimers {
   noteOutput(sessionId: string): void
   /** The session is known to be at work. */
   resume(sessionId: string): void
+  /** What has fallen silent was still starting, so its next silence counts as the first one. */
+  restart(sessionId: string): void
   release(sessionId: string): void
 }
 
@@ -50,6 +52,13 @@ export function createOutputActivityTimers({
     resume(id) {
       ready.add(id)
       touch(id)
+    },
+    restart(id) {
+      ready.delete(id)
+      const spell = active.get(id)
+      if (!spell) return
+      clearTimeout(spell.timer)
+      spell.timer = wait(id, readyAfterMs)
     },
     release(id) {
       clearTimeout(active.get(id)?.timer)
