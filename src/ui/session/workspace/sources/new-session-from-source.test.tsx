@@ -1,14 +1,19 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { agentPresetsKey } from '#common/agents/selection/launch-options.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { noLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { rememberLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { OpenAttemptContext, type OpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import type { NewSessionFromSourceRequest } from './new-session-from-source.ts'
 import { useQueuedNewSessionFromSource } from './use-new-session-from-source.ts'
+
+const careful = { id: 'careful', name: 'Careful', adapterId: 'claude-code', options: { modeId: 'plan' } }
 
 /** Asks for a session that is refused at first. */
 async function startRefused(...refusals: Error[]) {
@@ -36,6 +41,7 @@ async function startRefused(...refusals: Error[]) {
         listTasks: async () => [{ id: 'task', name: 'Cart' } as TaskSummary],
         listTaskResources: async () => [],
         getRepos: async () => [],
+        getSettings: async () => [{ key: agentPresetsKey, value: JSON.stringify([careful]) }],
         trustLocations,
       },
       agent: { startSession },
@@ -43,6 +49,7 @@ async function startRefused(...refusals: Error[]) {
   })
   await page.getByRole('button', { name: 'Go on' }).click()
   return {
+    startSession,
     openSignIn,
     trustLocations,
     expectSecondStart: async () => {
@@ -83,4 +90,12 @@ test('what was written follows a conversation whose new session had started with
   const sessionId = await expectSecondStart()
   await expect.poll(() => sessionDrafts.draftOf(sessionId).read().text).toBe('And test it')
   await expect.poll(() => source.read().text).toBe('')
+})
+
+test('the next agent runs with what its preset holds now, and not with what that held when it was last used', async () => {
+  const agent = { adapterIdOverride: 'claude-code', accountId: 'second' }
+  rememberLaunchChoice({ ...noLaunchOverrides, ...agent, modeId: 'bypassPermissions', presetId: careful.id })
+  const { startSession } = await startRefused()
+  await vi.waitFor(() => expect(startSession).toHaveBeenCalled())
+  expect(startSession.mock.lastCall![0]).toMatchObject({ overrides: { modeId: 'plan' }, preset: { id: careful.id } })
 })

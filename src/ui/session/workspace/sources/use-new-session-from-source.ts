@@ -1,15 +1,22 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { agentPresetsKey, parseAgentPresets, type AgentPreset } from '#common/agents/selection/launch-options.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { moveDraft } from '#ui/session/composer/drafts/move-draft.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
-import { overridesFromSelection, startOptionsOf, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
+import {
+  overridesFromSelection,
+  startOptionsOf,
+  withPresetAsSaved,
+  type StoredLaunchChoice,
+} from '#ui/session/data/launch-choice.ts'
 import { startOnce } from '#ui/session/data/start-once.ts'
 import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { signInAttemptOfRefusal, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
@@ -22,13 +29,14 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   const choice = useStoredLaunchChoice()
+  const { value: presets } = useAppSetting(agentPresetsKey)
   const openSignIn = useOpenAttemptDialog()
   const { workdirs, ready } = useSessionPlaces(taskId)
   const waiting = useRef<{ sessionId: string; request: NewSessionFromSourceRequest }[]>([])
 
   async function start(sessionId: string, request: NewSessionFromSourceRequest): Promise<void> {
     try {
-      await startOnce(agent, toStartRequest(taskId, sessionId, request, { choice, workdirs }))
+      await startOnce(agent, toStartRequest(taskId, sessionId, request, { choice, presets: parseAgentPresets(presets), workdirs }))
       const written = sessionDrafts.draftOf(request.sourceSessionId)
       logFailure('moving what was written to another session', moveDraft(written, sessionDrafts.draftOf(sessionId)))
     } catch (err) {
@@ -71,15 +79,22 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
   }
 }
 
+interface StartFacts {
+  choice: StoredLaunchChoice | null
+  presets: readonly AgentPreset[]
+  workdirs: readonly SessionPlaceRow[]
+}
+
 /** Another agent runs with what was last picked for it. */
 function toStartRequest(
   taskId: string,
   sessionId: string,
   request: NewSessionFromSourceRequest,
-  { choice, workdirs }: { choice: StoredLaunchChoice | null; workdirs: readonly SessionPlaceRow[] },
+  { choice, presets, workdirs }: StartFacts,
 ): StartSessionRequest & { sessionId: string } {
   const { adapterId, accountId, strategy, boundary, firstPrompt, sourceSessionId } = request
-  const copied: CopiedOverrides = request.overrides ?? overridesFromSelection({ adapterId, accountId }, choice)
+  const copied: CopiedOverrides =
+    request.overrides ?? withPresetAsSaved(overridesFromSelection({ adapterId, accountId }, choice), presets)
   const known = workdirs.find(({ worktreeId }) => worktreeId === request.worktreeId)
   const { worktreeId, worktreePath, repoId } = known ?? request
   return {
