@@ -36,7 +36,10 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
 
   async function start(sessionId: string, request: NewSessionFromSourceRequest): Promise<void> {
     try {
-      await startOnce(agent, toStartRequest(taskId, sessionId, request, { choice, presets: parseAgentPresets(presets), workdirs }))
+      await startOnce(
+        agent,
+        toStartRequest(taskId, sessionId, request, { choice, presets: parseAgentPresets(presets), workdirs }),
+      )
       const written = sessionDrafts.draftOf(request.sourceSessionId)
       logFailure('moving what was written to another session', moveDraft(written, sessionDrafts.draftOf(sessionId)))
     } catch (err) {
