@@ -139,6 +139,16 @@ export async function setSessionConfigOption(
   await setArtifactsEnabled(room, id, value === true, mergeLaunchOverrides(stored, overrides) ?? {})
 }
 
+/** An agent that leaves the mode in which it may do everything asks again, and so must one that was at rest meanwhile. */
+function withoutLeftGrants({ modeLevels }: AgentAdapter, modeBefore = '', wanted: LaunchOverrides): LaunchOverrides {
+  const { modes = {}, permissionOptions = [] } = modeLevels ?? {}
+  if (modes[modeBefore]?.level !== 'full' || modes[wanted.modeId ?? '']?.level === 'full') return wanted
+  const kept = Object.entries(wanted.configOverrides ?? {}).filter(
+    ([optionId]) => !permissionOptions.includes(optionId),
+  )
+  return { ...wanted, configOverrides: Object.fromEntries(kept) }
+}
+
 /** The running agent takes it first: what it refuses isn't kept for its next start either. */
 async function pick(
   room: OptionsRoom,
@@ -157,7 +167,8 @@ async function pick(
   const withPick = () => {
     const current = terminal?.overrides ?? db.getSessionMetadata(id)?.overrides
     const merged = mergeLaunchOverrides(current, picked(adapter, row.accountId, current?.modelId))
-    return compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
+    const wanted = foldModeConfigOverride(adapter, merged ?? {})
+    return compactLaunchOverrides(withoutLeftGrants(adapter, current?.modeId, wanted))
   }
   launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), withPick())
   if (session?.takesPicks()) await send(session)

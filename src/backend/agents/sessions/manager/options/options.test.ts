@@ -51,6 +51,18 @@ test('picks reach the running agent, and hold for the next one', async () => {
   expect(starts()).toBe(2)
 })
 
+test('an agent that was allowed everything with its mode asks again after it got another one at rest', async () => {
+  const modes = { edit: { rank: 4, level: 'full' as const }, ask: { rank: 1, level: 'ask' as const } }
+  const modeLevels = { launchAs: {}, modes, permissionOptions: ['effort'] }
+  const overrides = { modeId: 'edit', configOverrides: { effort: 'high' } }
+  const { manager, id, stored } = await openSession({ adapter: { modeLevels } }, { overrides })
+  await manager.stopSession(id)
+  await manager.setSessionConfigOption(id, 'model', 'large')
+  expect(stored()).toMatchObject(overrides)
+  await manager.setSessionMode(id, 'ask')
+  expect(stored()).toEqual({ modeId: 'ask', modelId: 'large' })
+})
+
 test('an agent that is being started has all picks before its first prompt', async () => {
   using gate = temporaryFolder()
   const isOpen = join(gate.path, 'open')
