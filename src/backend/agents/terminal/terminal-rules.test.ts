@@ -671,4 +671,13 @@ describe('conversations', () => {
     hook(prompted, { permissionMode: 'ask' })
     expect(db.getSessionMetadata(session.id)?.overrides?.modeId).toBe('ask')
   })
+
+  test('a mode that allows more in a chat is shown when the person picks it in the program, and not taken over', async () => {
+    const modes = { ask: { rank: 0 }, all: { rank: 4, level: 'full' as const } }
+    const modeLevels = { launchAs: {}, modes, permissionOptions: ['allow'], liveModeObservable: { terminal: true } }
+    const { launch, db } = openTerminalAgents({ ...hooked, modeLevels, terminalModeArgs: (mode) => [mode] })
+    const { session, hook } = await launch({ overrides: { modeId: 'ask' } })
+    hook(prompted, { permissionMode: 'all' })
+    expect([session.toRecord().currentModeId, db.getSessionMetadata(session.id)?.overrides]).toEqual(['all', undefined])
+  })
 })

@@ -140,11 +140,11 @@ test('conversations are listed by their folder, and tell of a failed last turn',
 })
 
 test.each([
-  ['plan', { modeId: modeIdOf('plan') }],
-  ['interactive', { modeId: modeIdOf('agent') }],
-  ['autopilot', null],
-])('a person who goes over to %s in the terminal is followed only to where the agent asks', (newMode, observed) => {
-  expect(observationOf({ type: 'session.mode_changed', data: { newMode } })).toEqual(observed)
+  ['plan', 'plan'],
+  ['interactive', 'agent'],
+  ['autopilot', 'autopilot'],
+])('a person who goes over to %s in the terminal is followed', (newMode, mode) => {
+  expect(observationOf({ type: 'session.mode_changed', data: { newMode } })).toEqual({ modeId: modeIdOf(mode) })
 })
 
 test('a child agent that failed tells why', () => {

@@ -21,11 +21,12 @@ function partsOf(record: unknown): { event: JsonRecord; data: JsonRecord; at: nu
   return { event, data: recordOf(event.data) ?? {}, at: finiteNumberOf(Date.parse(textOf(event.timestamp) ?? '')) }
 }
 
-/**
- * What the person has gone over to inside the program. Autopilot isn't followed: there it may still ask for everything, and
- * a chat that took it over would ask for nothing.
- */
-const pickedModes: Partial<Record<string, string>> = { plan: modeIdOf('plan'), interactive: modeIdOf('agent') }
+/** What the person has gone over to inside the program. */
+const pickedModes: Partial<Record<string, string>> = {
+  plan: modeIdOf('plan'),
+  interactive: modeIdOf('agent'),
+  autopilot: modeIdOf('autopilot'),
+}
 
 export function observationOf(record: unknown): FeedObservation | null {
   const type = recordOf(record)?.type

@@ -75,6 +75,9 @@ export function adoptCliSetting(session: TerminalSession, setting: CliSetting, v
   const { id: sessionId, adapter, accountId, run, services, overrides, appliedOverrides: applied } = session
   if (setting === 'mode' && value && value !== adapter.planReview?.planModeId) run.modeOutsidePlan = value
   if (!value || session.awaitingBackgroundAttach || value === run.launchReports[setting]) return
+  const { modes, permissionOptions } = adapter.modeLevels ?? {}
+  // Its program may still ask there, while a chat in that mode allows everything.
+  if (setting === 'mode' && permissionOptions && modes?.[value]?.level === 'full') return
   const catalog = services.launching.capabilities.cached(adapter.id, accountId)
   if (!catalog && setting !== 'mode') return
 
