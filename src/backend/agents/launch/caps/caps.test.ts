@@ -129,6 +129,17 @@ describe('an agent that starts an agent', () => {
     expect(describeStarterSession(bold, { stored, listed: undefined }, null).starter.configOption).toEqual(allowAll)
   })
 
+  test('is not free by a mode in which its own program may still ask', () => {
+    const modeLevels = { permissionOptions: [allowAll.id], liveModeObservable: { terminal: true } }
+    const agent = agentWith('Pilot', ['ask', 'edit', 'full'], modeLevels)
+    const modeIn = (currentModeId: string) => {
+      const listed = { strategy: 'terminal', currentModeId } as const
+      return describeStarterSession(agent, { stored: { overrides: { modeId: 'ask-mode' } }, listed }, null).starter
+        .modeId
+    }
+    expect([modeIn('edit-mode'), modeIn('full-mode')]).toEqual(['edit-mode', 'ask-mode'])
+  })
+
   const launch = (level: string, more = {}) => ({ kind: 'launch', modeId: `${level}-mode`, level, ...more })
   const approval = (level: string, more = {}) => ({ kind: 'needs-approval', modeId: `${level}-mode`, level, ...more })
   const refused = (message: string) => ({ kind: 'refused', message })

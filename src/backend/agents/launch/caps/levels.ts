@@ -35,6 +35,10 @@ export function levelsOf(
 export const rankedMode = (levels: StrategyModeLevels | undefined, modeId: string | null | undefined) =>
   levels && modeId && Object.hasOwn(levels.modes, modeId) ? levels.modes[modeId] : undefined
 
+/** In such a mode a chat allows everything, while the agent's own program may go on asking in its terminal. */
+export const isFreeOnlyInChat = ({ modeLevels }: AgentAdapter, modeId: string | undefined): boolean =>
+  modeLevels?.permissionOptions !== undefined && rankedMode(modeLevels, modeId)?.level === highestLevel
+
 /** The level of a mode; one between two levels counts as the higher. */
 export function levelOfMode(levels: StrategyModeLevels | undefined, modeId: string | null): PermissionLevel | null {
   const mode = rankedMode(levels, modeId)

@@ -4,7 +4,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { foldModeConfigOverride } from '../launch-overrides.ts'
 import type { OptionValues } from '#common/agents/selection/launch-options.ts'
-import { grantingOptions, levelsOf, type GrantingOption } from './levels.ts'
+import { grantingOptions, isFreeOnlyInChat, levelsOf, type GrantingOption } from './levels.ts'
 
 /** How free the session is that starts another agent. */
 export interface StarterFacts {
@@ -29,7 +29,10 @@ export function describeStarterSession(
   const pinned = foldModeConfigOverride(adapter, stored?.overrides ?? {})
   const options = { ...pinned.launchConfigOverrides, ...pinned.configOverrides }
   const strategy = listed?.terminalId ? 'terminal' : (listed?.strategy ?? stored?.strategy ?? 'acp')
-  const liveModeId = adapter.modeLevels?.liveModeObservable?.[strategy] ? listed?.currentModeId : undefined
+  const isTold =
+    adapter.modeLevels?.liveModeObservable?.[strategy] &&
+    !(strategy === 'terminal' && isFreeOnlyInChat(adapter, listed?.currentModeId))
+  const liveModeId = isTold ? listed?.currentModeId : undefined
   const knowsDefault = strategy === 'acp' || adapter.terminalKnownDefaults?.mode === true
   const modeId = liveModeId ?? pinned.modeId ?? (knowsDefault ? defaultModeId : null)
   const granted = grantingOptions(levelsOf(adapter, strategy)).findLast(

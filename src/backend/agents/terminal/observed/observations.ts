@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { FeedObservation } from '#backend/agents/adapters/members/transcripts.ts'
+import { isFreeOnlyInChat } from '#backend/agents/launch/caps/levels.ts'
 import { findEffortOption } from '#backend/agents/launch/caps/target-effort.ts'
 import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import { fitOverridesToCatalog } from '#common/agents/selection/fit-overrides.ts'
@@ -75,9 +76,7 @@ export function adoptCliSetting(session: TerminalSession, setting: CliSetting, v
   const { id: sessionId, adapter, accountId, run, services, overrides, appliedOverrides: applied } = session
   if (setting === 'mode' && value && value !== adapter.planReview?.planModeId) run.modeOutsidePlan = value
   if (!value || session.awaitingBackgroundAttach || value === run.launchReports[setting]) return
-  const { modes, permissionOptions } = adapter.modeLevels ?? {}
-  // Its program may still ask there, while a chat in that mode allows everything.
-  if (setting === 'mode' && permissionOptions && modes?.[value]?.level === 'full') return
+  if (setting === 'mode' && isFreeOnlyInChat(adapter, value)) return
   const catalog = services.launching.capabilities.cached(adapter.id, accountId)
   if (!catalog && setting !== 'mode') return
 
