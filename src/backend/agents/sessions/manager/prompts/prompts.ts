@@ -6,7 +6,7 @@ import { promptContextOf, buildSharedContextBlock, buildTaskResourcesBlock } fro
 import { createPromptsMemory, type PromptsNeighbours, type PromptsRoom } from './prompts-room.ts'
 import { restoreQueuedPrompts, dropQueuedPrompts } from './queued-prompts.ts'
 import { attachReferenceSnapshots, pasteReference } from './references.ts'
-import { readSourceSession } from './source-sessions.ts'
+import { holdsWords, readSourceSession } from './source-sessions.ts'
 import { withWaitingPrompts } from './waiting-for-terminal.ts'
 
 const operations = {
@@ -24,6 +24,7 @@ const operations = {
   attachReferenceSnapshots,
   pasteReference,
   readSourceSession,
+  holdsWords,
   withWaitingPrompts,
 }
 

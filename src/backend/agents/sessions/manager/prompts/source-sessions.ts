@@ -64,6 +64,12 @@ export async function readConversation(
   return { messages: readMessages(log), historyCut: isCut }
 }
 
+export const holdsWords = (room: PromptsRoom, id: string): Promise<boolean> =>
+  readConversation(room, id).then(
+    ({ messages }) => messages.length > 0,
+    () => false,
+  )
+
 interface ReadLog {
   epoch: string
   log: readonly Pick<LogEntry, 'update'>[]

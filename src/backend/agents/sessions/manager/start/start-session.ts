@@ -62,7 +62,7 @@ function assertFree({ db, live, operations }: StartingRoom, id: string): void {
 
 async function start(room: StartingRoom, id: string, asked: StartSessionRequest): Promise<StartSessionResult> {
   const { db, launching, operations, prompts, records, roster } = room
-  const request = fromWhatWasSaid(room, withFolder(room, asked))
+  const request = await fromWhatWasSaid(room, withFolder(room, asked))
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
   validateAttachments(attachments)
   assertTrusted(room, request)
@@ -122,11 +122,13 @@ function withFolder({ places }: StartingRoom, request: StartSessionRequest): Sta
 }
 
 /** A session in which nothing was said yet only leads on to the one that it goes on from itself. */
-function fromWhatWasSaid(room: StartingRoom, request: StartSessionRequest): StartSessionRequest {
-  const { db } = room
+async function fromWhatWasSaid(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionRequest> {
+  const { db, prompts } = room
   const source = request.sourceSessionId ? db.getSessionMetadata(request.sourceSessionId) : undefined
   const isUnwritten = source && !source.hasMessages && source.lastSentAt === undefined
   if (!isUnwritten || !source.sourceSessionId || !db.getSessionMetadata(source.sourceSessionId)) return request
+  // A program whose hooks are silent tells of its prompts only in its transcript.
+  if (await prompts.holdsWords(source.id)) return request
   const { sourceLastSeq: _seq, sourceEpoch: _epoch, ...others } = request
   return fromWhatWasSaid(room, { ...others, sourceSessionId: source.sourceSessionId })
 }

@@ -234,7 +234,9 @@ describe('a start', () => {
       adapter: { externalTranscripts: {} },
       options: { transcripts: { ...noTranscriptFiles, read, locate: async () => undefined, readWhole: read } },
     })
-    db.saveSessionMetadata({ ...row, strategy: 'terminal', resumeHandle: 'c' })
+    db.saveSessionMetadata({ ...row, id: 'before' })
+    // Its hooks were silent, so only the transcript knows that there was a prompt.
+    db.saveSessionMetadata({ ...row, strategy: 'terminal', resumeHandle: 'c', sourceSessionId: 'before' })
     const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say yes', sourceSessionId: row.id }
     const { sessionId } = await manager.startSession(request)
     await settled(sessionId, 'unread')

@@ -41,6 +41,7 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
     Prompts,
     | 'attachReferenceSnapshots'
     | 'handFirstPrompt'
+    | 'holdsWords'
     | 'noteContextDelivered'
     | 'promptContextOf'
     | 'readSourceSession'
