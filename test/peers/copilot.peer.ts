@@ -45,6 +45,14 @@ export default {
         console.log('  asks nothing in a terminal once all is allowed')
 
         const modeId = modeIdOf('agent')
+        const freeTerminal = follow(free, freeId)
+        await orvane.client.agent.setSessionMode(freeId, modeId)
+        await orvane.client.agent.setSessionConfigOption(freeId, 'allow_all', 'off')
+        await orvane.client.agent.reconnectSession(freeId)
+        await freeTerminal.until('approval by hand', async () => /Manual Approval/.test(await freeTerminal.screen()))
+        await orvane.client.agent.stopSession(freeId, {})
+        console.log('  asks again once that is taken back')
+
         const asking = { orvane, adapterId: 'copilot', worktreePath: cwd, overrides: { modeId } }
         const { sessionId: restrictedId } = await startInTask(asking, 'terminal', 'Early question')
         const { until, screen } = follow(asking, restrictedId)

@@ -2,6 +2,7 @@ import { readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { defaultModelKey, type CapabilityView } from '#common/agents/capabilities.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 import { jsonLines, openStoredAgent } from '../testing/stored-agent.ts'
@@ -145,6 +146,29 @@ test.each([
   ['autopilot', 'autopilot'],
 ])('a person who goes over to %s in the terminal is followed', (newMode, mode) => {
   expect(observationOf({ type: 'session.mode_changed', data: { newMode } })).toEqual({ modeId: modeIdOf(mode) })
+})
+
+test('a conversation that might do everything asks again in a terminal once its person wants that', async () => {
+  const grant = event('session.permissions_changed', { allowAllPermissions: true })
+  const last = { ...event('session.shutdown'), id: 'last' }
+  const path = '.copilot/session-state/s1/events.jsonl'
+  using copilot = openStoredAgent(createCopilotAdapter, { [path]: jsonLines(grant, last).trimEnd() })
+  const readEvents = () =>
+    readFileSync(join(copilot.home, path), 'utf8')
+      .trimEnd()
+      .split('\n')
+      .map((line) => JSON.parse(line))
+  const resume = async (overrides: LaunchOverrides) => {
+    const launch = { strategy: 'terminal', resumeHandle: 's1', cliVersion: null, cwd: copilot.home } as const
+    await copilot.adapter.prepareLaunch!({ ...launch, env: copilot.env, overrides })
+    return readEvents().slice(2)
+  }
+  const asking = { modeId: modeIdOf('agent') }
+  expect(await resume({ ...asking, configOverrides: { allow_all: 'on' } })).toEqual([])
+  expect(await resume({})).toEqual([])
+  const taken = { type: grant.type, data: { allowAllPermissions: false }, parentId: 'last' }
+  expect(await resume(asking)).toMatchObject([taken])
+  expect(await resume(asking)).toHaveLength(1)
 })
 
 test('a child agent that failed tells why', () => {

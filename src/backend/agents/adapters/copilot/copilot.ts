@@ -18,6 +18,7 @@ import {
   listExternalSessions,
   listExternalSessionsShallow,
 } from './stored-conversations.ts'
+import { takeBackAllowAll } from './stored-grants.ts'
 import { hooks, terminalMembers } from './terminal.ts'
 import { tokenVariables } from './token.ts'
 import { replayTranscript, translateLine } from './translate-line.ts'
@@ -57,6 +58,11 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
     command: 'copilot',
     args: ['--acp'],
     acpLaunchConfigArgs: launchConfigArgs,
+    async prepareLaunch({ strategy, resumeHandle, overrides: { modeId = '', configOverrides }, env }) {
+      const isToAsk = modes[modeId] && modes[modeId].level !== 'full' && configOverrides?.allow_all !== 'on'
+      if (strategy === 'terminal' && resumeHandle && isToAsk) await takeBackAllowAll(resumeHandle, env)
+      return { env: {} }
+    },
     acpExtensions: createChatExtensions(),
     acpClientMeta: eventSubscription,
     forgetsAlwaysAllowed: true,
