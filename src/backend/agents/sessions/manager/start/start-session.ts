@@ -71,10 +71,11 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   if (operations.isShuttingDown) throw new ShuttingDownError()
   const strategy = effectiveStrategy(adapter, request.strategy)
   // What the person just picked is never dropped in silence; a preset or another session passes on what fits. Options that
-  // a terminal doesn't take aren't among its settings: whoever once chose one for a chat could not take it back there.
+  // a terminal doesn't take aren't among its settings: whoever once chose one for a chat could not take it back there. The
+  // same goes for modes that are no rights, such as how long the agent thinks.
   if (strategy === 'terminal' && request.composerFirstTurn && !request.preset && !request.sourceSessionId) {
     const { modelId, modeId } = foldModeConfigOverride(adapter, overrides ?? {})
-    assertTerminalOverrides(adapter, { modelId, modeId })
+    assertTerminalOverrides(adapter, { modelId, ...(adapter.modeLevels && { modeId }) })
   }
   const task = request.taskId ? db.getTaskSummary(request.taskId) : undefined
   saveNewRow(room, id, request, strategy)

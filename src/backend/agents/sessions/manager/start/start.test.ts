@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync, rmSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { waitUntil } from '#test/kit/processes.ts'
@@ -39,13 +40,21 @@ describe('a start', () => {
     await expect(manager.startSession(request)).rejects.toThrow('was deleted')
   })
 
-  test('in a terminal is refused when its mode cannot be passed on, and not for an option that only chats have', async () => {
-    const { manager, folder, db } = openTestManager({ adapter: { terminalCommand: 'a', defaultStrategy: 'terminal' } })
-    const request = { adapterId: scripted, worktreePath: folder, composerFirstTurn: true }
-    await expect(manager.startSession({ ...request, overrides: { modeId: 'plan' } })).rejects.toThrow('no "mode"')
-    expect(db.getAllSessionMetadata()).toEqual([])
-    const { sessionId } = await manager.startSession({ ...request, overrides: { configOverrides: { fast: true } } })
-    expect(db.getSessionMetadata(sessionId)).toMatchObject({ strategy: 'terminal' })
+  test('in a terminal is refused when its rights cannot be passed on, and not for what only chats have', async () => {
+    async function startWith(more: Partial<AgentAdapter>, overrides: LaunchOverrides) {
+      const adapter = { terminalCommand: 'a', defaultStrategy: 'terminal', ...more } as const
+      const { manager, folder, db } = openTestManager({ adapter })
+      const request = { adapterId: scripted, worktreePath: folder, composerFirstTurn: true, overrides }
+      const refusal = await manager.startSession(request).then(
+        () => undefined,
+        (err: Error) => err.message,
+      )
+      return [db.getAllSessionMetadata().map(({ strategy }) => strategy), refusal]
+    }
+    const withRights = { modeLevels: { launchAs: {}, modes: { plan: { rank: 0 } } } }
+    expect(await startWith(withRights, { modeId: 'plan' })).toEqual([[], expect.stringContaining('no "mode"')])
+    expect(await startWith(withRights, { configOverrides: { fast: true } })).toEqual([['terminal'], undefined])
+    expect(await startWith({}, { modeId: 'long thoughts' })).toEqual([['terminal'], undefined])
   })
 
   test('in a folder waits until the person trusts that one, and its agent goes on only while they do', async () => {
