@@ -176,6 +176,18 @@ test('an agent is picked with its account, and then with its model, mode and pla
   await expect.element(page.getByRole('button', { name: 'Agent settings: Deep · High' })).toBeVisible()
 })
 
+test('what a mode allows beside itself, as in the picks of an earlier session, goes with it', async () => {
+  const known = catalog('one')
+  known.configOptionsByModel.__default__!.push(select('allow', 'permissions', 'Allow all', ['Off', 'On']))
+  const configOverrides = { effort: 'High', allow: 'On' }
+  const start = { adapterIdOverride: 'one', modeId: 'ask', configOverrides }
+  const { onChange } = await openPicker(start, { getAdapterCapabilities: async () => known })
+  await userEvent.click(page.getByRole('button', { name: 'Mode: Ask first' }))
+  await userEvent.keyboard('plan{Enter}')
+  expect(onChange.mock.lastCall![0]).toMatchObject({ modeId: 'plan', configOverrides: { effort: 'High' } })
+  expect(onChange.mock.lastCall![0].configOverrides).not.toHaveProperty('allow')
+})
+
 test('a picked mode, which the next task gets too, is also in sight where there is no room to choose it', async () => {
   await page.viewport(390, 700)
   await openPicker({ adapterIdOverride: 'one', modeId: 'plan' })

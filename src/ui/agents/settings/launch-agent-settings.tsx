@@ -88,6 +88,12 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   }
   const overrides = toSelectionOverrides(value)
   const offered = catalog ? resolveConfigOptions(catalog, overrides) : undefined
+  /** What allows more may have come with the mode before, and must not outlast it. */
+  function onMode(modeId: string): void {
+    const grants = offered?.configOptions.filter(({ category }) => category === 'permissions') ?? []
+    const kept = Object.entries(value.configOverrides).filter(([id]) => !grants.some((option) => option.id === id))
+    pickOption({ modeId, configOverrides: Object.fromEntries(kept) })
+  }
   const { groups, mode, toggles, violation } = buildOptionGroups({
     t,
     configOptions: offered?.configOptions ?? [],
@@ -98,7 +104,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
     defaults: defaultedSelectionFields({ overrides }, offered ?? {}, catalog, null, {}),
     effortByModel: applied.effortByModel,
     orgModeCap: catalog?.orgModeCap,
-    onMode: (modeId) => pickOption({ modeId }),
+    onMode,
     onOption,
   })
 
