@@ -176,16 +176,18 @@ test('an agent is picked with its account, and then with its model, mode and pla
   await expect.element(page.getByRole('button', { name: 'Agent settings: Deep · High' })).toBeVisible()
 })
 
-test('what a mode allows beside itself, as in the picks of an earlier session, goes with it', async () => {
+test.each([
+  ['goes with the mode that was picked before, as in the picks of an earlier session', 'ask', {}],
+  ['stays when a mode is picked after it', null, { allow: 'On' }],
+])('what lets an agent do everything %s', async (_what, modeId, kept) => {
   const known = catalog('one')
   known.configOptionsByModel.__default__!.push(select('allow', 'permissions', 'Allow all', ['Off', 'On']))
-  const configOverrides = { effort: 'High', allow: 'On' }
-  const start = { adapterIdOverride: 'one', modeId: 'ask', configOverrides }
+  const start = { adapterIdOverride: 'one', modeId, configOverrides: { effort: 'High', allow: 'On' } }
   const { onChange } = await openPicker(start, { getAdapterCapabilities: async () => known })
-  await userEvent.click(page.getByRole('button', { name: 'Mode: Ask first' }))
+  await userEvent.click(page.getByRole('button', { name: 'Mode: ' }))
   await userEvent.keyboard('plan{Enter}')
-  expect(onChange.mock.lastCall![0]).toMatchObject({ modeId: 'plan', configOverrides: { effort: 'High' } })
-  expect(onChange.mock.lastCall![0].configOverrides).not.toHaveProperty('allow')
+  const { configOverrides, modeId: picked } = onChange.mock.lastCall![0]
+  expect([picked, configOverrides]).toEqual(['plan', { effort: 'High', ...kept }])
 })
 
 test('a picked mode, which the next task gets too, is also in sight where there is no room to choose it', async () => {

@@ -88,8 +88,9 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   }
   const overrides = toSelectionOverrides(value)
   const offered = catalog ? resolveConfigOptions(catalog, overrides) : undefined
-  /** What allows more may have come with the mode before, and must not outlast it. */
+  /** What allows more may have come with the mode that was picked before, and must not outlast it. */
   function onMode(modeId: string): void {
+    if (value.modeId === null) return pickOption({ modeId })
     const grants = offered?.configOptions.filter(({ category }) => category === 'permissions') ?? []
     const kept = Object.entries(value.configOverrides).filter(([id]) => !grants.some((option) => option.id === id))
     pickOption({ modeId, configOverrides: Object.fromEntries(kept) })
