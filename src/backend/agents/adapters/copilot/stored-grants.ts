@@ -27,7 +27,7 @@ export async function takeBackAllowAll(sessionId: string, env: Environment): Pro
   const event = { type, data, id: randomUUID(), timestamp: new Date().toISOString(), parentId: stored.lastId }
   await using file = await openOutsideFile(path, 'write')
   // The program may have been killed in the middle of its last line.
-  await file.write(`${stored.isCutOff ? '\n' : ''}${JSON.stringify(event)}\n`, stored.size)
+  await file.write(`${stored.isCutOff ? '\n' : ''}${JSON.stringify(event)}\n`, (await file.stat()).size)
 }
 
 async function readLastGrant(path: string) {
@@ -35,7 +35,7 @@ async function readLastGrant(path: string) {
     await using file = await openOutsideFile(path)
     const { size } = await file.stat()
     const { buffer: end } = await file.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1))
-    const found = { size, isCutOff: end.toString() !== '\n', lastId: undefined as string | undefined, allowsAll: false }
+    const found = { isCutOff: end.toString() !== '\n', lastId: undefined as string | undefined, allowsAll: false }
     const onLine = (line: string) => {
       if (found.lastId && !line.includes(type)) return false
       const event = recordOf(parseJson(line))
