@@ -3,7 +3,7 @@ import { runExecFile, spawnCapture, spawnWithInput } from './run-program.ts'
 
 const shell = (script: string) => ['-c', script]
 /** Long enough for a program to start on a busy machine. */
-const shortMs = 500
+const shortMs = 2000
 const ignoresRequests = `trap '' TERM; echo started; while :; do sleep 0.05; done`
 
 test.each([
@@ -118,7 +118,7 @@ test.each([
     name: 'a time-out is added to the error text',
     script: 'echo slow >&2; exec sleep 20',
     timeoutMs: shortMs,
-    expected: ['', 'slow\n\n/bin/sh timed out after 500ms', 1],
+    expected: ['', 'slow\n\n/bin/sh timed out after 2000ms', 1],
   },
 ])('captured output: $name', async ({ script, timeoutMs = 60_000, expected: [stdout, stderr, exitCode] }) => {
   const result = { stdout, stderr, exitCode }
