@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { compactLaunchOverrides, mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import { isFreeOnlyInChat } from '#backend/agents/launch/caps/levels.ts'
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { configOptionToOverride } from '#backend/agents/launch/selection/option-overrides.ts'
@@ -140,11 +141,10 @@ export async function setSessionConfigOption(
 }
 
 /** An agent that leaves the mode in which it may do everything asks again, and so must one that was at rest meanwhile. */
-function withoutLeftGrants({ modeLevels }: AgentAdapter, modeBefore = '', wanted: LaunchOverrides): LaunchOverrides {
-  const { modes = {}, permissionOptions = [] } = modeLevels ?? {}
-  if (modes[modeBefore]?.level !== 'full' || modes[wanted.modeId ?? '']?.level === 'full') return wanted
+function withoutLeftGrants(adapter: AgentAdapter, modeBefore: string | undefined, wanted: LaunchOverrides) {
+  if (!isFreeOnlyInChat(adapter, modeBefore) || isFreeOnlyInChat(adapter, wanted.modeId)) return wanted
   const kept = Object.entries(wanted.configOverrides ?? {}).filter(
-    ([optionId]) => !permissionOptions.includes(optionId),
+    ([optionId]) => !adapter.modeLevels?.permissionOptions?.includes(optionId),
   )
   return { ...wanted, configOverrides: Object.fromEntries(kept) }
 }

@@ -1,0 +1,22 @@
+import type { z } from 'zod'
+import { parseJson } from '#common/json/read.ts'
+import type { TerminalSession } from './terminal-session.ts'
+
+/** What a program tells only once outlives the back end, and the next one has to know it too. */
+type StoringSession = Pick<TerminalSession, 'id' | 'services'>
+
+export function storeList(
+  { id: sessionId, services: { folders, logger } }: StoringSession,
+  fileName: string,
+  list: readonly unknown[],
+): void {
+  try {
+    if (list.length > 0) folders.write(sessionId, fileName, JSON.stringify(list))
+    else folders.remove(sessionId, fileName)
+  } catch (err) {
+    logger.warn('what a terminal agent has told was not stored', { sessionId, fileName, err })
+  }
+}
+
+export const readList = <Item>({ id, services }: StoringSession, fileName: string, schema: z.ZodType<Item[]>): Item[] =>
+  schema.safeParse(parseJson(services.folders.read(id, fileName) ?? '')).data ?? []
