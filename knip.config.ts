@@ -8,6 +8,13 @@ import { entries } from './src/backend/foundation/entries.ts'
  * that waits for its caller.
  */
 export const uncalled = [
+  // Owners that the modules are moving onto now.
+  'src/backend/agents/conversations/conversation-reader.ts',
+  'src/backend/agents/launch/readiness/launch-readiness.ts',
+  'src/backend/repos/checkout/checkout-change.ts',
+  'src/backend/repos/identity/identity.ts',
+  'src/backend/repos/provenance/provenance.ts',
+  'src/common/git/reading.ts',
   // Reports, counts and accounts: their services don't exist.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',
   'src/backend/foundation/flags/collection-gate.ts',
