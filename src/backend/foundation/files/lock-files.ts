@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import { open, rm, stat, type FileHandle } from 'node:fs/promises'
 import { codeOf, unlessMissing } from './error-codes.ts'
 
@@ -26,7 +27,7 @@ export async function createLockFile(path: string, owner: string): Promise<boole
 /** Whether whoever made the lock died before it wrote who it is. */
 export async function isUnfinishedLock(path: string): Promise<boolean> {
   const facts = await unlessMissing(stat(path))
-  return facts?.size === 0 && Date.now() - facts.mtimeMs > stuckLockMs
+  return facts?.size === 0 && !isRecent(facts.mtimeMs, stuckLockMs)
 }
 
 /**

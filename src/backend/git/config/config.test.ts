@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
@@ -38,6 +39,28 @@ test('equal writes are one, different ones keep their order, and none is lost', 
   )
   expect((await config.getQmConfigRegex(String.raw`^qm\.key`)).size).toBe(10)
   expect(await config.getQmConfigStrict('qm.defaultRemote')).toBe('b')
+})
+
+test('a lock that a power cut left silences nothing, and a live one is waited for', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const { config } = t.library.forRepo(repo.path)
+  await config.setQmConfig('branch.a.qm-merge-target-user', 'main')
+  const lock = join(repo.path, '.git/qm/config.lock')
+  for (const [key, hours] of [
+    ['left', -1],
+    ['left-by-a-clock-that-was-ahead', 24 * 365],
+  ] as const) {
+    writeFileSync(lock, '')
+    const at = new Date(Date.now() + hours * 3_600_000)
+    utimesSync(lock, at, at)
+    await config.setQmConfig(`qm.${key}`, 'stored')
+    expect(await config.getQmConfigStrict(`qm.${key}`)).toBe('stored')
+  }
+  writeFileSync(lock, '')
+  const renamed = t.provider.config.renameQmConfigBranchSection(repo.path, 'a', 'b')
+  setTimeout(() => rmSync(lock), 200)
+  expect([await renamed, await config.getQmConfig('branch.b.qm-merge-target-user')]).toEqual([true, 'main'])
 })
 
 test('a changed merge target is announced once, whoever wrote it, and metadata is patched in place', async () => {

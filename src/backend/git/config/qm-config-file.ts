@@ -2,19 +2,53 @@ import { existsSync } from 'node:fs'
 import { mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { removeAbandonedLock, stuckLockMs } from '#backend/foundation/files/lock-files.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
-import { isPassThroughError } from '../process/errors.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { GitError, isPassThroughError } from '../process/errors.ts'
 import { commonGitDirOf, readSmallFile } from '../process/git-dir-files.ts'
 import type { SubProviderContext } from '../providers/context.ts'
 import { parseConfigValues, parsePlainBranches } from './config-output.ts'
 import type { GitConfig, GitDirReader, QmConfigMap } from './types.ts'
 
+const lockPauseMs = 25
+
+/** Git takes a lock for one write and gives up where it finds one. A power cut leaves it there for good. */
+async function waitForLock(file: string): Promise<void> {
+  const lock = `${file}.lock`
+  const isAbandoned = async () => {
+    const facts = await unlessMissing(stat(lock))
+    return facts !== undefined && !isRecent(facts.mtimeMs, stuckLockMs)
+  }
+  while (existsSync(lock)) {
+    if (!(await isAbandoned()) || !(await removeAbandonedLock(lock, isAbandoned))) await sleep(lockPauseMs)
+    else Logger.warn(`Removed the abandoned lock '${lock}'`)
+  }
+}
+
+const isLockTaken = (err: unknown) =>
+  err instanceof GitError && /could not lock config file .*: File exists/.test(err.stderr ?? '')
+
 /** The qm config file on disk: where it lies, reading it whole, its one writer at a time, and moving old keys into it. */
 export function createQmConfigFile({ git, cache }: SubProviderContext, config: GitConfig & GitDirReader) {
-  const writes = createKeyedQueue()
+  const queue = createKeyedQueue()
   /** By common path; a migration that must be tried again leaves. */
   const migrations = new Map<string, Promise<void>>()
+
+  /** One write at a time, also beside those of another back end. `job` fails with git's error. */
+  const write = <Answer>(file: string, job: () => Promise<Answer>): Promise<Answer> =>
+    queue.run(file, async () => {
+      for (;;) {
+        await waitForLock(file)
+        try {
+          return await job()
+        } catch (err) {
+          if (!isLockTaken(err)) throw err
+        }
+      }
+    })
 
   /** Nothing outside a repository, where making the folder would leave a `.git` behind. */
   async function locate(path: string): Promise<string | undefined> {
@@ -51,7 +85,7 @@ export function createQmConfigFile({ git, cache }: SubProviderContext, config: G
     Logger.info(`Migrating ${legacy.size} QM config entries from git config to .git/qm/config`)
     for (const [key, value] of legacy) {
       try {
-        await writes.run(file, () => config.setConfigCore(path, key, value, { file, throwOnError: true }))
+        await write(file, () => config.setConfigCore(path, key, value, { file, throwOnError: true }))
       } catch (err) {
         Logger.error(err, `Failed to migrate key '${key}' to QM config`)
         continue
@@ -79,7 +113,7 @@ export function createQmConfigFile({ git, cache }: SubProviderContext, config: G
   return {
     locate,
     prepareFolder,
-    writes,
+    write,
     migrateQmConfigFromGitConfig,
 
     /** Git itself can't tell a missing file from one that it may not read. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import type { QmConfigSnapshot } from '../cache/qm-config-state.ts'
 import { flattenGitMessage } from '../process/error-patterns.ts'
+import { GitError } from '../process/errors.ts'
 import type { SubProviderContext } from '../providers/context.ts'
 import { isBranchMetadataKey } from '../records/branch.ts'
 import { normalizeConfigKey, splitBranchKey } from './config-output.ts'
@@ -53,10 +54,11 @@ export function createQmConfig(context: SubProviderContext, config: GitConfig & 
     if (cache.qmConfig.needsSnapshot(path, key)) await getQmConfigMap(path)
 
     try {
-      await storage.writes.run(file, () => config.setConfigCore(path, key, value, { file, throwOnError: true }))
+      await storage.write(file, () => config.setConfigCore(path, key, value, { file, throwOnError: true }))
     } catch (err) {
       // What was not written must not be recorded as written.
       if (throwOnError) throw err
+      Logger.error(err, `Failed to store '${key}' in '${file}'`)
       return
     }
     cache.deleteQmConfig(path, key, options)
@@ -74,16 +76,15 @@ export function createQmConfig(context: SubProviderContext, config: GitConfig & 
       if (!failed && !values.keys().some((key) => splitBranchKey(key)?.branch === branch)) return true
       const file = await storage.locate(path)
       if (!file || !existsSync(file)) return file !== undefined
-      const { completion, stderr } = await storage.writes.run(file, () =>
-        git.run({ cwd: path, errors: 'ignore', runLocally: true }, 'config', '-f', file, ...args),
-      )
-      cache.qmConfig.handleChanged(path)
-      if (completion.status === 'exited' && completion.code === 0) return true
-      const detail =
-        completion.status === 'exited'
-          ? `git config exited ${completion.code} \u00b7 ${flattenGitMessage(stderr)}`
-          : `${completion.status} \u00b7 ${completion.error.message}`
-      Logger.warn(`${failure}: ${detail}`)
+      try {
+        await storage.write(file, () => git.run({ cwd: path, runLocally: true }, 'config', '-f', file, ...args))
+        return true
+      } catch (err) {
+        if (!(err instanceof GitError) || err.exitCode === undefined) throw err
+        Logger.warn(`${failure}: git config exited ${err.exitCode} \u00b7 ${flattenGitMessage(err.stderr ?? '')}`)
+      } finally {
+        cache.qmConfig.handleChanged(path)
+      }
     } catch (err) {
       Logger.error(err, failure)
     }

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import { statSync } from 'node:fs'
 import { CancellationError, isCancellation } from '#common/async/cancellation.ts'
 import type { GitErrorCode, IndexLockedData, UntrustedLocation } from '#common/git/error-codes.ts'
@@ -50,7 +51,7 @@ const longestCommitMs = 5 * 60_000
 function findLeftLock(stderr: string): IndexLockedData | undefined {
   const leftLock = /'([^\n]*index\.lock)'/.exec(stderr)?.[1]
   const made = leftLock && statSync(leftLock, { throwIfNoEntry: false })
-  return made && Date.now() - made.mtimeMs > longestCommitMs ? { leftLock } : undefined
+  return made && !isRecent(made.mtimeMs, longestCommitMs) ? { leftLock } : undefined
 }
 
 /** Another git process held the index for longer than git is tried again. */

@@ -104,7 +104,7 @@ export function createMergeTargetOperations({
     const { user, detected } = known ?? (await readTargets(repo, branch))
     if (user || detected === target) return false
     if (!(await withinBudget((signal) => repo.refs.validateReference(target, {}, signal)))) return false
-    await repo.branches.storeMergeTargetBranchName(branch, target)
+    await repo.branches.storeMergeTargetBranchName(branch, target, { throwOnError: true })
     announce(repo)
     return true
   })

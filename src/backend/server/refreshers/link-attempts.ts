@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 
 /** Picks the links that were left alone longest. One that can't be read waits its turn like one that was. */
@@ -12,7 +13,7 @@ export function createLinkAttempts(now: () => number) {
       for (const id of attempts.keys()) if (!ids.has(id)) attempts.delete(id)
       return links
         .map((link) => ({ link, touched: Math.max(Date.parse(link.syncedAt ?? '') || 0, attempts.get(link.id) ?? 0) }))
-        .filter(({ link, touched }) => touched <= now() - minAgeMs(link))
+        .filter(({ link, touched }) => !isRecent(touched, minAgeMs(link), now()))
         .sort((a, b) => a.touched - b.touched)
         .slice(0, limit)
         .map(({ link }) => link)

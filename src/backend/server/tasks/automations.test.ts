@@ -105,11 +105,6 @@ test('on the built server old issues start nothing, and each new one is settled 
   await expect.poll(runs, soon).toMatchObject([{ status: 'claimed' }])
   await server.restart()
   endHang()
-  const cutShort = { status: 'dismissed', failureReason: 'Orvane stopped before it launched this run' }
-  await expect.poll(runs, soon).toMatchObject([cutShort])
-
-  // It comes to its run when the person asks.
-  await aiTriggers.runTriggerNow(id)
   await expect.poll(prompts, soon).toHaveLength(1)
   await server.restart()
   const replaced = { status: 'expired', expiredCause: 'superseded' }

@@ -58,9 +58,10 @@ export interface LocalAutomationStore {
   updateLocalRun(id: string, changes: Changes<LocalRun>): void
   /** The newest first. */
   listLocalRuns(triggerId: string | null, beforeRunId: string | null, limit: number): LocalRun[]
+  /** The oldest first. */
   listLocalRunsOfItem(triggerId: string, sourceRef: string): LocalRun[]
   /** Those that were claimed or still wait. */
-  countLocalRunsSince(triggerId: string, createdAfter: string): number
+  countLocalRunsBetween(triggerId: string, createdAfter: string, createdUntil: string): number
   /** The oldest first. */
   listQueuedLocalRuns(): LocalRun[]
 }
@@ -120,10 +121,10 @@ export function createLocalAutomationStore(context: TableContext): LocalAutomati
   const selectRuns = runs.select(`
     WHERE (?1 IS NULL OR trigger_id = ?1) AND (?2 IS NULL OR rowid < (SELECT rowid FROM local_automation_runs WHERE id = ?2))
     ORDER BY rowid DESC LIMIT ?3`)
-  const selectOfItem = runs.select('WHERE trigger_id = ? AND source_ref = ?')
+  const selectOfItem = runs.select('WHERE trigger_id = ? AND source_ref = ? ORDER BY rowid')
   const countSince = db.prepare<{ count: number }>(`
     SELECT count(*) AS count FROM local_automation_runs
-    WHERE trigger_id = ? AND created_at > ? AND (status = 'queued' OR claimed_at IS NOT NULL)`)
+    WHERE trigger_id = ? AND created_at > ? AND created_at <= ? AND (status = 'queued' OR claimed_at IS NOT NULL)`)
   const selectQueued = runs.select(`WHERE status = 'queued' ORDER BY rowid`)
   const prune = db.prepare(`
     DELETE FROM local_automation_runs WHERE finished_at IS NOT NULL AND id IN (
@@ -148,7 +149,7 @@ export function createLocalAutomationStore(context: TableContext): LocalAutomati
     updateLocalRun: (id, changes) => void runs.update({ id }, changes),
     listLocalRuns: (...query) => selectRuns.all(...query),
     listLocalRunsOfItem: (...item) => selectOfItem.all(...item),
-    countLocalRunsSince: (...query) => countSince.get(...query)!.count,
+    countLocalRunsBetween: (...query) => countSince.get(...query)!.count,
     listQueuedLocalRuns: () => selectQueued.all(),
   }
 }

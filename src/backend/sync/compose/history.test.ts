@@ -9,7 +9,7 @@ import { applyUndoManifest } from '../engine/apply-undo-manifest.ts'
 import { applyCompose, type ApplyComposeRequest } from './apply-compose.ts'
 import { buildPlanCommits, verifyComposed } from './build-commits.ts'
 import { captureComposeChanges } from './capture.ts'
-import { findInseparable } from './hunks.ts'
+import { findInseparable, type ComposeHunk } from './hunks.ts'
 
 async function openRepository(files?: Files) {
   const kit = createTestLibrary()
@@ -91,6 +91,24 @@ test('commits made of single hunks add up to the captured tree, whatever the fil
   expect(await repository.git('status', '--porcelain')).toBe(before)
   await repository.git('add', '--all')
   expect(await repository.git('write-tree')).toBe(finalTreeSha)
+})
+
+test('a file that became a folder of many files is held together without a pause', () => {
+  const file = (fileName: string, mode: string, index: number): ComposeHunk => ({
+    index,
+    fileName,
+    diffHeader: `diff --git a/${fileName} b/${fileName}\n${mode} file mode 100644`,
+    hunkHeader: '',
+    content: '',
+    additions: 0,
+    deletions: 0,
+    isRename: false,
+    isBinary: false,
+  })
+  const count = 100_000
+  const within = Array.from({ length: count }, (_, at) => file(`folder/${at}`, 'new', at + 1))
+  const [group, ...others] = findInseparable([file('folder', 'deleted', 0), ...within, file('other', 'new', count + 1)])
+  expect([group?.length, others]).toEqual([count + 1, []])
 })
 
 /** Plans one commit for each file, named after it. */

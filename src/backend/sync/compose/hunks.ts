@@ -164,14 +164,26 @@ export function findInseparable(hunks: readonly ComposeHunk[]): ComposeHunk[][] 
     (hunk) => vacatedPath(hunk)!,
   )
   const groupOf = new Map<ComposeHunk, Set<ComposeHunk>>()
-  const join = (some: readonly ComposeHunk[]) => {
-    const joined = new Set(some.flatMap((hunk) => [hunk, ...(groupOf.get(hunk) ?? [])]))
-    for (const hunk of joined) groupOf.set(hunk, joined)
+  const groupAt = (hunk: ComposeHunk) => groupOf.getOrInsertComputed(hunk, () => new Set([hunk]))
+  const join = (one: ComposeHunk, other: ComposeHunk) => {
+    const [small, large] = [groupAt(one), groupAt(other)].toSorted((a, b) => a.size - b.size) as [
+      Set<ComposeHunk>,
+      Set<ComposeHunk>,
+    ]
+    if (small === large) return
+    // Thousands of files may join one: only the smaller group moves.
+    for (const hunk of small) groupOf.set(hunk, large.add(hunk))
+  }
+  const whole = new Set<readonly ComposeHunk[]>()
+  const joinWhole = (some: readonly ComposeHunk[]) => {
+    if (!whole.has(some)) for (const hunk of some) join(some[0]!, hunk)
+    whole.add(some)
+    return some[0]!
   }
   const joinAbove = (from: typeof created, to: typeof created) => {
     for (const [path, some] of from)
       for (let place = path; place; place = place.slice(0, Math.max(place.lastIndexOf('/'), 0)))
-        if (to.has(place)) join([...some, ...to.get(place)!])
+        if (to.has(place)) join(joinWhole(some), joinWhole(to.get(place)!))
   }
   if (created.size > 0 && vacated.size > 0) {
     joinAbove(created, vacated)

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import { recordsOf, type JsonRecord } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -22,7 +23,7 @@ const maxAgeMs = 24 * 60 * 60_000
 
 function readHeldLock({ configId, owner, takenAt }: JsonRecord): HeldLock[] {
   if (typeof configId !== 'string' || typeof owner !== 'string' || typeof takenAt !== 'string') return []
-  return Date.parse(takenAt) >= Date.now() - maxAgeMs ? [{ configId, owner, takenAt }] : []
+  return isRecent(Date.parse(takenAt), maxAgeMs) ? [{ configId, owner, takenAt }] : []
 }
 
 export class HeldUpdateLocks {

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import { isDeepStrictEqual } from 'node:util'
 import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 import { readLaunchCatalog, type LaunchCatalog } from '#backend/storage/tables/launch-catalogs.ts'
@@ -95,7 +96,7 @@ export function createLaunchCatalogs(
 
   function isDue(scope: AgentScope, origin: Origin): boolean {
     const [entry, failure] = [entries().get(slotOf(scope)), failures.get(slotOf(scope))]
-    if (entry && Date.now() - entry.probedAt < (scope.adapter.launchCatalogTtlMs ?? Infinity)) return false
+    if (entry && isRecent(entry.probedAt, scope.adapter.launchCatalogTtlMs ?? Infinity)) return false
     if (!failure || !isSameOrigin(failure, origin)) return true
     // Most programs list nothing until somebody is signed in.
     return now() - failure.at >= failureBackOffMs || failure.epoch !== validity.circumstancesOf(scope).epoch

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import { catalogKeyOf } from '#common/agents/capabilities.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { isSameStamp } from '../discovery/program-lookup.ts'
@@ -150,7 +151,7 @@ export function createModelProbes(
     if (catalog && catalog.identityHash !== identityHash) return 'login identity changed'
     if (catalog?.source === 'session' && scope.adapter.probesEachModel) return 'only sessions told of the models'
     const updatedAt = Date.parse((catalog ?? records.stored(scope.adapter.id))?.lastUpdatedAt ?? '')
-    if (!(Date.now() - updatedAt < stalenessAgeMs)) return 'list outlived its staleness age'
+    if (!isRecent(updatedAt, stalenessAgeMs)) return 'list outlived its staleness age'
     return probedWith?.identity ? undefined : 'no recorded binary identity'
   }
 

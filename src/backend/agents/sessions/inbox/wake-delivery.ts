@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -138,9 +139,11 @@ export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWake
   function pauseLeftMs(sessionId: string): number {
     const pausedAt = db.getSessionMetadata(sessionId)?.inboxWakesPausedAt
     if (pausedAt === undefined) return 0
-    const leftMs = Date.parse(pausedAt) + limits.wakeWindowMs - Date.now()
-    if (leftMs <= 0) setPaused(sessionId, null)
-    return Math.max(0, leftMs)
+    const since = Date.parse(pausedAt)
+    if (isRecent(since, limits.wakeWindowMs))
+      return Math.min(since + limits.wakeWindowMs - Date.now(), limits.wakeWindowMs)
+    setPaused(sessionId, null)
+    return 0
   }
 
   function setPaused(sessionId: string, inboxWakesPausedAt: string | null): void {

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import type { SubProviderContext } from '../context.ts'
 import { createBackgroundMaintenance } from './background-maintenance.ts'
 import { getCapabilitiesCore, type OptimizationCapability, type OptimizationId } from './capabilities.ts'
@@ -86,7 +87,7 @@ export function createMaintenanceSubProvider(context: SubProviderContext): Maint
     claimMaintenancePass(path, minimumIntervalMs) {
       const repo = at(path)
       return repo.withMarkerLock(async () => {
-        if (Date.now() - Date.parse((await repo.readMarker(lastRunMarker)) ?? '') < minimumIntervalMs) return false
+        if (isRecent(Date.parse((await repo.readMarker(lastRunMarker)) ?? ''), minimumIntervalMs)) return false
         await repo.writeMarker(lastRunMarker, new Date().toISOString())
         return true
       })

@@ -88,7 +88,7 @@ export function createRemotesSubProvider({ git, cache, hooks, provider }: SubPro
     getBestRemoteWithProvider: async (...args) => (await remotes.getBestRemotesWithProviders(...args))[0],
 
     async setRemoteAsDefault(repoPath, name, value = true) {
-      await provider.config.setQmConfig(repoPath, defaultRemoteKey, value ? name : undefined)
+      await provider.config.setQmConfig(repoPath, defaultRemoteKey, value ? name : undefined, { throwOnError: true })
       hooks.cache.onReset(repoPath, 'remotes')
       hooks.repository.onChanged(repoPath, ['remotes', 'remoteProviders'])
     },

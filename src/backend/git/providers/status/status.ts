@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { rejectOnAbort } from '#common/async/cancellation.ts'
 import { sequentialize } from '#common/async/sequentialize.ts'
 import { parseStatus } from '#backend/git/parsers/status.ts'
@@ -5,7 +7,7 @@ import { parseConflictFiles, type GitConflictFile } from '#backend/git/parsers/t
 import { getRelativePath } from '#backend/git/paths.ts'
 import type { GitPriority } from '#backend/git/process/run-options.ts'
 import { literalPathspec, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
-import type { GitStatus, GitStatusFile } from '#backend/git/records/status.ts'
+import { createStatusFile, type GitStatus, type GitStatusFile } from '#backend/git/records/status.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 
@@ -52,7 +54,29 @@ export function createStatusSubProvider({ git }: SubProviderContext): StatusGitS
       ...(path === undefined ? [] : ['--', literalPathspec(path)]),
     )
     // A clean tree without the branch prints nothing.
-    return parseStatus(stdout, repoPath, 2) ?? { repoPath, branch: '', sha: '', files: [] }
+    const status = parseStatus(stdout, repoPath, 2) ?? { repoPath, branch: '', sha: '', files: [] }
+    if (untracked === 'normal') status.files.push(...(await listReplacingFolders(repoPath, status.files, signal)))
+    return status
+  }
+
+  /** Git names no untracked folder that has taken the place of a tracked file or link, and nothing in it. */
+  async function listReplacingFolders(repoPath: string, files: readonly GitStatusFile[], signal?: AbortSignal) {
+    const missing = files.filter((file) => file.workingTreeStatus === 'D' || file.conflicted).map(({ path }) => path)
+    const replaced = await findFolders(repoPath, missing)
+    if (replaced.length === 0) return []
+    const untracked = await getUntrackedFiles(repoPath, { paths: replaced }, signal)
+    return replaced
+      .map((path) => `${path}/`)
+      .filter((folder) => untracked.some(({ path }) => path.startsWith(folder)))
+      .map((folder) => createStatusFile(repoPath, '??', folder))
+  }
+
+  const getUntrackedFiles: StatusGitSubProvider['getUntrackedFiles'] = async (repoPath, { paths } = {}, signal) => {
+    const args = ['ls-files', '-z', '--others', '--exclude-standard', '--']
+    const runs = (paths ? pathspecBatches(paths, args) : [[]]).map((batch) =>
+      git.run({ cwd: repoPath, cancellation: signal }, ...args, ...batch),
+    )
+    return (await Promise.all(runs)).flatMap(({ stdout }) => stdout.split('\0').slice(0, -1)).map((path) => ({ path }))
   }
 
   const readInTurn = sequentialize((repoPath: string, options: StatusOptions) => readStatus(repoPath, options), {
@@ -84,14 +108,16 @@ export function createStatusSubProvider({ git }: SubProviderContext): StatusGitS
       return parseConflictFiles(stdout, repoPath)
     },
 
-    async getUntrackedFiles(repoPath, { paths } = {}, signal) {
-      const args = ['ls-files', '-z', '--others', '--exclude-standard', '--']
-      const runs = (paths ? pathspecBatches(paths, args) : [[]]).map((batch) =>
-        git.run({ cwd: repoPath, cancellation: signal }, ...args, ...batch),
-      )
-      return (await Promise.all(runs))
-        .flatMap(({ stdout }) => stdout.split('\0').slice(0, -1))
-        .map((path) => ({ path }))
-    },
+    getUntrackedFiles,
   }
+}
+
+/** Those of the paths that are folders. Whole folders may have been deleted, so each is read once, and not each file. */
+async function findFolders(repoPath: string, paths: readonly string[]): Promise<string[]> {
+  const found = [...Map.groupBy(paths, dirname)].map(async ([parent, within]) => {
+    const entries = await readdir(join(repoPath, parent), { withFileTypes: true }).catch(() => [])
+    const folders = new Set(entries.flatMap((entry) => (entry.isDirectory() ? entry.name : [])))
+    return within.filter((path) => folders.has(path.slice(path.lastIndexOf('/') + 1)))
+  })
+  return (await Promise.all(found)).flat()
 }

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { isRecent } from '#common/schedules/recent.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { DiscoveryLifetime } from './discovery-ledger.ts'
 
@@ -6,7 +7,7 @@ import type { DiscoveryLifetime } from './discovery-ledger.ts'
 const discoveryTtlMs = 300_000
 const maxEntries = 200
 
-export const isDue = (storedAt: number, ttlMs = discoveryTtlMs): boolean => Math.abs(Date.now() - storedAt) >= ttlMs
+export const isDue = (storedAt: number, ttlMs = discoveryTtlMs): boolean => !isRecent(storedAt, ttlMs)
 
 interface Entry<Value> {
   value: Value

@@ -224,6 +224,17 @@ test('the diff of a file that became a link, and of a link that became a file, h
   ])
 })
 
+test('new files are seen where their folder has replaced a file or a link', async () => {
+  const { git, path } = await openGitPage({ '.gitignore': '*.env\n', file: '', 'deep/er': '', kept: '' })
+  for (const name of ['file', 'deep/er', 'kept']) rmSync(join(path, name))
+  writeFiles(path, { 'file/one': 'needle', 'file/in/two': '', 'deep/er/three': '', 'kept/a.env': '' })
+  const replacing = ['deep/er/three', 'file/in/two', 'file/one']
+  const { untracked, unstaged } = await git.status(path)
+  expect([untracked.toSorted(), unstaged.length]).toEqual([replacing, 3])
+  const { files } = await git.diffWorkingSummary(path)
+  expect(files.flatMap((file) => (file.status === 'deleted' ? [] : file.path)).toSorted()).toEqual(replacing)
+})
+
 test('a diff search counts matches in hunks, whole files and untracked files, and outlives an endless pattern', async () => {
   const { git, path } = await openBusyPage()
   const search = async (query: string, more?: Partial<DiffSearchRequest>) =>

@@ -1,3 +1,4 @@
+import { isRecent } from '#common/schedules/recent.ts'
 import { stat } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
@@ -117,7 +118,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return isOfSource && turnEnd.size > from ? turnEnd.size : undefined
   }
 
-  const mayRetry = ({ indexedAt }: FileSource) => now() - (indexedAt ?? 0) >= retryFailedAfterMs
+  const mayRetry = ({ indexedAt }: FileSource) => !isRecent(indexedAt ?? 0, retryFailedAfterMs, now())
 
   /** Null when there is no such file. */
   async function planRead(

@@ -52,16 +52,48 @@ export type AnswerCheck<Result> =
   | { valid: true; result: Result }
   | { valid: false; errors: string[]; repairPrompt: string }
 
-/** The text of the last `output` element. Some models fence what is in it. */
-export function extractOutput(answer: string): string | undefined {
-  const start = answer.lastIndexOf('<output>')
-  if (start < 0) return undefined
-  const end = answer.indexOf('</output>', start)
-  const text = answer.slice(start + '<output>'.length, end < 0 ? undefined : end).trim()
-  return /^```\w*\n([^]*?)\n?```$/.exec(text)?.[1] ?? text
+export type ReadOutput<Data> =
+  | { is: 'read'; data: Data }
+  | { is: 'absent' }
+  | { is: 'malformed'; text: string; reason: string }
+  | { is: 'misshapen'; issues: string[] }
+
+/**
+ * Reads the last `output` element that holds an answer of that shape. Commit messages may speak of such elements, so any
+ * two tags may belong together.
+ */
+export function readOutput<Schema extends z.ZodType>(answer: string, schema: Schema): ReadOutput<z.infer<Schema>> {
+  const starts = [...answer.matchAll(/<output>/g)].map(({ index }) => index + '<output>'.length)
+  const ends = [...answer.matchAll(/<\/output>/g)].map(({ index }) => index)
+  let failure: ReadOutput<never> | undefined
+  for (const start of starts.toReversed()) {
+    for (const end of [...ends.filter((at) => at >= start), answer.length]) {
+      const text = unfence(answer.slice(start, end).trim())
+      // Most pairs of tags hold no whole object, and are not worth reading.
+      if (failure && !(text.startsWith('{') && text.endsWith('}'))) continue
+      const read = parseOutput(text, schema)
+      if (read.is === 'read') return read
+      if (failure?.is !== 'misshapen' && (!failure || read.is === 'misshapen')) failure = read
+    }
+  }
+  return failure ?? { is: 'absent' }
 }
 
-export const describeIssues = (error: z.ZodError): string[] =>
+/** Some models fence what is in the element. */
+const unfence = (text: string) => /^```\w*\n([^]*?)\n?```$/.exec(text)?.[1]?.trim() ?? text
+
+function parseOutput<Schema extends z.ZodType>(text: string, schema: Schema): ReadOutput<z.infer<Schema>> {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch (err) {
+    return { is: 'malformed', text, reason: errorMessage(err) }
+  }
+  const read = schema.safeParse(value)
+  return read.success ? { is: 'read', data: read.data } : { is: 'misshapen', issues: describeIssues(read.error) }
+}
+
+const describeIssues = (error: z.ZodError): string[] =>
   error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`)
 
 /** Reads an answer of that shape, and then holds it against what was asked. */
@@ -72,16 +104,11 @@ export function readAnswer<Schema extends z.ZodType, Result>(
   check: (data: z.infer<Schema>) => AnswerCheck<Result>,
 ): AnswerCheck<Result> {
   const refuse = (...errors: string[]) => ({ valid: false, errors, repairPrompt: reminder }) as const
-  const text = extractOutput(answer)
-  if (text === undefined) return refuse('No <output> tag found in response')
-  let value: unknown
-  try {
-    value = JSON.parse(text)
-  } catch (err) {
-    return refuse(`Failed to parse response as valid JSON: ${errorMessage(err)}`, `Response tail: ${text.slice(-300)}`)
-  }
-  const read = schema.safeParse(value)
-  return read.success ? check(read.data) : refuse(...describeIssues(read.error))
+  const read = readOutput(answer, schema)
+  if (read.is === 'read') return check(read.data)
+  if (read.is === 'misshapen') return refuse(...read.issues)
+  if (read.is === 'absent') return refuse('No <output> tag found in response')
+  return refuse(`Failed to parse response as valid JSON: ${read.reason}`, `Response tail: ${read.text.slice(-300)}`)
 }
 
 export const byNumber = (one: number, other: number): number => one - other

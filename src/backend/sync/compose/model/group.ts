@@ -189,21 +189,24 @@ export function checkGrouping(
 
 /** Puts hunks that can't be parted into the first of their commits. A commit that has none left goes. */
 export function joinInseparable(branches: ComposedBranch[], hunks: readonly ComposeHunk[]): ComposedBranch[] {
-  let joined = branches
+  const commits = branches.flatMap((branch) => branch.commits)
+  const placeOf = new Map(commits.flatMap(({ hunkIndices }, at) => hunkIndices.map((index) => [index, at])))
   for (const group of findInseparable(hunks)) {
-    const own = new Set(group.map(({ index }) => index))
-    const first = joined.flatMap(({ commits }) => commits).find((commit) => commit.hunkIndices.some((i) => own.has(i)))
-    joined = joined.map((branch) => ({
-      ...branch,
-      commits: branch.commits.map((commit) => {
-        const others = commit.hunkIndices.filter((index) => !own.has(index))
-        return { ...commit, hunkIndices: commit === first ? [...others, ...own].toSorted(byNumber) : others }
-      }),
-    }))
+    const first = group.reduce((least, { index }) => Math.min(least, placeOf.get(index) ?? Infinity), Infinity)
+    if (first < Infinity) for (const { index } of group) placeOf.set(index, first)
   }
-  return joined
-    .map((branch) => ({ ...branch, commits: branch.commits.filter(({ hunkIndices }) => hunkIndices.length > 0) }))
-    .filter(({ commits }) => commits.length > 0)
+  const placed = Map.groupBy(placeOf.keys(), (index) => placeOf.get(index)!)
+  const withPlaced = new Map(
+    commits.map((commit, at) => [commit, { ...commit, hunkIndices: (placed.get(at) ?? []).toSorted(byNumber) }]),
+  )
+  return branches
+    .map((branch) => ({
+      ...branch,
+      commits: branch.commits
+        .map((commit) => withPlaced.get(commit)!)
+        .filter(({ hunkIndices }) => hunkIndices.length > 0),
+    }))
+    .filter((branch) => branch.commits.length > 0)
 }
 
 export async function group(options: GroupOptions): Promise<StepOutcome<Grouping> & { hunksCondensedCount: number }> {

@@ -1,8 +1,7 @@
-import { errorMessage } from '#common/text/error-message.ts'
 import type { ComposeHunk } from '../hunks.ts'
 import type { ComposedBranch } from '../plan.ts'
 import { onlyOutput } from './analyze.ts'
-import { assignmentsSchema, byNumber, describeIssues, extractOutput } from './answers.ts'
+import { assignmentsSchema, byNumber, readOutput } from './answers.ts'
 import { element, estimateTokens, hunkForm, startingMode } from './prompt-inputs.ts'
 import { addUsage, type StepOptions } from './run-step.ts'
 import type { ModelUsage } from '#backend/sync/ai/model-session.ts'
@@ -81,16 +80,10 @@ export function readAssignments(
   missing: readonly number[],
   commitIds: ReadonlySet<string>,
 ): Map<number, string> | string[] {
-  const text = extractOutput(answer)
-  if (text === undefined) return ['Repair response has no <output> tag']
-  let value: unknown
-  try {
-    value = JSON.parse(text)
-  } catch (err) {
-    return [`Repair response is not valid JSON: ${errorMessage(err)}`]
-  }
-  const read = assignmentsSchema.safeParse(value)
-  if (!read.success) return describeIssues(read.error).map((issue) => `Repair response ${issue}`)
+  const read = readOutput(answer, assignmentsSchema)
+  if (read.is === 'absent') return ['Repair response has no <output> tag']
+  if (read.is === 'malformed') return [`Repair response is not valid JSON: ${read.reason}`]
+  if (read.is === 'misshapen') return read.issues.map((issue) => `Repair response ${issue}`)
 
   const errors: string[] = []
   const placed = new Map<number, string>()

@@ -39,6 +39,8 @@ test('what is wrong with an analysis is told to the model', () => {
     return checked.valid ? [] : checked.errors
   }
   expect(errorsOf(`First <output>no</output>, then\n${output(analysis(0, 1, 2))}`)).toEqual([])
+  const speaking = { ...analysis(0, 1, 2), summary: 'Reads `<output>{}</output>`, and <output> alone' }
+  expect(errorsOf(`${output(speaking)} is my <output> answer.`)).toEqual([])
   expect(errorsOf(output(analysis(0, 0, 2)))).toEqual(['Missing annotations for hunks: 1'])
   expect(errorsOf(output(analysis(0, 1, 2, 7)))).toEqual(['Annotations reference unknown hunk indices: 7'])
   expect(errorsOf(output({ ...analysis(0), title: 1 }))).toEqual([

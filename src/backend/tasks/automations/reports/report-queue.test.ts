@@ -75,6 +75,35 @@ test('the times that were missed give one run, and a schedule that is switched o
   expect(await runs()).toMatchObject([{ status: 'expired', expiredCause: 'disabled' }])
 })
 
+test('a clock that was ahead for a while silences neither schedules nor the day after', async () => {
+  const { db, id, world, client, fireDue } = await open()
+  const trueNow = world.now
+  world.now += 1000 * 24 * hourMs
+  for (let run = 0; run < 200; run++) await client.runNow(id)
+  world.now = trueNow
+  await fireDue()
+  expect(db.getLocalAutomation(id)?.dueAt).toBe('2026-01-05T01:00:00.000Z')
+  world.now += hourMs
+  await fireDue()
+  expect(await client.listRuns({ triggerId: id, before: null, limit: 1 })).toMatchObject([{ status: 'queued' }])
+})
+
+test.each([
+  { name: 'asked for comes again', isAskedFor: true, left: ['queued', 'expired'] },
+  { name: 'of the schedule waits for its next time', isAskedFor: false, left: ['dismissed'] },
+])('after a kill before the launch, a run $name', async ({ isAskedFor, left }) => {
+  const { id, client, nextEvent, startQueue } = await open()
+  if (isAskedFor) await client.runNow(id)
+  const event = isAskedFor ? (await client.listEvents())[0]! : await nextEvent()
+  const killed = startQueue()
+  await killed.claim(event)
+  killed.noteTask(event.id, 'a task that was never stored', null)
+  killed.dispose()
+  await startQueue().reconcile()
+  const runs = await client.listRuns({ triggerId: id, before: null, limit: 10 })
+  expect(runs.map(({ status }) => status)).toEqual(left)
+})
+
 test.each([
   { wasGranted: true, run: { status: 'dismissed', failureReason: reasons.claimResponseLost } },
   { wasGranted: false, run: { status: 'queued' } },

@@ -153,7 +153,9 @@ export function createAutomationReportQueue(parts: QueueParts) {
     if (run?.awaitingOutcome) return
     const isRecent = run !== undefined && clock.now() - run.lastActivityAt < activityGraceMs
     const taskId = row.taskId ?? run?.taskId
-    if (!taskId)
+    // The launch notes its task before it stores it, and the last back end may have ended in between.
+    const neverBegan = !taskId || (!run && !row.sessionId && !db.getTaskSummary(taskId))
+    if (neverBegan)
       return isRecent ? undefined : decide(row, { verdict: 'dismiss', reason: reasons.stoppedBeforeProcessing })
     if (isRecent && run.liveOwned) return
     if (isGone(taskId)) return decide(row, { verdict: 'dismiss', reason: reasons.taskGone })

@@ -66,8 +66,8 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     }
     const dayAgo = time(-dayMs)
     const isOverLimit =
-      earlier.filter(({ claimedAt = '' }) => claimedAt > dayAgo).length >= maxRunsPerItemAndDay ||
-      db.countLocalRunsSince(triggerId, dayAgo) >= maxRunsPerDay
+      earlier.filter(({ claimedAt = '' }) => claimedAt > dayAgo && claimedAt <= createdAt).length >=
+        maxRunsPerItemAndDay || db.countLocalRunsBetween(triggerId, dayAgo, createdAt) >= maxRunsPerDay
     const state = isOverLimit
       ? { status: 'dismissed', failureReason: stoppedByLimitReason, finishedAt: createdAt }
       : { status: 'queued' }
@@ -152,6 +152,30 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
 
   const isDue = ({ dueAt }: LocalAutomation) => dueAt !== undefined && dueAt <= time()
 
+  /** A clock that was ahead has left a time that is later than any it gives now. Until then, nothing would happen. */
+  function correctDueTime({ id, definition, dueAt }: LocalAutomation): void {
+    if (dueAt === undefined || dueAt <= time(definition.provider === 'schedule' ? 0 : checkIntervalMs)) return
+    const next = firstDueAt(definition, now())
+    if (next && next < dueAt) db.updateLocalAutomation(id, { dueAt: next })
+  }
+
+  /**
+   * Makes a run anew that Orvane's end cut off before it had a task. An item comes only once, and a person asks only once;
+   * a schedule comes again by itself. Answers whether there is a new one.
+   */
+  function repeatCutOffRun({ id, triggerId, ...run }: LocalRun): boolean {
+    const automation = db.getLocalAutomation(triggerId)
+    const isWanted = run.sourceKind !== 'schedule' || run.sourceEventAt === ''
+    const wasEditedSince = !automation || automation.updatedAt > run.createdAt
+    if (!isWanted || wasEditedSince || db.getAutomationRunTaskIds([id]).size > 0) return false
+    const [newest] = db.listLocalRunsOfItem(triggerId, run.sourceRef).slice(-1)
+    if (newest?.id !== id) return false
+    const { sourceKind, sourceRef, sourceUrl, sourceEventAt } = run
+    addRun(automation, { sourceKind, sourceRef, sourceUrl, sourceEventAt })
+    onFired()
+    return true
+  }
+
   const fire = (id: string, isAskedFor: boolean) =>
     turns.run(id, async () => {
       const automation = db.isClosed() ? undefined : db.getLocalAutomation(id)
@@ -168,8 +192,10 @@ export function createFiring({ db, logger, now, searchItems, onFired }: FiringPa
     })
 
   return {
+    repeatCutOffRun,
     fireNow: (id: string) => fire(id, true),
     async fireDue(this: void): Promise<void> {
+      db.listLocalAutomations().forEach(correctDueTime)
       const due = db.listLocalAutomations().filter(isDue)
       await Promise.all(due.map(({ id }) => fire(id, false)))
     },

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AiTriggerInput } from '#common/automations/automation.ts'
+import { runEndReasons } from '#common/automations/run-end-reasons.ts'
 import type { LocalAutomation, LocalRun } from '#backend/storage/tables/local-automations.ts'
 import {
   AutomationServiceError,
@@ -10,6 +11,12 @@ import {
 import { createFiring, firstDueAt, sourceKey, type FiringParts } from './firing.ts'
 
 const statusOfVerdict = { complete: 'done', fail: 'failed', dismiss: 'dismissed' } as const
+
+/** Before a run had a task. */
+const wasCutOff = (reason: string | null) =>
+  [runEndReasons.stoppedBeforeProcessing, runEndReasons.claimResponseLost, runEndReasons.shutdown].some(
+    (each) => each === reason,
+  )
 
 const toRecord = ({ definition, ...automation }: LocalAutomation) => ({ ...definition, ...automation })
 
@@ -113,7 +120,12 @@ export function createLocalAutomationService(parts: FiringParts) {
       const run = requireRun(runId)
       if (run.machineId !== machineId) throw new AutomationServiceError(409, 'The run is handled elsewhere.')
       // A report whose answer was lost comes again.
-      if (!run.finishedAt) finish(runId, statusOfVerdict[verdict], reason)
+      if (run.finishedAt) return
+      db.transaction(() => {
+        const isRepeated = wasCutOff(reason) && firing.repeatCutOffRun(run)
+        if (isRepeated) finish(runId, 'expired', 'superseded')
+        else finish(runId, statusOfVerdict[verdict], reason)
+      })
     },
     skipRun: ({ runId, machineId, failure }) =>
       db.transaction(() => {

@@ -99,7 +99,9 @@ export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
     listIdle: () =>
       live.values().flatMap(({ id }) => {
         const { state, scope, lastStateChangeAt = 0, lastActiveAt } = live.require(id).toCore()
-        const idleSince = Math.max(lastStateChangeAt, Date.parse(lastActiveAt) || 0)
+        // A clock that was ahead has left times that may be years away.
+        const past = [lastStateChangeAt, Date.parse(lastActiveAt) || 0].filter((at) => at <= Date.now())
+        const idleSince = Math.max(0, ...past)
         return isResting(state) ? [{ sessionId: id, kind: scope === 'panel' ? 'panel' : 'task', idleSince }] : []
       }),
     isKeptAwake: async (id, time) => wouldForget(live.acp.get(id)) || isKeptAwake(room, id, time),
