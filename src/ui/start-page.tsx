@@ -57,7 +57,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   await exchangeUrlAuthParams()
   if (await redirectToConnectSite()) return
 
-  const client = stampStartCalls(selectBackendTransport())
+  const client = stampStartCalls(await selectBackendTransport())
   const queryClient = createPageQueryClient()
   sendErrorRecordsTo(client)
   installQueryLog(queryClient)

@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http'
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { isLocalRequest } from '#common/server/local-request.ts'
 import { log } from '../log.ts'
 import { bringsAgentToken, type AgentTokens } from './agent-tokens.ts'
 import type { Upstream } from './upstream.ts'
@@ -37,9 +38,10 @@ export function createForwardingServer(upstream: Upstream, tokens: AgentTokens):
   const pairs = new Map<string, SessionPair>()
   const held = { bytes: 0 }
   return createServer((request, response) => {
-    // Before the body is read: every program on this machine reaches this port.
-    if (!bringsAgentToken(request.headers.authorization, tokens)) {
-      response.writeHead(401, { connection: 'close' }).end()
+    // Before the body is read: every program on this machine reaches this port, and every web page.
+    const isLocal = isLocalRequest(request.headers)
+    if (!isLocal || !bringsAgentToken(request.headers.authorization, tokens)) {
+      response.writeHead(isLocal ? 401 : 403, { connection: 'close' }).end()
       return
     }
     void forward({ request, response, upstream, pairs, held }).catch((err: unknown) => {

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { request, type IncomingMessage } from 'node:http'
 import { expect, test } from 'vitest'
 import { openMcpForwarder } from './forwarder.ts'
 import { startTestBackEnd } from './testing/test-back-end.ts'
@@ -70,6 +72,21 @@ test.each(['never', 'break'])(
     expect(second.heard).toEqual([])
   },
 )
+
+test.each([
+  { name: 'a web page under a name that leads here', headers: { host: 'evil.example' }, status: 403 },
+  { name: 'a web page that sends straight here', headers: { origin: 'https://evil.example' }, status: 403 },
+  { name: 'the agent', headers: { host: 'localhost:1', origin: 'http://localhost:1' }, status: 200 },
+])('who may ask, though all have the token: $name', async ({ headers, status }) => {
+  const forwarder = await openMcpForwarder(tokens)
+  await using backEnd = await startTestBackEnd('first')
+  forwarder.setUpstream(backEnd.port)
+  const options = { port: forwarder.port, method: 'POST', headers: { authorization: 'Bearer right', ...headers } }
+  const sent = request({ host: '127.0.0.1', path: '/mcp', ...options }).end('{"id":0,"method":"initialize"}')
+  const [response] = (await once(sent, 'response')) as [IncomingMessage]
+  response.resume()
+  expect(response.statusCode).toBe(status)
+})
 
 test('without a back end, nothing is held for strangers, and only so much for the agent', async () => {
   const forwarder = await openMcpForwarder(tokens)

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { isLocalRequest } from '#common/server/local-request.ts'
 
 /**
  * Where agents reach the workspace tools, each with a token of its own. A port apart from the one that serves pages: that
@@ -20,11 +21,10 @@ export function createMcpListener(): McpListener {
   const digestOf = (token: string) => hash('sha256', token, 'base64')
 
   const server = createServer((request, response) => {
-    const { authorization = '', host = '' } = request.headers
+    const { authorization = '' } = request.headers
     const handle = handlers.get(digestOf(authorization.replace(/^Bearer /, '')))
-    // A web page can send requests here under a name of its own, but not under this one.
-    const isLocal = /^(127\.0\.0\.1|localhost):\d+$/.test(host)
-    if (request.url !== '/mcp' || !isLocal) response.writeHead(404).end()
+    if (!isLocalRequest(request.headers)) response.writeHead(403).end()
+    else if (request.url !== '/mcp') response.writeHead(404).end()
     else if (!handle) response.writeHead(401).end()
     else Promise.try(handle, request, response).catch(() => response.destroy())
   })

@@ -35,6 +35,17 @@ test('an agent changes settings, actions, repositories, views and automations as
     await expect(text('settings_set', { id, value: 1 })).rejects.toThrow(sentence)
   }
 
+  // What deletes, or sends the person's words or code somewhere, is for them to decide.
+  for (const [id, value] of [
+    ['insights.retention-days', 30],
+    ['agents.sync', true],
+    ['agents.compose', true],
+    ['tasks.ai-naming', false],
+  ] as const) {
+    expect(await record('settings_set', { id, value })).toMatchObject({ status: 'awaiting-approval' })
+  }
+  expect(db.getSetting('insights.retentionDays')).toBeUndefined()
+
   using folder = temporaryFolder()
   const moveRoot = () => record('settings_set', { id: 'defaults.repositories-root', value: folder.path })
   const overtaken = await moveRoot()

@@ -1,5 +1,5 @@
 import { connectPageMeta } from '#common/server/http.ts'
-import { isSessionTokenValid, isServedPage, readSessionToken } from './session-token.ts'
+import { checkSessionToken, isServedPage, readSessionToken } from './session-token.ts'
 
 /** Where a page that came through the relay gets a session; the server names it only in pages that it serves there. */
 export const findConnectSite = (): string | undefined =>
@@ -10,7 +10,7 @@ export async function redirectToConnectSite(): Promise<boolean> {
   const address = findConnectSite()
   if (!address || !isServedPage() || window.top !== window || !navigator.onLine) return false
   const token = readSessionToken()
-  if (token !== undefined && (await isSessionTokenValid(location.origin, token))) return false
+  if (token !== undefined && (await checkSessionToken(location.origin, token)) !== 'refused') return false
   location.replace(address)
   return true
 }

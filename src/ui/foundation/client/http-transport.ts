@@ -16,7 +16,7 @@ import { createDeliveryConfirmation } from './delivery-confirmation.ts'
 import { createEventHub, ListenerSet } from './event-hub.ts'
 import { createHttpRequests } from './http-requests.ts'
 import { createPageLanes } from './page-lanes.ts'
-import { isSessionTokenValid, readSessionToken } from './session-token.ts'
+import { checkSessionToken, readSessionToken } from './session-token.ts'
 import { createSessionStreamChannel, createSubscriptions } from './subscriptions.ts'
 import { createReplyCorrelator } from './terminal-replies.ts'
 import { createTerminalTraffic } from './terminal-traffic.ts'
@@ -85,7 +85,7 @@ export function createHttpTransport({
       const address = `${baseUrl.replace(/^http/, 'ws')}${serverPaths.socket}?${query}`
       return new WebSocket(address, isBehindProxy ? writeSocketProtocols(token ?? '') : undefined)
     },
-    isSessionValid: () => isSessionTokenValid(baseUrl, token),
+    isSessionValid: async () => (await checkSessionToken(baseUrl, token)) !== 'refused',
     opened(isFirst) {
       confirmation.restart()
       tellVisibility()

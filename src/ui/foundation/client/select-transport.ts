@@ -2,16 +2,12 @@ import { getHostBridge } from '../host-bridge.ts'
 import type { BackendClient } from './backend-client.ts'
 import { createDesktopClient, findDesktopLink } from './desktop-client.ts'
 import { createHttpTransport } from './http-transport.ts'
-import { isServedPage, readSessionToken, filterAddressQuery, storeSessionToken } from './session-token.ts'
+import { isServedPage, readSessionToken, takeAddressToken } from './session-token.ts'
 
 /** Chooses the page's road to the back end, once. */
-export function selectBackendTransport(): BackendClient {
-  const token = new URLSearchParams(location.search).get('token')
-  if (token && isServedPage()) {
-    storeSessionToken(token)
-    filterAddressQuery((name) => name === 'mode')
-    return createHttpTransport({ baseUrl: location.origin, token })
-  }
+export async function selectBackendTransport(): Promise<BackendClient> {
+  const token = await takeAddressToken()
+  if (token) return createHttpTransport({ token })
   const link = findDesktopLink()
   if (!link || (isServedPage() && readSessionToken() !== undefined)) return createHttpTransport()
   return createDesktopClient(link)

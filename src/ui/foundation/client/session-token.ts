@@ -10,19 +10,38 @@ const storageKey = 'orvane.sessionToken'
 
 export const readSessionToken = (): string | undefined => localStorage.getItem(storageKey) ?? undefined
 
-export const storeSessionToken = (token: string): void => localStorage.setItem(storageKey, token)
+const storeSessionToken = (token: string): void => localStorage.setItem(storageKey, token)
 
 export const isServedPage = (): boolean => location.protocol === 'http:' || location.protocol === 'https:'
 
-/** False only when the server says so: without an answer the token may still be good. */
-export async function isSessionTokenValid(baseUrl: string, token: string | undefined): Promise<boolean> {
+/** Whether the server takes a token; `unknown` while it doesn't answer. */
+export async function checkSessionToken(
+  baseUrl: string,
+  token: string | undefined,
+): Promise<'good' | 'refused' | 'unknown'> {
   const { path } = RequestContract.app.getConnectionRole
   try {
-    const { status } = await fetch(new URL(path, baseUrl), { headers: requestHeaders({ method: 'GET', path }, token) })
-    return status !== 401
+    const { ok, status } = await fetch(new URL(path, baseUrl), {
+      headers: requestHeaders({ method: 'GET', path }, token),
+    })
+    return ok ? 'good' : status === 401 ? 'refused' : 'unknown'
   } catch {
-    return true
+    return 'unknown'
   }
+}
+
+/**
+ * The token in the page's address, unless the server refuses it: anybody can write a link, and the browser's own token must
+ * outlive it. One that could not be checked stays in the address, so that loading the page again tries again.
+ */
+export async function takeAddressToken(): Promise<string | undefined> {
+  const token = isServedPage() && new URLSearchParams(location.search).get('token')
+  if (!token) return undefined
+  const verdict = token === readSessionToken() ? 'good' : await checkSessionToken(location.origin, token)
+  if (verdict === 'unknown') return token
+  if (verdict === 'good') storeSessionToken(token)
+  filterAddressQuery((name) => name === 'mode')
+  return verdict === 'good' ? token : undefined
 }
 
 /** Takes parameters out of the page's address, where they would be shared, bookmarked and sent again. */

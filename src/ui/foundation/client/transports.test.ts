@@ -558,10 +558,20 @@ test('codes and tokens leave the address once they have done their work', async 
   const { token } = signIn()
   const page = await open(`/?token=${token}&mode=x&more=y#/a`)
   const chosen = await page.evaluate(async () => {
-    const role = await foundation.selectBackendTransport().app.getConnectionRole()
+    const transport = await foundation.selectBackendTransport()
+    const role = await transport.app.getConnectionRole()
     return { role, token: foundation.readSessionToken(), address: location.search + location.hash }
   })
   expect(chosen).toEqual({ role: 'owner', token, address: '?mode=x#/a' })
+
+  // Anybody can write a link with a token that was never good.
+  const misled = await open('/?token=garbage#/a')
+  const kept = await misled.evaluate(async () => {
+    const transport = await foundation.selectBackendTransport()
+    const role = await transport.app.getConnectionRole()
+    return { role, token: foundation.readSessionToken(), address: location.search + location.hash }
+  })
+  expect(kept).toEqual({ role: 'owner', token, address: '#/a' })
 })
 
 test.skipIf(noWindows)(
@@ -590,7 +600,7 @@ test.skipIf(noWindows)(
     const outcome = await evaluate(
       page,
       `(async () => {
-      const client = foundation.selectBackendTransport()
+      const client = await foundation.selectBackendTransport()
       const heard = []
       client.events.onSettingsChanged((settings) => heard.push(settings))
       const refusal = await client.app.setSetting('themeMode', 'blue').catch(({ name, code }) => [name, code])

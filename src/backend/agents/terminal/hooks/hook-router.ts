@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
+import { isLocalRequest } from '#common/server/local-request.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** The open end of one request to the hook server. */
@@ -28,6 +29,7 @@ export function createHookRouter(
   const expected = Buffer.from(`Bearer ${token}`)
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
+    if (!isLocalRequest(request.headers)) return response.writeHead(403).end()
     const path = request.url ?? ''
     // Sealed requests prove themselves.
     const isSealed = path === nativeHooksPath

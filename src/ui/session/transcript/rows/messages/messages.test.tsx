@@ -31,6 +31,19 @@ test('only the last words of a turn have a footer, once the turn has ended', asy
   await expect.poll(() => getComputedStyle(footers()[0]!).opacity).toBe('1')
 })
 
+test('a picture of another machine in a reply is fetched when the person asks for it', async () => {
+  const addresses = [`${location.origin}/chart.png?read=1`, '//elsewhere.example/b.png']
+  const content = addresses.map((uri) => ({ type: 'image' as const, data: '', mimeType: 'image/png', uri }))
+  const { screen } = await openTranscript({ transcript: viewOf([{ ...head, type: 'assistant', id: 'a', content }]) })
+  const offers = screen.getByRole('button', { name: /^Show image from / })
+  await expect.element(offers.first()).toBeVisible()
+  const fetched = () =>
+    Array.from(document.querySelectorAll<HTMLImageElement>('[data-conversation-row] img'), ({ src }) => src)
+  expect([offers.elements().length, fetched()]).toEqual([2, []])
+  await offers.first().click()
+  await expect.poll(fetched).toEqual(addresses.slice(0, 1))
+})
+
 test.each<{ unavailable: EditOffer['unavailable']; isShown: boolean; isDisabled?: boolean }>([
   { unavailable: undefined, isShown: true, isDisabled: false },
   { unavailable: 'busy', isShown: true, isDisabled: true },

@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
+import { ImageOffer, useWaitingImageHost } from '#ui/components/markdown/markdown-image.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
@@ -17,6 +18,16 @@ interface ImageViewerProps {
   /** Null while the viewer is closed. */
   index: number | null
   onIndexChange: (index: number | null) => void
+}
+
+/** The arrow keys also lead to pictures of other machines. */
+function ViewedImage({ src, alt }: ViewerImage) {
+  const waitingHost = useWaitingImageHost(src)
+  return waitingHost ? (
+    <ImageOffer src={src} alt={alt} host={waitingHost} />
+  ) : (
+    <img src={src} alt={alt} referrerPolicy="no-referrer" />
+  )
 }
 
 /** Pictures at their full size, one at a time. The arrow keys lead to the others. */
@@ -43,7 +54,7 @@ export function ImageViewer({ images, index, onIndexChange }: ImageViewerProps) 
         </VisuallyHidden>
         {image && (
           <PanZoomViewer key={image.src}>
-            <img src={image.src} alt={image.alt} />
+            <ViewedImage {...image} />
           </PanZoomViewer>
         )}
         {images.length > 1 && index !== null && (

@@ -1,4 +1,5 @@
 import { Download } from 'lucide-react'
+import { ImageOffer, useWaitingImageHost } from '#ui/components/markdown/markdown-image.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -17,6 +18,7 @@ interface MessageImageProps {
 
 export function MessageImage({ src, alt, onClick, className, position = 1 }: MessageImageProps) {
   const t = useTranslation()
+  const waitingHost = useWaitingImageHost(src)
   const save = async () => {
     try {
       await saveImage(src, position)
@@ -24,10 +26,11 @@ export function MessageImage({ src, alt, onClick, className, position = 1 }: Mes
       toast.error({ id: 'image-save-failed', title: t('files.saveFailed'), cause: err })
     }
   }
+  if (waitingHost) return <ImageOffer src={src} alt={alt} host={waitingHost} />
   return (
     <div className={mergeClassNames(styles.frame, className)}>
       <button type="button" className={styles.image} onClick={onClick}>
-        <img src={src} alt={alt} loading="lazy" decoding="async" />
+        <img src={src} alt={alt} loading="lazy" decoding="async" referrerPolicy="no-referrer" />
       </button>
       {canSaveImage(src) && (
         <IconButton
