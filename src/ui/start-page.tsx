@@ -21,6 +21,7 @@ import { frameKindOf, taskIdOfHash, windowKindOfHash } from './foundation/routes
 import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
 import { prefetchChangesWindow, prefetchMainWindow, refreshAccountAtStart } from './foundation/start/first-reads.ts'
+import { markHiddenText } from './foundation/start/mark-hidden-text.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
 import { translate } from './foundation/settings/locale.tsx'
 import { authStateQuery } from './shell/gate/auth-state.ts'
@@ -47,6 +48,7 @@ function reportHeldPage(): void {
 export async function startPage({ element, appVersion }: StartPageOptions): Promise<void> {
   installWindowErrorLogging()
   installUpdateLoopSampling()
+  markHiddenText(document)
   installStalePageReload({ onHeld: reportHeldPage })
   pageLog('startup', 'renderer navigation timing', navigationTimingSummary)
 

@@ -8,6 +8,7 @@ import { listExternalSessions } from '#backend/agents/adapters/claude-code/trans
 import { replayTranscript } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { allowForSession } from './agents/answer-steps.ts'
 import { installPinned } from './agents/install.ts'
 import { outlastKilledProgram } from './agents/killed-program.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
@@ -95,6 +96,8 @@ export default {
     await workInTerminal({ ...inTerminal, overrides: { modeId: 'default' }, permission: 'hook' })
     await goFromChatToTerminalAndBack({ ...inTerminal, permission: 'hook' })
 
+    const modes = { modeId: 'default', answeredModeId: 'acceptEdits' }
+    await allowForSession({ orvane, adapterId: id, worktreePath: repository.path, file, ...modes })
     await outlastKilledProgram(orvane, model, id, repository.path)
     await sendIntoRunningTurn(orvane, model, id, repository.path)
     await switchMcpServers(orvane, model, id, repository.path)

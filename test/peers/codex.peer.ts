@@ -10,6 +10,7 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { writeFiles } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { allowForSession } from './agents/answer-steps.ts'
 import { installPinned } from './agents/install.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, refusal, refuseWord, startModel, writeWord, writtenText } from './agents/model.ts'
@@ -66,6 +67,8 @@ export default {
     // Only its configuration names the second one.
     for (const modelId of ['gpt-5.5', 'scripted']) await agent.setSessionConfigOption(sessionId, 'model', modelId)
     console.log('  goes over to another model, and back')
+
+    await allowForSession({ orvane, adapterId: id, worktreePath: repository.path, file, modeId: 'read-only' })
 
     const stores = [{ accountId: null, env: { CODEX_HOME: home } }]
     const [stored, ...others] = await storedThreads.listExternalSessions(repository.path, stores)

@@ -17,6 +17,7 @@ export default {
     runChatStory({
       ...copilot,
       createAdapter: createCopilotAdapter,
+      onlyCreates: true,
       permission: { dialog: /Do you want to/, keys: '\r' },
       async goOn({ orvane, model, cwd }) {
         await switchMcpServers(orvane, model, 'copilot', cwd)

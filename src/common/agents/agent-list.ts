@@ -1,3 +1,4 @@
+import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { ModelCatalog } from './capabilities.ts'
 
@@ -28,6 +29,10 @@ export interface AgentListEntry {
   /** It passes on what a person writes to one of its subagents. */
   supportsSubagentMessages?: boolean
   planReview?: unknown
+  /** How free it is in each of its modes, by mode id. Absent where nobody knows. */
+  modeLevels?: Record<SessionStrategy, Record<string, PermissionLevel>>
+  /** Where its modes don't tell. */
+  fixedLevel?: PermissionLevel
 }
 
 /** What the installed version of an agent's program can do in a terminal. */

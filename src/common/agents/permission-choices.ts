@@ -83,7 +83,7 @@ function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined):
 }
 
 /** Not "always", whatever its kind says. What it covers, such as all edits, only the agent's own words tell. */
-const endsWithSession = ({ kind, name, optionId }: PermissionOption): boolean =>
+export const endsWithSession = ({ kind, name, optionId }: PermissionOption): boolean =>
   kind === 'allow_always' && (/\bthis (session|conversation)\b/i.test(name) || optionId.endsWith('for_session'))
 
 /**

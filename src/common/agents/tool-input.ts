@@ -20,7 +20,7 @@ export type FileEdit =
 /** The change to a file that a tool's input describes, in any of the forms that agents use, or null. */
 export function fileEditOfToolInput(input: unknown): FileEdit | null {
   if (!isRecord(input)) return null
-  const filePath = textOf(input.file_path) ?? textOf(input.path)
+  const filePath = textOf(input.file_path) ?? textOf(input.filePath) ?? textOf(input.path)
   if (!filePath) return null
   // An empty text is a content too: it empties the file.
   const content = [input.content, input.file_text, input.file_content].find((text) => typeof text === 'string')

@@ -7,6 +7,7 @@
  */
 import { isProviderId } from '#common/providers/provider-ids.ts'
 import type { DeepLinkIntent, IntentOf, LinkedItem, LinkedPrompt, RepoReference } from './deep-link.ts'
+import { withoutHidden } from '#common/text/hidden-characters.ts'
 import { fileUrlToPath, percentDecode } from './file-url.ts'
 import { isEntityId, parseAppUrl, routeFromLink, splitLink, type LinkRoute } from './link-route.ts'
 
@@ -62,8 +63,7 @@ const asWebUrl = (text: string) => (/^https?:\/\/\S+$/i.test(text) && URL.canPar
 const asFlag = (text: string) => (/^(1|true)$/i.test(text) ? true : /^(0|false)$/i.test(text) ? false : undefined)
 
 /** What can't be seen must not be part of a prompt that the person approves by reading it. */
-const asPrompt = (text: string) =>
-  text.replaceAll(/(?![\n\t])\p{Cc}|[\u202A-\u202E\u2066-\u2069\u{E0000}-\u{E007F}]/gu, '')
+const asPrompt = (text: string) => withoutHidden(text).replaceAll('\r', '')
 
 /** No network path: merely looking at one makes Windows sign in to that host. */
 function asFolder(text: string): string | undefined {

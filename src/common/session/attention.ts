@@ -1,5 +1,5 @@
 import type { PermissionSuggestion } from '#common/agents/permission-suggestions.ts'
-import type { PermissionOption, ToolKind } from './acp.ts'
+import type { PermissionOption, ToolCallContent, ToolKind } from './acp.ts'
 
 export interface PermissionAttention {
   kind: 'permission'
@@ -41,7 +41,7 @@ export interface HookRequestFacts {
   options?: HookPermissionOption[]
   toolName?: string
   toolInput?: unknown
-  toolCall?: { title: string; kind: string; locations?: unknown[] }
+  toolCall?: { title: string; kind: string; locations?: unknown[]; content?: ToolCallContent[] }
   suggestions?: PermissionSuggestion[]
   questions?: {
     question: string

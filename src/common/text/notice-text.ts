@@ -1,16 +1,16 @@
 import { clipText } from './clip-text.ts'
+import { showHidden } from './hidden-characters.ts'
 import { withoutTerminalEscapes } from './terminal-escapes.ts'
 
 /** About what a phone shows of a notice. */
 const maxTextLength = 180
-const hiddenCharacters = /[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu
 
-/** Agents and programs write these texts: one line of them, without escapes and without turned writing. */
+/** Agents and programs write these texts: one line of them, without escapes, and with what it would hide. */
 export function cleanNoticeText(text: string, maxLength = maxTextLength): string {
-  const line = withoutTerminalEscapes(text).replace(hiddenCharacters, ' ').replace(/\s+/g, ' ').trim()
+  const line = showHidden(withoutTerminalEscapes(text).replace(/\s+/g, ' ').trim())
   return line.length > maxLength ? `${clipText(line, maxLength - 1)}…` : line
 }
 
 /** Nobody is offered a button for something that the notice shows only in part, or other than it is. */
 export const isShownWhole = (text: string): boolean =>
-  text !== '' && cleanNoticeText(text) === text && !text.endsWith('…') && !/\p{Cf}/u.test(text)
+  text !== '' && cleanNoticeText(text) === text && !text.endsWith('…')

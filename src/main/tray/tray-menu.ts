@@ -1,3 +1,4 @@
+import { showHidden } from '#common/text/hidden-characters.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { MenuItem } from '#platform/shell.ts'
 import type { TrayProfile } from '../profiles/window-list.ts'
@@ -120,6 +121,6 @@ const toWindowItems = (windows: readonly TrayWindow[]): MenuItem[] =>
 
 /** One line, short enough for a menu. */
 export function toMenuLabel(text: string): string {
-  const line = text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
+  const line = showHidden(text.replace(/\s+/g, ' ').trim())
   return line.length <= maxLabelLength ? line : `${line.slice(0, maxLabelLength - 1).toWellFormed()}…`
 }

@@ -160,13 +160,14 @@ function raiseRequest(context: NoticeContext, session: SessionRecord, stillWante
     onClick: view,
     target: { ...request.target, ...(exposed && { requestId: exposed.requestId }) },
     stillWanted,
-    toast: { variant: 'warning', context: place, message: text, actions, duration: attentionToastMs },
+    toast: { variant: 'warning', context: place, message: cleanNoticeText(text), actions, duration: attentionToastMs },
     // What is cut off in the notice can't be agreed to from there.
-    osActions: isShownWhole(text)
-      ? actions.flatMap(({ label, effect, onClick }) =>
-          effect === 'in-place' ? [{ label, run: () => void onClick() }] : [],
-        )
-      : [],
+    osActions:
+      !notice?.isPartial && isShownWhole(text)
+        ? actions.flatMap(({ label, effect, onClick }) =>
+            effect === 'in-place' ? [{ label, run: () => void onClick() }] : [],
+          )
+        : [],
   })
 }
 

@@ -7,6 +7,7 @@ import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapt
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { allowForSession } from './answer-steps.ts'
 import { installPinned } from './install.ts'
 import { closingSentence, startModel, writeWord, writtenText, type ScriptedModel } from './model.ts'
 import { startOrvaneWith } from './orvane.ts'
@@ -19,6 +20,8 @@ export interface CompletionsAgent extends AgentProgram {
   /** Where a permission is answered in a terminal. With `none`, a chat asks for none either. */
   permission: TerminalPeer['permission']
   hidesFailures?: TerminalPeer['hidesFailures']
+  /** Its tool that writes files refuses one that is there. */
+  onlyCreates?: true
   /** What only some of these programs can. */
   goOn?: (stage: { orvane: Orvane; model: ScriptedModel; cwd: string }) => Promise<void>
 }
@@ -97,6 +100,11 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   const isFound = async () => (await agent.searchTranscripts({ query: 'Resumed question' })).sessions.length > 0
   await waitUntil(isFound, { what: 'the search to find the terminal', timeoutMs: 60_000 })
   await goFromChatToTerminalAndBack(inTerminal)
+
+  if (peer.permission !== 'none') {
+    const onlyCreates = peer.onlyCreates ?? false
+    await allowForSession({ orvane, adapterId: id, worktreePath: repository.path, file, onlyCreates })
+  }
 
   if (adapter.supportsMultiAccount) {
     rmSync(file)

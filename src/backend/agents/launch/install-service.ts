@@ -1,3 +1,5 @@
+import type { PermissionLevel } from '#common/records/permission-level.ts'
+import type { StrategyModeLevels } from '#backend/agents/adapters/members/management.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { agentSettingPrefix } from '#contract/settings/agent-keys.ts'
@@ -67,7 +69,7 @@ export function createAdapterInstallService({
   const updates = createAdapterUpdates({ getAdapterMap, programs, versions, registry, db, events, logger })
 
   async function describe(adapter: AgentAdapter): Promise<AgentListEntry> {
-    const { id, name, planReview } = adapter
+    const { id, fixedLevel, modeLevels, name, planReview } = adapter
     const terminal = describeTerminalSupport(adapter, {
       version: await terminalVersion(adapter),
       hooksActive: adapter.hooks?.nativeHooks !== undefined,
@@ -88,6 +90,10 @@ export function createAdapterInstallService({
       supportsRewind: Boolean(adapter.forkAtMessage),
       ...(adapter.subagentRelay && { supportsSubagentMessages: true }),
       ...(planReview && { planReview }),
+      ...(modeLevels && {
+        modeLevels: { acp: levelsIn(modeLevels), terminal: levelsIn(modeLevels.terminal ?? modeLevels) },
+      }),
+      ...(fixedLevel && { fixedLevel }),
     }
   }
 
@@ -163,3 +169,6 @@ export function createAdapterInstallService({
     },
   }
 }
+
+const levelsIn = ({ modes }: StrategyModeLevels): Record<string, PermissionLevel> =>
+  Object.fromEntries(Object.entries(modes).flatMap(([id, { level }]) => (level ? [[id, level]] : [])))

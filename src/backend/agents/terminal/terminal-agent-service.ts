@@ -31,7 +31,7 @@ import { sendTerminalPrompt } from './input/typed-send.ts'
 import { launchTerminalAgent } from './launch/launch.ts'
 import { readTerminalSessionCost, recordObservation, storeOverrides } from './observed/observations.ts'
 import type { TerminalAgentPorts } from './ports.ts'
-import { answerRequest, settleOpenPrompts } from './requests/answers.ts'
+import { answerRequest, findRequest, settleOpenPrompts } from './requests/answers.ts'
 import { describeStagedPrompt } from './session-record.ts'
 import { watchChildAgentRun } from './states/child-agents.ts'
 import { commitTerminalState } from './states/commit.ts'
@@ -149,6 +149,7 @@ export function createTerminalAgentService(
 
     send: (session, prompt, options) => sendTerminalPrompt(own(session), prompt, options),
     interrupt: (session) => interruptTurn(own(session)),
+    findRequest: (session, requestId) => findRequest(own(session), requestId),
     answerRequest: (session, requestId, answer) => answerRequest(own(session), requestId, answer),
     isInputOccupied: (session) => isInputOccupied(own(session)),
     stagedPromptAhead: (session) => stagedPromptAhead(own(session)),

@@ -114,6 +114,8 @@ export class TerminalRun {
 
   // What it waits for
   readonly openPrompts = new Map<string, OpenRequest>()
+  /** Those that were open before, by id. */
+  readonly closedRequests = new Set<string>()
   /** Those of them that only a dialog can answer, as they were stored last. */
   storedDialogs?: string
   readonly endedDeliveries = new Set<string>()

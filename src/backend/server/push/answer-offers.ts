@@ -10,7 +10,9 @@ export function permissionOffer(
   request: ExposedAttention,
 ): { text: string; offer: AnswerOffer } | undefined {
   if (request.kind !== 'permission' || request.answerInTerminal) return undefined
-  const { requestId, title, detail, options } = request
+  const { requestId, title, detail, options, toolKind } = request
+  // Its change fits into no notice.
+  if (toolKind === 'edit') return undefined
   const text = [title, detail].filter(Boolean).join(': ')
   const optionOf = (kind: string) => options.find((option) => option.kind === kind)?.optionId
   const [allowOptionId, denyOptionId] = [optionOf('allow_once'), optionOf('reject_once')]

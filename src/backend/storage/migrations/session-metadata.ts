@@ -74,4 +74,8 @@ export const sessionMetadataMigrations: SqliteMigration[] = [
     name: 'session-metadata-stopped-by-user',
     sql: 'ALTER TABLE session_metadata ADD COLUMN stopped_by_user INTEGER NOT NULL DEFAULT 0',
   },
+  {
+    name: 'session-metadata-allowances',
+    sql: 'ALTER TABLE session_metadata ADD COLUMN allowances TEXT',
+  },
 ]

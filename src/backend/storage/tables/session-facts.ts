@@ -23,6 +23,9 @@ export interface StoredSessionError {
   hostBridged?: true
 }
 
+/** How the user allowed something for the rest of the session: by our own button, or by an option that the agent forgets. */
+export type SessionAllowance = 'allow_once' | 'allow_always'
+
 /** What a child session last told the session that started it. */
 export interface InboxRelay {
   seen?: { state: string; unread: boolean }
@@ -89,6 +92,12 @@ export function readSessionError(value: unknown): StoredSessionError | undefined
   const orbiter = code === 'orbiter_start_failed' ? parseLaunchFailureRecord(data.orbiter) : undefined
   const hostBridged = code === 'previous_process_running' && data.hostBridged === true
   return { code, message, ...(orbiter && { orbiter }), ...(hostBridged && { hostBridged }) }
+}
+
+const allowancesSchema = z.record(z.string(), z.enum(['allow_once', 'allow_always']))
+
+export function readAllowances(value: unknown): Record<string, SessionAllowance> | undefined {
+  return allowancesSchema.safeParse(value).data
 }
 
 const resumeSourceSchema = z.discriminatedUnion('version', [

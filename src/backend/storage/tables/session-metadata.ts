@@ -25,6 +25,7 @@ import {
 } from './record-table.ts'
 import {
   readAccountMove,
+  readAllowances,
   readInboxRelay,
   readLimitCutoff,
   readLimitOutcome,
@@ -33,6 +34,7 @@ import {
   readTurnRetry,
   type InboxRelay,
   type LimitCutoff,
+  type SessionAllowance,
   type StoredSessionError,
   type StoredTurnRetry,
 } from './session-facts.ts'
@@ -93,6 +95,8 @@ export interface SessionMetadata {
 
   overrides?: LaunchOverrides
   preset?: SessionPreset
+  /** What the user has allowed for the whole session, whichever program runs it. */
+  allowances?: Record<string, SessionAllowance>
   /** How the session came to be. */
   origin?: string
   /** The session whose conversation this one continues. */
@@ -267,6 +271,7 @@ const columns: Columns<SessionMetadata> = {
     write: (overrides) => JSON.stringify(overrides),
   },
   preset: json((value) => presetSchema.safeParse(value).data),
+  allowances: json(readAllowances),
   origin: text,
   sourceSessionId: text,
   taskContext: flag,

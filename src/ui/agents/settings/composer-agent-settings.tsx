@@ -51,8 +51,8 @@ interface McpSettings {
 interface ComposerAgentSettingsProps extends AgentSettings {
   /** What is chosen, in few words. */
   summary: string
-  /** Empty for the agent's own mode. One that was picked, perhaps days ago, is also named where it is chosen in the panel. */
-  pickedMode?: string
+  /** Whether the agent asks before it edits, or what it was set to. It also stands there where the mode is chosen in the panel. */
+  mode?: string
   onOpenChange?: (open: boolean) => void
 }
 
@@ -61,9 +61,9 @@ export const modeShedAt = 4
 
 /** The button beside a prompt that tells with which model its agent runs, and the panel in which that is changed. */
 export function ComposerAgentSettings(props: ComposerAgentSettingsProps) {
-  const { summary, pickedMode = '', onOpenChange, ...settings } = props
+  const { summary, mode = '', onOpenChange, ...settings } = props
   const t = useTranslation()
-  const shedMode = useScopeFitStage() >= modeShedAt ? pickedMode : ''
+  const shedMode = useScopeFitStage() >= modeShedAt ? mode : ''
   return (
     <Popover {...(onOpenChange && { onOpenChange })}>
       <PopoverTrigger asChild>
@@ -80,10 +80,10 @@ export function ComposerAgentSettings(props: ComposerAgentSettingsProps) {
           <HideFromStage at={2}>
             <span className={styles.cut}>{summary}</span>
           </HideFromStage>
-          {pickedMode && (
+          {mode && (
             <ShowFromStage at={modeShedAt}>
-              <ShrinkingText from={5} className={styles.cut}>
-                {pickedMode}
+              <ShrinkingText from={5} floorClassName={styles.meaning} className={styles.cut}>
+                {mode}
               </ShrinkingText>
             </ShowFromStage>
           )}

@@ -157,7 +157,7 @@ test('an agent is picked with its account, and then with its model, mode and pla
   )
   await expect.element(agentButton).toHaveTextContent('Agent One · home')
 
-  await userEvent.click(page.getByRole('button', { name: 'Mode: Default mode' }))
+  await userEvent.click(page.getByRole('button', { name: 'Mode: Ask first' }))
   await userEvent.keyboard('plan{Enter}')
   await userEvent.click(page.getByRole('button', { name: 'Agent settings: Default' }))
   await userEvent.click(panel.getByRole('button', { name: 'Model: Default model' }))

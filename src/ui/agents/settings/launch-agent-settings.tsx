@@ -32,6 +32,7 @@ import { buildOptionGroups } from './option-groups.ts'
 import { summarizePicks } from './picks-summary.ts'
 import { defaultedSelectionFields, reconcileCatalogSelection } from './selection.ts'
 import { SettingRow, SettingsGroupDropdown } from './settings-parts.tsx'
+import styles from './settings.module.css'
 import { strategyGroup } from './strategy-group.ts'
 import { useAppliedEffort } from './use-applied-effort.ts'
 import { useLaunchCatalog } from './use-launch-catalog.ts'
@@ -95,11 +96,11 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
     const kept = Object.entries(value.configOverrides).filter(([id]) => !grants.some((option) => option.id === id))
     pickOption({ modeId, configOverrides: Object.fromEntries(kept) })
   }
-  const { groups, mode, toggles, violation } = buildOptionGroups({
+  const { freedom, groups, mode, toggles, violation } = buildOptionGroups({
     t,
     configOptions: offered?.configOptions ?? [],
     availableModes: offered?.availableModes ?? [],
-    currentModeId: offered?.currentModeId,
+    currentModeId: (value.modeId === null ? applied.modeId : undefined) ?? offered?.currentModeId,
     strategy,
     agent,
     defaults: defaultedSelectionFields({ overrides }, offered ?? {}, catalog, null, {}),
@@ -161,7 +162,7 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
       {agent && (
         <ComposerAgentSettings
           summary={summarizePicks({ groups }) || t('composer.settings.default')}
-          pickedMode={summarizePicks({ groups: mode ? [mode] : [] })}
+          mode={freedom ?? summarizePicks({ groups: mode ? [mode] : [] })}
           onOpenChange={onAgentSettingsOpenChange}
           groups={groups}
           toggles={toggles}
@@ -175,9 +176,13 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
           {more}
         </ComposerAgentSettings>
       )}
-      {mode && (
+      {(mode || freedom) && (
         <HideFromStage at={modeShedAt}>
-          <SettingsGroupDropdown group={mode} variant="ghost" />
+          {mode ? (
+            <SettingsGroupDropdown group={mode} variant="ghost" />
+          ) : (
+            <span className={styles.meaning}>{freedom}</span>
+          )}
         </HideFromStage>
       )}
     </>

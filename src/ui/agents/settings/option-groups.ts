@@ -24,7 +24,7 @@ interface OptionGroupsSource {
   availableModes: readonly AgentMode[]
   currentModeId: string | null | undefined
   strategy: SessionStrategy
-  agent: Pick<AgentListEntry, 'terminal'> | undefined
+  agent: Pick<AgentListEntry, 'fixedLevel' | 'modeLevels' | 'terminal'> | undefined
   /** What still follows the agent's defaults. */
   defaults: DefaultedFields | undefined
   /** The effort that the agent applies by itself, as far as it is known. */
@@ -41,6 +41,8 @@ export interface OptionGroups {
   /** The model first, then the effort. */
   groups: SettingsGroup[]
   toggles: SettingToggle[]
+  /** Whether the agent asks before it edits, in a word or two, where that is known. */
+  freedom: string | undefined
   /** Why the chosen mode isn't allowed, where it isn't. */
   violation: string | undefined
 }
@@ -102,6 +104,11 @@ export function buildOptionGroups(source: OptionGroupsSource): OptionGroups {
       ? availableModes
       : valuesOf(modeOption).map(({ value, ...mode }) => ({ id: value, ...mode }))
   const selected = source.currentModeId ?? String(modeOption?.currentValue ?? '')
+  const isGranted = configOptions.some(
+    ({ category, currentValue }) => category === 'permissions' && currentValue === 'on',
+  )
+  const level = isGranted ? 'full' : (agent?.modeLevels?.[strategy][selected] ?? agent?.fixedLevel)
+  const freedom = level && t(`composer.settings.freedom.${level}`)
   const violationOf = (modeId: string) =>
     orgCapViolation(t, { orgModeCap }, { overrides: { modeId }, availableModes: modes, strategy }) ?? undefined
   const mode: SettingsGroup | undefined =
@@ -117,8 +124,11 @@ export function buildOptionGroups(source: OptionGroupsSource): OptionGroups {
             disabledReason: violationOf(id),
           })),
           selected,
-          ...(defaults?.mode && { selectedLabel: t('composer.settings.defaultMode') }),
+          ...(defaults?.mode &&
+            !modes.some(({ id }) => id === selected) && { selectedLabel: t('composer.settings.defaultMode') }),
+          meaning: freedom,
+          reselects: true,
           onSelect: onMode,
         }
-  return { mode, groups, toggles, violation: selected ? violationOf(selected) : undefined }
+  return { mode, groups, toggles, freedom, violation: selected ? violationOf(selected) : undefined }
 }

@@ -9,6 +9,10 @@ export interface SettingsGroup<Option extends SettingsOption = SettingsOption> {
   selected: string
   /** In place of the name of what is selected. */
   selectedLabel?: string | undefined
+  /** What the selected one means, in a word or two. */
+  meaning?: string | undefined
+  /** Also what is selected can be chosen, for somebody who wants to be sure. */
+  reselects?: true
   onSelect: (value: string) => void
   /** Why nothing can be chosen. */
   unavailable?: string | undefined

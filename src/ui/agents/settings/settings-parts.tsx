@@ -70,13 +70,14 @@ export function SettingsGroupDropdown({
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [search, setSearch] = useState('')
-  const { label, onSelect, options, selected, selectedLabel, unavailable } = group
+  const { label, meaning, onSelect, options, reselects, selected, selectedLabel, unavailable } = group
   const close = () => setOpen(false)
-  const shown = selectedLabel ?? options.find(({ value }) => value === selected)?.name ?? selected
+  const name = selectedLabel ?? options.find(({ value }) => value === selected)?.name ?? selected
+  const shown = [name, meaning].filter(Boolean).join(' · ')
   const found = options.filter(({ name }) => matchesSearch(name, search))
   const choose = (value: string) => {
     close()
-    if (value !== selected || selectedLabel !== undefined) onSelect(value)
+    if (reselects || value !== selected || selectedLabel !== undefined) onSelect(value)
   }
   return (
     <DropdownMenu

@@ -14,6 +14,8 @@ export function useAppliedEffort({ adapterId, accountId, repoId }: LaunchGround)
   const { data } = useAgentDefaults(adapterId || undefined, accountId, repoId)
   return {
     effortByModel: data?.effortByModel,
+    /** The mode in which it starts. */
+    modeId: data?.defaultModeId ?? undefined,
     /** Asks the agent, if its settings have changed since. The answer comes with an event. */
     refresh: () => {
       // Without an answer, the field says no more than that it follows the agent.

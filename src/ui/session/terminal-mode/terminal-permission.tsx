@@ -70,6 +70,7 @@ interface PermissionAnswersProps {
 function PermissionAnswers({ sessionId, request, question }: PermissionAnswersProps) {
   const t = useTranslation()
   const { description, requestId, suggestions = [], title, toolCallId, toolInput: input, toolKind: kind } = request
+  const content = request.toolCall?.content ?? []
   const { isPending, isSuccess, mutate } = useAnswerRequest(sessionId, requestId)
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of the buttons in it
@@ -79,7 +80,7 @@ function PermissionAnswers({ sessionId, request, question }: PermissionAnswersPr
         {question}
       </h3>
       {description && <p>{description}</p>}
-      <PermissionSubject sessionId={sessionId} call={{ toolCallId, title, kind, input, content: [] }} />
+      <PermissionSubject sessionId={sessionId} call={{ toolCallId, title, kind, input, content }} />
       <PermissionRuleList options={[]} suggestions={suggestions} />
       <ApprovalActionRow
         actions={answersOf(t, request, (optionId) => mutate({ kind: 'permission', optionId }))}

@@ -16,6 +16,7 @@ export const forwardedMessages = [
     'task_updated',
     'task_notification',
     'api_retry',
+    'status',
   ].map((subtype) => ({ type: 'system', subtype })),
 ]
 
@@ -51,6 +52,11 @@ export function readHostNotification(params: unknown): HostBeat[] {
   }
   if (message.subtype === 'background_tasks_changed') {
     return [{ type: 'background-census', entries: recordsOf(message.tasks).map(censusEntryOf) }]
+  }
+  if (message.subtype === 'status') {
+    // An answer may have changed it, or the program by itself: the bridge knows only what it was asked to set.
+    const modeId = textOf(message.permissionMode)
+    return modeId ? [{ type: 'mode', modeId }] : []
   }
   if (message.subtype === 'api_retry') return [{ type: 'model-retry', retry: readRetry(message) }]
   return [{ type: 'subagent-lifecycle', message }]

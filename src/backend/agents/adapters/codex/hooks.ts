@@ -4,7 +4,7 @@ import { recordOf, recordsOf, textOf } from '#common/json/read.ts'
 import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { NativeHookEvent, TerminalHookSignal } from '../hooks/hook-event.ts'
 import type { AgentHooks, HookRelay, RelayAdditions, RelayLaunch } from '../members/hooks.ts'
-import { patchedPaths } from '../shared/patch-text.ts'
+import { patchDiffs, patchedPaths } from '../shared/patch-text.ts'
 import { formatTomlString } from '../shared/toml/values.ts'
 import { askAppServer } from './app-server.ts'
 import { overrideArgs } from './config/overrides.ts'
@@ -87,7 +87,12 @@ export const codexHooks = {
       const command = textOf(recordOf(toolInput)?.command)
       const paths = toolName === 'apply_patch' ? patchedPaths(command ?? '') : []
       if (paths.length > 0)
-        return { title: `Edit ${paths.join(', ')}`, kind: 'edit', locations: paths.map((path) => ({ path })) }
+        return {
+          title: `Edit ${paths.join(', ')}`,
+          kind: 'edit',
+          locations: paths.map((path) => ({ path })),
+          content: patchDiffs(command!),
+        }
       return command ? { title: command, kind: 'execute' } : undefined
     },
   },

@@ -40,6 +40,7 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     ],
     acpExtensions: { notifications, requests },
     acpClientMeta: { 'x.ai/folderTrust': { interactive: true } },
+    fixedLevel: 'ask',
     modeLevels: { launchAs: {}, modes: {}, terminal: levelsOfModes(terminalModes) },
 
     ...signInMembers(() => host.resolveProgram(adapter)),

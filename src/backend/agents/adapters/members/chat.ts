@@ -114,6 +114,8 @@ export type HostBeat =
   | SubagentLinkBeat
   | { type: 'rate-limits'; windows: RateLimitReading[] }
   | { type: 'model-retry'; retry: AgentRetry }
+  /** The mode that the program works in now, whoever has set it. */
+  | { type: 'mode'; modeId: string }
   | { type: 'host-turn-level'; level: 'busy' | (string & {}) }
   /** In which conversation the host works; a bridge may keep its own id of it. */
   | { type: 'host-conversation'; conversationId: string }

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#common/json/read.ts'
+import type { ToolCallContent } from '#common/session/acp.ts'
 import type { ObservedSettings } from '#common/session/observed-settings.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Environment } from '../agent-adapter.ts'
@@ -37,7 +38,7 @@ export interface HeldResponses {
     toolName: string
     toolInput: unknown
     cwd: string
-  }) => { title: string; kind: string; locations?: unknown[] } | undefined
+  }) => { title: string; kind: string; locations?: unknown[]; content?: ToolCallContent[] } | undefined
   settledInTranscript?: boolean
   programStatusEndsDialog?: boolean
   /** The program shows no dialog while its hook is held, so a key typed in its terminal lets the hook go. */

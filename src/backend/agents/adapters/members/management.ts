@@ -9,6 +9,8 @@ export interface ManagementMembers {
   hooks?: AgentHooks
   /** Without it, the agent has no modes that Orvane can set. */
   modeLevels?: ModeLevels
+  /** How free the agent is where none of its modes tells. */
+  fixedLevel?: PermissionLevel
   mcp?: McpSupport
 }
 

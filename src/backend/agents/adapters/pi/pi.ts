@@ -36,6 +36,7 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
     args: [],
     bridge: id,
     bridgeMadeFor: '0.81.0',
+    fixedLevel: 'full',
     acpIgnoresMcpServers: true,
     prepareBridgeEnv() {
       const program = findProgram()

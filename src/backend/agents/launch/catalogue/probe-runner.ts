@@ -78,6 +78,8 @@ export function createProbeRunner({
     onUpdate: ignore,
     onFreshConversation: ignore,
     onConversationReplaced: ignore,
+    onAllowed: ignore,
+    onModeAnswered: ignore,
     onContextDelivered: ignore,
     onFileWrite: ignore,
     onPublishedPr: ignore,

@@ -18,6 +18,10 @@ export interface ChatSessionCallbacks {
   onFreshConversation(sessionId: string, unwritten: boolean): void
   /** The agent goes on in a new conversation, under the same session. */
   onConversationReplaced(session: ChatSession, formerId: string): void
+  /** The user has allowed something for the rest of the session. */
+  onAllowed(session: ChatSession): void
+  /** An answer of the user has brought the agent into this mode. */
+  onModeAnswered(session: ChatSession, modeId: string): void
   /** The agent got this beside a prompt, and is told only of changes from here on. */
   onContextDelivered(sessionId: string, delivered: ContextDelivery): void
   onAuthFailure(adapterId: string, accountId: string | null, agentMessage: string | undefined, generation: number): void

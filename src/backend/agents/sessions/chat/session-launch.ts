@@ -1,4 +1,5 @@
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { SessionAllowance } from '#backend/storage/tables/session-facts.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { ResumeSource } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
@@ -53,6 +54,7 @@ export interface RestoredSession {
   updates?: readonly LogEntry[]
   logId?: string
   queuedPrompts?: readonly RestoredPrompt[]
+  allowances?: Readonly<Record<string, SessionAllowance>>
   /** Where the account kept the conversation when it ran last. */
   conversationScope?: string
   /** The sign-in generation with which an agent that still runs was launched. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { SessionAllowance } from '#backend/storage/tables/session-facts.ts'
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AcpExtensions } from '#backend/agents/adapters/members/chat.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
@@ -293,8 +294,10 @@ export abstract class ChatSession {
   readonly pendingAttention = new PendingAttention()
   /** Open permission requests. */
   readonly permissions = new Map<string, OpenPermission>()
-  /** What the user has allowed for the rest of the session. */
-  readonly allowances = new Set<string>()
+  /** What the user has allowed for the rest of the session, by what names it: which kind of answer they gave. */
+  readonly allowances: Map<string, SessionAllowance>
+  /** The last answer of this turn that goes beyond the call it was for. It may bring another mode. */
+  wideAnswer: { allowanceKey: string | undefined } | null = null
   readonly elicitations = new ElicitationGate()
   readonly elicitationRequests = new Map<string, OpenElicitation>()
   readonly heldPlanReviews = new Map<string, HeldPlanReview>()
@@ -358,6 +361,7 @@ export abstract class ChatSession {
     this.lastSentAt = timeOf(restored.lastSentAt)
     this.lastReceivedAt = timeOf(restored.lastReceivedAt)
     this.retainedConversationScope = restored.conversationScope
+    this.allowances = new Map(Object.entries(restored.allowances ?? {}))
     this.tracker = new BackgroundWorkTracker({ onChange: () => publishState(this) })
     this.updates = createSessionUpdateLog(
       restored.logId,

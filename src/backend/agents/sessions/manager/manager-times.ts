@@ -21,6 +21,8 @@ export interface ManagerTimes {
   unconfirmedSweepMs: number
   /** As long as this, sessions whose agents outlived the last back end are shown as being found again. */
   reattachWaitMs: number
+  /** How long an answer waits for the hook of a terminal agent to repeat its question after a restart. */
+  heldRequestWaitMs: number
   /** For an agent whose Orbiter is gone to end as well. */
   agentFollowMs: number
   /** Before each try to take up an agent whose output could not be stored. The last wait repeats. */
@@ -41,6 +43,7 @@ export const defaultManagerTimes: ManagerTimes = {
   idleSweepMs: 60_000,
   unconfirmedSweepMs: 30_000,
   reattachWaitMs: 60_000,
+  heldRequestWaitMs: 10_000,
   agentFollowMs: 2000,
   unsavedWaitsMs: [500, 1000, 2000, 4000, 8000, 15_000],
   identityRecheckMs: 30_000,

@@ -18,6 +18,15 @@ export class SessionNotFoundError extends CodedError {
   }
 }
 
+/** Nobody has answered it as far as is known, and the agent has gone on without an answer. */
+export class QuestionGoneError extends CodedError {
+  override name = 'QuestionGoneError'
+
+  constructor(agentName: string) {
+    super('question_gone', `${agentName} no longer waits for this answer.`, { kind: 'conflict' })
+  }
+}
+
 /** The conversation is run by an agent program outside of Orvane. The message says what to do there. */
 export class ExternalSessionError extends CodedError {
   override name = 'ExternalSessionError'

@@ -16,6 +16,11 @@ import { answerTerminalPermission } from './permission-options.ts'
 
 const transcriptTailBytes = 1_048_576
 
+export function findRequest({ run }: TerminalSession, requestId: string): 'open' | 'ended' | 'unknown' {
+  if (run.openPrompts.has(requestId)) return 'open'
+  return run.closedRequests.has(requestId) ? 'ended' : 'unknown'
+}
+
 export function answerRequest(
   session: TerminalSession,
   requestId: string,

@@ -68,6 +68,7 @@ export function retirePendingRequests(
   const closed = [...run.openPrompts].filter(([, request]) => isMeant(request))
   for (const [requestId, { deliveryId, toolUseId }] of closed) {
     run.openPrompts.delete(requestId)
+    run.closedRequests.add(requestId)
     run.recentToolUses = run.recentToolUses.filter(({ id }) => id !== toolUseId)
     if (deliveryId) run.endedDeliveries.add(deliveryId)
     if (run.endedDeliveries.size > maxEndedDeliveries) run.endedDeliveries.delete([...run.endedDeliveries][0]!)

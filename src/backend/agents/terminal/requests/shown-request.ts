@@ -4,11 +4,14 @@ import type { ExposedAttention } from '#common/session/attention.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import type { AgentQuestionSignal, PermissionRequestSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
 import type { HeldResponses } from '#backend/agents/adapters/members/hooks.ts'
+import { editOnDisk } from '#backend/agents/sessions/content/edit-on-disk.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import { terminalPermissionOptions } from './permission-options.ts'
 
 const planExitTool = 'ExitPlanMode'
 const maxSummaryLength = 300
+/** Of a file that is written anew. It goes out with each change of the session's record. */
+const maxShownBytes = 32 * 1024
 
 export function buildPendingQuestion({ requestId, questions }: AgentQuestionSignal): ExposedAttention {
   const summary = clipText(questions[0]?.question ?? '', maxSummaryLength)
@@ -37,6 +40,7 @@ export function buildPendingPermission(
 
   const toolCall = held?.previewToolCall?.({ toolName, toolInput, cwd })
   const { title = toolName, kind } = toolCall ?? {}
+  const content = editOnDisk({ content: toolCall?.content, rawInput: toolInput }, cwd, maxShownBytes)
   const call = { toolCallId: toolUseId, title, kind: kind as ToolKind | undefined, rawInput: toolInput }
   return {
     ...toPermissionAttention(requestId, { toolCall: call, options: [] }),
@@ -44,7 +48,7 @@ export function buildPendingPermission(
     options: terminalPermissionOptions(suggestions),
     toolName,
     toolInput,
-    ...(toolCall && { toolCall }),
+    ...(toolCall && { toolCall: { ...toolCall, ...(content && { content }) } }),
     ...(suggestions && { suggestions }),
   }
 }

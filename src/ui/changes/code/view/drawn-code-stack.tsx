@@ -17,6 +17,7 @@ import type { ViewerAnnotation, ViewerItem } from '../viewer-item.ts'
 import styles from './code-stack.module.css'
 import { createCodeSurface, type Viewer } from './code-surface.ts'
 import { diffPriming, type PrimeDiff } from './diff-priming.ts'
+import { hiddenMarkStyles, markHiddenCode } from './hidden-marks.ts'
 import { scrollTargetOf } from './scroll-keys.ts'
 import { useColouredItems } from './use-coloured-items.ts'
 import { followSidewaysWheel, followWheel } from './wheel.ts'
@@ -225,13 +226,19 @@ function Stack({
       diffStyle: split ? 'split' : 'unified',
       overflow: wrap ? 'wrap' : 'scroll',
       searchOptions: { disableShortcuts: true },
-      unsafeCSS: [codeViewStyles, nameUtilityButton(t('codeView.commentOnLine')), options?.unsafeCSS].join('\n'),
+      unsafeCSS: [
+        codeViewStyles,
+        hiddenMarkStyles,
+        nameUtilityButton(t('codeView.commentOnLine')),
+        options?.unsafeCSS,
+      ].join('\n'),
       loadDiffFiles: async (diff) => {
         const { files } = await texts.load(diff)
         return files.oldFile ? { oldFile: files.oldFile, newFile: files.newFile } : { ...files, oldFile: null }
       },
       // Once for all the items of a frame.
       onPostRender(...[node, , , { item }]: [HTMLElement, unknown, unknown, { item: ViewerItem }]) {
+        markHiddenCode(node)
         const diff = item.type === 'diff' ? item.fileDiff : undefined
         node.toggleAttribute(unreadAttribute, diff !== undefined && isPlaceholderDiff(diff))
         node.toggleAttribute(endedAttribute, diff?.isPartial === true && diffNotesOf(diff)?.endsWithLastHunk === true)

@@ -115,7 +115,10 @@ export const approvalLabel = (severity: string) =>
 /** What a notification says of a request, and which answers it can offer. */
 export interface AttentionNotice {
   kind: PendingRequest['kind']
+  /** One line. */
   body: string
+  /** The line leaves out what the person would allow, such as the change of a file. */
+  isPartial?: true
   description?: string
   command?: string
   /** The ids of the options that answer for this once. */
@@ -131,6 +134,9 @@ export function attentionNotice(request: PendingRequest, t: Translator): Attenti
       return { kind, body: request.source === 'acp' ? request.summary : listQuestions(request) }
     case 'permission': {
       const isOwn = request.source === 'acp'
+      if (request.toolKind === 'edit') {
+        return { kind, body: request.title.replaceAll('`', ''), isPartial: true, answer: answersOf(request) }
+      }
       const description = isOwn ? request.description : textOf(recordOf(request.toolInput)?.description)
       const command = isOwn ? request.detail || request.title : commandOf(request.toolInput)
       // Many titles name the file that is all of the input.

@@ -2,7 +2,7 @@ import { readRetryMeta, readTurnFailed } from '#common/agents/retry-notice.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { isToolUpdate, type AcpSessionUpdate } from '#common/session/acp.ts'
 import { lowerAgentPermissionsToOrgCap } from '../options/organisation-cap.ts'
-import { applyCurrentMode, applyConfigState } from '../options/reported-options.ts'
+import { applyCurrentMode, applyConfigState, followMode } from '../options/reported-options.ts'
 import { ChatSession } from '../state.ts'
 import { emitUpdate, emitAgentOutput, publishState, runEffect } from '../stream.ts'
 import { noteDeferredWork } from '../work/deferred-work.ts'
@@ -55,11 +55,11 @@ function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
       runEffect(session, () => session.capabilityObserver?.noteCommands(update.availableCommands))
       break
     case 'current_mode_update':
-      applyCurrentMode(session, update.currentModeId)
+      followMode(session, () => applyCurrentMode(session, update.currentModeId))
       break
     case 'config_option_update': {
       const before = session.configOptions
-      applyConfigState(session, update.configOptions)
+      followMode(session, () => applyConfigState(session, update.configOptions))
       if (session.ready) runEffect(session, () => reportOptions(session))
       lowerAgentPermissionsToOrgCap(session, before)
       break

@@ -1,8 +1,20 @@
-import type { ToolCallUpdate } from '#common/session/acp.ts'
+import { shownPath } from '#backend/agents/adapters/shared/shown-path.ts'
+import { toolDisplayTitle } from '#common/agents/tool-title.ts'
+import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
 
-/** Changes the title of a call where the adapter knows a better one. */
+const fileKinds: ReadonlySet<unknown> = new Set(['read', 'edit', 'delete', 'move'] satisfies ToolKind[])
+
+/** Changes the title of a call where a better one is known. A person may have to decide by it alone. */
 export function nameToolCall({ initializedAdapter, worktreePath }: ChatSession, call: Partial<ToolCallUpdate>): void {
-  const title = initializedAdapter.toolCallTitle?.(call, worktreePath)
+  const title = initializedAdapter.toolCallTitle?.(call, worktreePath) ?? titleOfFiles(call, worktreePath)
   if (title) call.title = title
+}
+
+/** Some agents title a call with nothing but the file's whole path, or write that into it. */
+function titleOfFiles({ title, kind, locations }: Partial<ToolCallUpdate>, worktreePath: string): string | undefined {
+  if (!title || !fileKinds.has(kind)) return undefined
+  const paths = (locations ?? []).map(({ path }) => path)
+  if (paths.includes(title)) return `${toolDisplayTitle(undefined, kind)} ${shownPath(title, worktreePath)}`
+  return title.replaceAll(`${worktreePath}/`, '').replaceAll(`${worktreePath}\\`, '')
 }

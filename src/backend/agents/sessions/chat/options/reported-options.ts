@@ -34,6 +34,18 @@ export function applyModes(session: ChatSession, reported: unknown): void {
   applyCurrentMode(session, modes.currentModeId)
 }
 
+/** The agent tells its mode, or options that hold it. What an answer of the user has brought about stays with the session. */
+export function followMode(session: ChatSession, apply: () => void): void {
+  const { currentModeId: before, wideAnswer } = session
+  apply()
+  const { allowances, callbacks, currentModeId } = session
+  if (currentModeId === before || currentModeId === undefined || !wideAnswer) return
+  session.wideAnswer = null
+  // Another mode takes it back, which no allowance would hear of.
+  if (wideAnswer.allowanceKey !== undefined && allowances.delete(wideAnswer.allowanceKey)) callbacks.onAllowed(session)
+  callbacks.onModeAnswered(session, currentModeId)
+}
+
 export function applyCurrentMode(session: ChatSession, reported: unknown): void {
   const modeId = textOf(reported)
   if (modeId === undefined) return

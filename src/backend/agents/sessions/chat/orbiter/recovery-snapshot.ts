@@ -78,7 +78,7 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   heldSubagentTasks: [string, string][]
   work: BackgroundWorkSnapshot
   subagentLinks: unknown
-  /** Absent in what earlier versions stored. */
+  /** Earlier versions kept them nowhere else. */
   allowances?: string[]
 }
 
@@ -107,7 +107,6 @@ export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
     heldSubagentTasks: [...session.heldSubagentTasks],
     work: session.tracker.snapshot(),
     subagentLinks: session.subagentLinks.toState(),
-    allowances: [...session.allowances],
   }
 }
 
@@ -154,7 +153,7 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   session.subagentLinks = SubagentLinkRegistry.restore(snapshot.subagentLinks, session.logger, {
     standardSubagents: true,
   })
-  for (const allowance of snapshot.allowances ?? []) session.allowances.add(allowance)
+  for (const allowance of snapshot.allowances ?? []) session.allowances.set(allowance, 'allow_once')
   restoreBackgroundTasks(session, snapshot.work)
 }
 

@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import { editOnDisk } from '#backend/agents/sessions/content/edit-on-disk.ts'
+import { findToolCall } from '#backend/agents/sessions/content/find-tool-call.ts'
 import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
-import { similarInSession } from '#common/agents/permission-choices.ts'
+import { endsWithSession, similarInSession } from '#common/agents/permission-choices.ts'
+import type { SessionAllowance } from '#backend/storage/tables/session-facts.ts'
+import { fileEditOfToolInput } from '#common/agents/tool-input.ts'
 import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
@@ -17,21 +22,24 @@ import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse 
  */
 export function requestPermission(session: ChatSession, params: JsonRecord): Promise<PermissionResponse> {
   const { _meta } = params as { _meta?: JsonRecord | null }
-  const given = recordOf(params.toolCall) ?? { toolCallId: '' }
-  sanitizeToolCall(given, session.logger)
-  const toolCall = given as unknown as ToolCallUpdate
+  const sent = recordOf(params.toolCall) ?? { toolCallId: '' }
+  sanitizeToolCall(sent, session.logger)
+  const toolCall = sent as unknown as ToolCallUpdate
   nameToolCall(session, toolCall)
+  showRealChange(session, toolCall)
   const forgets = session.initializedAdapter.forgetsAlwaysAllowed === true
   const options = readPermissionOptions(params.options).map((option) =>
     forgets && option.kind === 'allow_always' ? { ...option, name: similarInSession } : option,
   )
-  const once = options.find(({ kind }) => kind === 'allow_once')
+  session.wideAnswer = null
   const allowanceKey = allowanceKeyOf(toolCall)
   // One that the person was asked before a restart still stands in the transcript, and waits for their answer.
   const isAsked = session.orbiterRestoredReceivedAt !== undefined
-  if (once && !isAsked && allowanceKey !== undefined && session.allowances.has(allowanceKey)) {
-    return Promise.resolve({ outcome: { outcome: 'selected', optionId: once.optionId } })
-  }
+  const allowed = isAsked || allowanceKey === undefined ? undefined : session.allowances.get(allowanceKey)
+  const given = options.find(
+    (option) => option.kind === allowed && (allowed === 'allow_once' || endsWithSession(option)),
+  )
+  if (given) return Promise.resolve({ outcome: { outcome: 'selected', optionId: given.optionId } })
   const requestId = session.orbiterRequestId ?? randomUUID()
   const answer = Promise.withResolvers<PermissionResponse>()
   const toolCallId = toolCall?.toolCallId ?? ''
@@ -43,6 +51,23 @@ export function requestPermission(session: ChatSession, params: JsonRecord): Pro
     emitUpdate(session, { type: 'permission_request', requestId, toolCall, options, ...(_meta && { _meta }) }),
   )
   return answer.promise
+}
+
+/** The agent waits, so the files are still those that it is about to change. The call's own row then shows it too. */
+function showRealChange(session: ChatSession, toolCall: ToolCallUpdate): void {
+  const { toolCallId } = toolCall
+  const announced = findToolCall(session.updates.snapshot().log, toolCallId)
+  const isChange = toolCall.content?.some(({ type }) => type === 'diff')
+  const rawInput = fileEditOfToolInput(toolCall.rawInput) ? toolCall.rawInput : announced?.rawInput
+  const asked = { content: isChange ? toolCall.content : announced?.content, rawInput }
+  const content = editOnDisk(asked, session.worktreePath)
+  if (!content) return
+  toolCall.content = content
+  if (!announced || isDeepStrictEqual(announced.content, content)) return
+  emitUpdate(session, {
+    type: 'session_update',
+    update: { sessionUpdate: 'tool_call_update', toolCallId, content },
+  })
 }
 
 const fileKinds: ReadonlySet<unknown> = new Set(['read', 'edit', 'delete', 'move'] satisfies ToolKind[])
@@ -79,12 +104,18 @@ export function resolvePermission(
   const request = session.permissions.get(requestId)
   const option = request?.options.find((offered) => offered.optionId === optionId)
   if (!request || !option) return false
-  const { allowanceKey } = request
-  if (forSession && option.kind === 'allow_once' && allowanceKey !== undefined) session.allowances.add(allowanceKey)
+  const { allowanceKey, isPlan } = request
+  const { kind } = option
+  // An agent forgets its own options for a session as soon as another process runs it.
+  const isAllowance = !isPlan && ((forSession && kind === 'allow_once') || endsWithSession(option))
   return answerPermission(session, requestId, { outcome: { outcome: 'selected', optionId } }, () => {
     emitUpdate(session, { type: 'permission_resolved', requestId, optionId })
+    if (isAllowance && allowanceKey !== undefined) {
+      session.allowances.set(allowanceKey, kind as SessionAllowance)
+      session.callbacks.onAllowed(session)
+    }
+    if (kind === 'allow_always') session.wideAnswer = { allowanceKey }
     settleAfterAnswer(session)
-    if (forSession) session.transport.persistRecovery()
   })
 }
 

@@ -44,6 +44,8 @@ const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
   onStateChange: ignore,
   onFreshConversation: ignore,
   onConversationReplaced: ignore,
+  onAllowed: ignore,
+  onModeAnswered: ignore,
   onContextDelivered: ignore,
   onAuthFailure: ignore,
   onFileWrite: ignore,

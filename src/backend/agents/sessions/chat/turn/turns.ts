@@ -49,6 +49,7 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   session.handOverDeclined = false
   session.toolCallsInFlight.clear()
   session.turnStartModeId = session.currentModeId
+  session.wideAnswer = null
   session.turnStartModelPickGeneration = session.modelPickGeneration
   session.hostTurn.noteDispatch()
   session.quietHostTurn = null

@@ -4,6 +4,8 @@ import type { BackgroundWorkEntry } from '#backend/agents/sessions/tracking/back
 import { isRecord, textOf } from '#common/json/read.ts'
 import { takeSessionUpdate } from '../agent/apply-update.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
+import { applyMode } from '../options/apply-mode.ts'
+import { applyCurrentMode, followMode } from '../options/reported-options.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
 import { emitAgentOutput, publishState, runEffect } from '../stream.ts'
@@ -38,6 +40,8 @@ export function applyHostBeat(
     case 'model-retry':
       session.retrying = beat.retry
       return publishState(session)
+    case 'mode':
+      return applyProgramMode(session, beat.modeId)
     case 'host-turn-level':
       if (session.initializedAdapter.reportsHostTurnState && !suppressLoadReplay) {
         applyHostSessionLevel(session, beat.level, at)
@@ -52,6 +56,20 @@ export function applyHostBeat(
     case 'host-process-started':
       return handleHostProcessStarted(session, at)
   }
+}
+
+/**
+ * The program is right about its mode. A bridge that has not noticed the change would go on to tell the old one with its
+ * other options, so it is told.
+ */
+function applyProgramMode(session: ChatSession, modeId: string): void {
+  if (session.currentModeId === modeId) return
+  followMode(session, () => applyCurrentMode(session, modeId))
+  session.transport.persistRecovery()
+  publishState(session)
+  const isPicked = session.currentModeId !== modeId
+  if (!isPicked && session.ready && !session.suppressLoadReplay)
+    runEffect(session, () => void applyMode(session, modeId))
 }
 
 /** A plan can be carried out in a new conversation, without what led to it. */

@@ -13,6 +13,7 @@ export const deliveryGround = [
   'logger',
   'operations',
   'terminals',
+  'times',
   'track',
 ] as const
 

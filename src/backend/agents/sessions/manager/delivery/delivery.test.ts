@@ -2,11 +2,18 @@ import { existsSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import { methods } from '#backend/agents/adapters/cursor/layout.ts'
 import { acpExtensions } from '#backend/agents/adapters/cursor/requests.ts'
+import type { AcpExtensions } from '#backend/agents/adapters/members/chat.ts'
 import { holdBatch } from '#backend/agents/sessions/chat/queue/prompt-queue.ts'
+import { recordOf } from '#common/json/read.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
+
+const reportsMode: AcpExtensions = {
+  notifications: { '_own/mode': (params) => [{ type: 'mode', modeId: String(recordOf(params)?.modeId) }] },
+  requests: {},
+}
 
 async function openSession(setup?: TestManagerSetup, start = {}) {
   const opened = openTestManager(setup)
@@ -214,6 +221,10 @@ describe('an answer to a permission request', () => {
     await settled(id, 'unread')
     await run('ls')
     await settled(id, 'unread')
+    // Another program runs the same session.
+    await manager.restartSession(id)
+    await run('ls')
+    await settled(id, 'unread')
     await run('rm -r .')
     await settled(id, 'waiting')
     expect(record().pendingRequests).toHaveLength(1)
@@ -238,6 +249,35 @@ describe('an answer to a permission request', () => {
     await manager.answerPermission(id, record().pendingRequests![0]!.requestId, 'yes')
     expect(agent.received('session/set_mode').map(({ params }) => params.modeId)).toEqual(sets)
     expect(db.getSessionMetadata(id)!.overrides).toEqual({ modeId: stored })
+  })
+
+  test.each([
+    { answer: 'all', kept: 'edit' },
+    { answer: 'yes', kept: 'plan' },
+  ])('with "$answer" leads to the mode that is shown, and $kept is kept', async ({ answer, kept }) => {
+    const all = { optionId: 'all', name: 'Yes, allow all edits during this session', kind: 'allow_always' as const }
+    const { manager, id, settled, record, agent, db } = await openSession(
+      { script: { session: { modes } }, adapter: { acpExtensions: reportsMode } },
+      { overrides: { modeId: 'plan' } },
+    )
+    const setModes = () => agent.received('session/set_mode').map(({ params }) => params.modeId)
+    const call = { title: 'Edit', kind: 'edit', rawInput: { path: 'a' } } as const
+    const steps = promptOf(
+      { do: 'tool', call, permission: { options: [...options, all] } },
+      { do: 'notify', method: '_own/mode', params: { modeId: 'edit' } },
+    )
+    await manager.sendPrompt(id, { text: steps })
+    await settled(id, 'waiting')
+    await manager.answerPermission(id, record().pendingRequests![0]!.requestId, answer)
+    await settled(id, 'unread')
+    expect(record().currentModeId).toBe('edit')
+    // The bridge between would else go on to tell the mode before.
+    expect(setModes()).toEqual(['plan', 'edit'])
+    expect(db.getSessionMetadata(id)!.overrides).toEqual({ modeId: kept })
+    // Whoever picks another mode is asked again, so nothing else may allow it.
+    await manager.setSessionMode(id, 'plan')
+    await manager.sendPrompt(id, { text: steps })
+    await settled(id, 'waiting')
   })
 
   test('a plan that the agent holds leads to the mode in which it works only when it is approved', async () => {

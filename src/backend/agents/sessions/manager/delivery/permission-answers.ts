@@ -1,7 +1,7 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { PermissionOption } from '#common/session/acp.ts'
-import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
+import { findQuestion } from './open-question.ts'
 import { raiseToImplementMode, recordApprovedMode } from './plan-modes.ts'
 
 export type PermissionAnswer = 'answered' | 'already-decided'
@@ -14,14 +14,12 @@ export async function answerPermission(
   optionId: string,
   cacheForSession = false,
 ): Promise<PermissionAnswer> {
-  const { live, memory, terminals } = room
-  const terminal = live.terminal.get(id)
-  if (terminal) return terminals.answerRequest(terminal, requestId, { kind: 'permission', optionId })
-  const session = live.acp.get(id)
-  if (!session) throw new SessionNotFoundError(id)
-  return memory.permissionAnswers.run(requestId, 'answer', () =>
-    answer(room, session, requestId, optionId, cacheForSession),
-  )
+  return room.memory.permissionAnswers.run(requestId, 'answer', async () => {
+    const found = await findQuestion(room, id, requestId)
+    if (found === 'decided') return 'already-decided'
+    if ('chat' in found) return answer(room, found.chat, requestId, optionId, cacheForSession)
+    return room.terminals.answerRequest(found.terminal, requestId, { kind: 'permission', optionId })
+  })
 }
 
 async function answer(

@@ -1,5 +1,6 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { switchMode } from '../options/switch-mode.ts'
+import { storeMode } from '../records/store-mode.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 
 /** Lets an agent whose plan was approved leave its planning mode, before it hears of the approval. */
@@ -14,7 +15,7 @@ export async function raiseToImplementMode(room: DeliveryRoom, session: AcpAgent
     room.logger.warn('failed to raise the session to its plan implement mode', { sessionId: id, err })
     return
   }
-  storeMode(room, id, modeId)
+  storeMode(room.db, id, modeId)
 }
 
 /** Each way to approve a plan leads to a mode, to which some agents go by themselves. */
@@ -32,17 +33,11 @@ export async function recordApprovedMode(
     logger.warn('plan approved with an unmapped option; session mode not recorded', { sessionId, adapterId, optionId })
     return
   }
-  storeMode(room, sessionId, mode.modeId)
+  storeMode(room.db, sessionId, mode.modeId)
   if (mode.agentPublishesModeUpdate) return
   try {
     await switchMode(session, mode.modeId)
   } catch (err) {
     logger.warn('failed to apply the approved plan mode to the live session', { sessionId, err })
   }
-}
-
-/** A resumed session starts in it. */
-function storeMode({ db }: DeliveryRoom, id: string, modeId: string): void {
-  const row = db.getSessionMetadata(id)
-  if (row) db.updateSessionMetadata(id, { overrides: { ...row.overrides, modeId } })
 }

@@ -1,20 +1,22 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import type { TerminalRequestAnswer } from '../ports/terminal-agents.ts'
-import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
+import { findQuestion } from './open-question.ts'
 import type { PermissionAnswer } from './permission-answers.ts'
 import { raiseToImplementMode } from './plan-modes.ts'
 
 type Decision<Method extends 'resolveElicitation' | 'resolvePlanReview'> = Parameters<AcpAgentSession[Method]>[1]
 
-export const answerQuestion = (
+export async function answerQuestion(
   room: DeliveryRoom,
   id: string,
   requestId: string,
   decision: Decision<'resolveElicitation'>,
-): PermissionAnswer =>
-  answerInTerminal(room, id, requestId, { kind: 'question', decision }) ??
-  outcomeOf(liveChat(room, id).resolveElicitation(requestId, decision))
+): Promise<PermissionAnswer> {
+  const found = await findQuestion(room, id, requestId)
+  if (found === 'decided') return 'already-decided'
+  if ('chat' in found) return outcomeOf(found.chat.resolveElicitation(requestId, decision))
+  return room.terminals.answerRequest(found.terminal, requestId, { kind: 'question', decision })
+}
 
 export async function answerPlanReview(
   room: DeliveryRoom,
@@ -22,27 +24,13 @@ export async function answerPlanReview(
   requestId: string,
   decision: Decision<'resolvePlanReview'>,
 ): Promise<PermissionAnswer> {
-  const inTerminal = answerInTerminal(room, id, requestId, { kind: 'plan', decision })
-  if (inTerminal) return inTerminal
-  const session = liveChat(room, id)
-  if (decision.kind === 'accept' && session.heldPlanReviews.has(requestId)) await raiseToImplementMode(room, session)
-  return outcomeOf(session.resolvePlanReview(requestId, decision))
+  const found = await findQuestion(room, id, requestId)
+  if (found === 'decided') return 'already-decided'
+  if ('terminal' in found) return room.terminals.answerRequest(found.terminal, requestId, { kind: 'plan', decision })
+  const { chat } = found
+  if (decision.kind === 'accept' && chat.heldPlanReviews.has(requestId)) await raiseToImplementMode(room, chat)
+  return outcomeOf(chat.resolvePlanReview(requestId, decision))
 }
 
+/** Another window was faster. */
 const outcomeOf = (isAnswered: boolean): PermissionAnswer => (isAnswered ? 'answered' : 'already-decided')
-
-function answerInTerminal(
-  { live, terminals }: DeliveryRoom,
-  id: string,
-  requestId: string,
-  answer: TerminalRequestAnswer,
-) {
-  const session = live.terminal.get(id)
-  return session && terminals.answerRequest(session, requestId, answer)
-}
-
-function liveChat({ live }: DeliveryRoom, id: string): AcpAgentSession {
-  const session = live.acp.get(id)
-  if (!session) throw new SessionNotFoundError(id)
-  return session
-}

@@ -126,6 +126,8 @@ export interface TerminalAgents {
   /** The person has begun to write something in the program's input line. */
   isInputOccupied(session: TerminalAgentSession): boolean
   interrupt(session: TerminalAgentSession): Promise<void>
+  /** `unknown`: it may be one that the last back end was told of, and that its hook has not repeated yet. */
+  findRequest(session: TerminalAgentSession, requestId: string): 'open' | 'ended' | 'unknown'
   answerRequest(
     session: TerminalAgentSession,
     requestId: string,

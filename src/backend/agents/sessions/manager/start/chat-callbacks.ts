@@ -2,6 +2,7 @@ import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
+import { storeMode } from '../records/store-mode.ts'
 import { later } from '../registry/ownership.ts'
 import { stampAgentVersion } from './agent-version.ts'
 import { reattachAfterLostLink } from './reattach-chat.ts'
@@ -16,6 +17,9 @@ export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
     onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
     onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),
     onConversationReplaced: (session, formerId) => stream.handleReplacedConversation(ownSession(session), formerId),
+    onAllowed: ({ id, allowances }) =>
+      void db.updateSessionMetadata(id, { allowances: Object.fromEntries(allowances) }),
+    onModeAnswered: ({ id }, modeId) => storeMode(db, id, modeId),
     onContextDelivered: prompts.noteContextDelivered,
     onAuthFailure(adapterId, accountId, message, generation) {
       const slot = accountSlotOf(adapterId, launching.accounts.effectiveAccount(adapterId, accountId))

@@ -19,7 +19,7 @@ export async function readRestoredSession(room: StartingRoom, id: string): Promi
 function restoredNames({ db }: StartingRoom, id: string): RestoredSession {
   const row = db.getSessionMetadata(id)
   if (!row) return {}
-  const { label, customLabel, createdAt, lastActiveAt, lastSentAt, lastReceivedAt, conversationScope } = row
+  const { label, customLabel, createdAt, lastActiveAt, lastSentAt, lastReceivedAt, conversationScope, allowances } = row
   return {
     ...(label && { label }),
     customLabel,
@@ -28,5 +28,6 @@ function restoredNames({ db }: StartingRoom, id: string): RestoredSession {
     lastSentAt,
     lastReceivedAt,
     conversationScope,
+    ...(allowances && { allowances }),
   }
 }

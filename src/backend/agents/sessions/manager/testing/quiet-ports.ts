@@ -42,6 +42,7 @@ export const noTerminalAgents: TerminalAgents = {
   recordPromptCache: () => {},
   noteTranscriptContinuation: () => {},
   settleOpenPrompts: () => {},
+  findRequest: () => 'unknown',
   answerRequest: () => 'already-decided',
   relaunchBlocker: () => undefined,
   forgetSession: () => {},

@@ -55,7 +55,7 @@ export function usePermissionActions({ sessionId, requestId, options, toolCall }
   isPending: boolean
 } {
   const t = useTranslation()
-  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
+  const { data: outcome, mutate, isPending } = useAnswerRequest(sessionId, requestId)
   const pick = (optionId: string, cache?: { cacheForSession: true }) =>
     mutate({ kind: 'permission', optionId, ...cache })
   return {
@@ -67,7 +67,7 @@ export function usePermissionActions({ sessionId, requestId, options, toolCall }
       toolCall,
     ),
     // The request stays until the transcript says that it was answered.
-    isPending: isPending || isSuccess,
+    isPending: isPending || outcome === 'answered',
   }
 }
 

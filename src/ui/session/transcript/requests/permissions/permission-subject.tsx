@@ -7,7 +7,7 @@ import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcri
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { HighlightedCode } from '#ui/components/code-blocks/highlighted-code.tsx'
 import { useShortPath } from '../session-record.ts'
-import { commandOf, isCommandTitle, otherInputOf, purposeOf, showHidden } from '../tools/call-input.ts'
+import { commandOf, isCommandTitle, otherInputOf, purposeOf } from '../tools/call-input.ts'
 import { listChanges, namesFile } from '../tools/diff/file-change.ts'
 import { FileDiff } from '../tools/diff/file-diff.tsx'
 import styles from './permission-subject.module.css'
@@ -80,7 +80,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
       {command !== undefined && (
         <pre className={styles.command}>
           <code>
-            <HighlightedCode code={showHidden(command)} language="bash" />
+            <HighlightedCode code={command} language="bash" />
           </code>
         </pre>
       )}
@@ -89,7 +89,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
           {rest.map(({ name, value }) => (
             <div key={name}>
               <dt>{name}</dt>
-              <dd>{showHidden(value)}</dd>
+              <dd>{value}</dd>
             </div>
           ))}
         </dl>

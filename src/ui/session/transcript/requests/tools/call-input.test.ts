@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { commandOf, otherInputOf, showHidden } from './call-input.ts'
+import { commandOf, otherInputOf } from './call-input.ts'
 
 test.each([
   { name: 'a text', input: { command: 'npm test' }, command: 'npm test' },
@@ -20,8 +20,4 @@ test('the rest of an input leaves out what the command tells', () => {
     { name: 'env', value: '{\n  "A": "1"\n}' },
   ])
   expect(otherInputOf({ description: 'A page' })).toEqual([{ name: 'description', value: 'A page' }])
-})
-
-test('characters that would hide a part of a command are named', () => {
-  expect(showHidden('rm -rf \u202Ecba\u202C\r\n\tls\u200b')).toBe('rm -rf <U+202E>cba<U+202C>\n\tls<U+200B>')
 })

@@ -31,15 +31,3 @@ export function otherInputOf(input: unknown): { name: string; value: string }[] 
 
 const printValue = (value: unknown) =>
   typeof value === 'string' ? value : (JSON.stringify(value, undefined, 2) ?? String(value))
-
-/**
- * Characters that show nothing, or turn the order of what follows around, can make a text look like another one. Where
- * a person decides by what they read, these stand there by their number.
- */
-export const showHidden = (text: string): string =>
-  text.replace(
-    // oxlint-disable-next-line no-control-regex -- they are what is looked for
-    /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u00ad\u061c\u180e\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff]/g,
-    (character) =>
-      character === '\r' ? '' : `<U+${character.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}>`,
-  )

@@ -1,5 +1,6 @@
 import { diffWordsWithSpace, structuredPatch } from 'diff'
 import type { ToolCallContent } from '#common/session/acp.ts'
+import { readOverwriteMark, type OverwriteMark } from '#common/session/overwrite-mark.ts'
 import { baseName } from '#common/text/base-name.ts'
 
 export type DiffContent = Extract<ToolCallContent, { type: 'diff' }>
@@ -8,6 +9,8 @@ export type DiffContent = Extract<ToolCallContent, { type: 'diff' }>
 export interface FileChange {
   path: string
   isNew: boolean
+  /** The whole file is written anew. `unread`: nobody can see here what it holds now. */
+  overwrites?: OverwriteMark | undefined
   oldText: string
   newText: string
   added: number
@@ -51,7 +54,8 @@ export function describeChange(content: DiffContent): FileChange {
   return change
 }
 
-function compare({ path, oldText, newText }: DiffContent): FileChange {
+function compare({ path, oldText, newText, _meta }: DiffContent): FileChange {
+  const overwrites = readOverwriteMark(_meta)
   const before = withPlainLineEnds(oldText ?? '')
   const after = withPlainLineEnds(newText ?? '')
   const hunks = findHunks(before, after)
@@ -59,7 +63,8 @@ function compare({ path, oldText, newText }: DiffContent): FileChange {
     hunks.reduce((sum, { lines }) => sum + lines.filter((line) => line.kind === kind).length, 0)
   return {
     path,
-    isNew: oldText === undefined || oldText === null,
+    isNew: !overwrites && (oldText === undefined || oldText === null),
+    overwrites,
     oldText: before,
     newText: after,
     added: count('added'),

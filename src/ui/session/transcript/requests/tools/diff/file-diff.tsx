@@ -43,15 +43,16 @@ export function FileDiff({ change, path, startLine, framed = false, sectionId = 
       {path && (
         <figcaption className={styles.head}>
           <PathLabel path={path} emphasizeBasename className={styles.path} />
-          {change.isNew && (
-            <Badge data-chat-search-skip size="compact">
-              {t('chat.diff.newFile')}
+          {(change.isNew || change.overwrites) && (
+            <Badge data-chat-search-skip size="compact" variant={change.overwrites ? 'warning' : 'neutral'}>
+              {t(change.isNew ? 'chat.diff.newFile' : 'chat.diff.overwrites')}
             </Badge>
           )}
           <DiffStats {...change} />
         </figcaption>
       )}
       <pre className={styles.code}>
+        {change.overwrites === 'unread' && <p className={styles.gap}>{t('chat.diff.unreadFile')}</p>}
         {change.hunks.length === 0 && <p className={styles.gap}>{t('chat.diff.noChange')}</p>}
         {shown.map(({ skipped, lines }, index) => (
           <code key={index}>
