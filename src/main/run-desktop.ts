@@ -71,7 +71,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
       hostOperations: createOutsideApps(shell.open),
       afterStart: () => firstPage.shown,
       logPackageHost: { role: 'desktop app', getShellVersion: () => shell.app.runtimeVersion },
-      trash: (paths) => shell.open.trash(paths),
+      trash: (...things) => shell.open.trash(...things),
       runtimeRoot: runtimeFolder,
       dataDir,
       channel,

@@ -43,8 +43,11 @@ export interface Opener {
   external(url: string): Promise<void>
   /** Opens a file or folder; answers '' or why that failed. */
   path(path: string): Promise<string>
-  /** Moves files and folders to the desktop's trash, in order and up to the first that it refuses. */
-  trash(paths: readonly string[]): Promise<TrashOutcome>
+  /**
+   * Moves files and folders to the desktop's trash, in order and up to the first that it refuses. `origins` are the places
+   * that they are to come back to, where those are others.
+   */
+  trash(paths: readonly string[], origins?: readonly string[]): Promise<TrashOutcome>
 }
 
 export interface TrashOutcome {

@@ -18,6 +18,7 @@ export const entries = {
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
+  'swap-files': 'backend/repos/checkout/swap-worker.ts',
   'diff-search': 'backend/repos/diffs/search-worker.ts',
   'source-parser': 'backend/sync/resolve/source/source-worker.ts',
   askpass: 'helpers/askpass/askpass.ts',

@@ -38,6 +38,7 @@ import { createComposeServices } from './git/compositions.ts'
 import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary, readToolEnvironment } from './git/git-library.ts'
+import { finishCutOffChanges } from './git/cut-off-changes.ts'
 import { createGitServices } from './git/git-service.ts'
 import { createInventoryServices } from './git/inventories.ts'
 import { createSessionCatchUp } from './git/worktree-catch-up.ts'
@@ -351,7 +352,9 @@ export function createServices(context: ServiceContext) {
     telemetry,
     getAdapterMap: launching.getAdapterMap,
   })
-  const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
+  // An agent that outlived the last back end must find its files whole before it hears of anything.
+  const checkoutsWhole = finishCutOffChanges(context, lib)
+  const recovered = Promise.all([agent.recoverOrbiterSessions(checkoutsWhole), terminal.recover(), checkoutsWhole])
   void resumeCutOffWork(context, {
     agent,
     launching,

@@ -30,7 +30,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers): 
       ),
     finishFirst: quitting.finishFirst,
     signOutQm: (profileId) => signOutQmSession(profileId, logger),
-    trash: (paths) => shell.open.trash(paths),
+    trash: (...things) => shell.open.trash(...things),
     servers,
     defaultName: () => translate()('profiles.defaultName'),
     home: homedir(),

@@ -39,14 +39,15 @@ const maxScriptInput = 12_000
 
 /**
  * Moves files and folders to the trash, from where the person can take them back: in order, up to the first that it
- * refuses. Starting a script takes longer than all that it moves, so each gets as many as it can hold.
+ * refuses. Starting a script takes longer than all that it moves, so each gets as many as it can hold. Only the trash of Linux
+ * can be told another origin than where a thing lies.
  */
-export async function moveToTrash(paths: readonly string[]): Promise<TrashOutcome> {
+export async function moveToTrash(paths: readonly string[], origins?: readonly string[]): Promise<TrashOutcome> {
   const places = paths.map((path) => resolve(path))
   const batches = process.platform === 'linux' ? [places] : chunkByStringLength(places, maxScriptInput, '"",'.length)
   let moved = 0
   for (const batch of batches) {
-    const outcome = await (process.platform === 'linux' ? moveToTrashFolder(batch) : moveByScript(batch))
+    const outcome = await (process.platform === 'linux' ? moveToTrashFolder(batch, { origins }) : moveByScript(batch))
     moved += outcome.moved
     if (outcome.failure !== undefined) return { moved, failure: outcome.failure }
   }
@@ -65,6 +66,8 @@ export interface TrashPlace {
   home?: string
   env?: NodeJS.ProcessEnv
   now?: Date
+  /** Where the things are to come back to, in their order. */
+  origins?: readonly string[]
 }
 
 /** Where one thing goes, once its note is written. */
@@ -81,7 +84,8 @@ const notesAtOnce = 64
 export async function moveToTrashFolder(paths: readonly string[], place: TrashPlace = {}): Promise<TrashOutcome> {
   const reserve = createReserver(place)
   let moved = 0
-  for (const batch of chunk(paths, notesAtOnce)) {
+  const things = paths.map((path, at) => ({ path, from: resolve(place.origins?.[at] ?? path) }))
+  for (const batch of chunk(things, notesAtOnce)) {
     const reservations = await Promise.allSettled(batch.map(reserve))
     try {
       for (const reservation of reservations) {
@@ -112,12 +116,12 @@ function createReserver({ home = homedir(), env = process.env, now = new Date() 
     return trash
   }
 
-  return async (path: string): Promise<Reservation> => {
+  return async ({ path, from }: { path: string; from: string }): Promise<Reservation> => {
     const { dev } = await lstat(path)
-    const { top, folder } = await trashes.getOrInsertComputed(`${dev} ${dirname(path)}`, () => findTrash(path, dev))
-    const origin = top === null ? path : relative(top, path)
+    const { top, folder } = await trashes.getOrInsertComputed(`${dev} ${dirname(from)}`, () => findTrash(from, dev))
+    const origin = top === null ? from : relative(top, from)
     const info = `[Trash Info]\nPath=${encodeURI(origin).replaceAll('#', '%23').replaceAll('?', '%3F')}\nDeletionDate=${localTime(now)}\n`
-    const name = await reserveName(folder, basename(path), info, copies)
+    const name = await reserveName(folder, basename(from), info, copies)
     return { path, target: join(folder, 'files', name), note: join(folder, 'info', `${name}.trashinfo`) }
   }
 }

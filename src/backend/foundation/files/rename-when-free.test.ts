@@ -7,8 +7,8 @@ test.each([
   { platform: 'win32', code: 'ENOENT', tries: 1, failure: 'ENOENT' },
   { platform: 'linux', code: 'EPERM', tries: 1, failure: 'EPERM' },
 ] as const)('$platform renames after $code with $tries tries', async ({ platform, code, tries, failure }) => {
-  const calls: string[][] = []
-  const rename = (...paths: string[]) => {
+  const calls: unknown[][] = []
+  const rename = (...paths: unknown[]) => {
     if (calls.push(paths) % 3) throw Object.assign(new Error(code), { code })
   }
   const options = { platform, rename: async (...paths: string[]) => rename(...paths) }

@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs'
+import { renameSync, type PathLike } from 'node:fs'
 import { rename as renameNow } from 'node:fs/promises'
 import { sleep } from '../processes/sleep.ts'
 import { codeOf } from './error-codes.ts'
@@ -33,12 +33,12 @@ export async function renameWhenFree(
 
 /** `renameWhenFree` for callers that can't wait for a promise; it gives up sooner. */
 export function renameWhenFreeSync(
-  from: string,
-  to: string,
+  from: PathLike,
+  to: PathLike,
   {
     platform = process.platform,
     rename = renameSync,
-  }: { platform?: NodeJS.Platform; rename?: (from: string, to: string) => void } = {},
+  }: { platform?: NodeJS.Platform; rename?: (from: PathLike, to: PathLike) => void } = {},
 ): void {
   for (const pauseMs of platform === 'win32' ? blockingPausesMs : []) {
     try {

@@ -1,4 +1,24 @@
-import type { GitExecPort } from '../facade/run-git.ts'
+import { randomBytes } from 'node:crypto'
+import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { devNull } from 'node:os'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { readOwnIdentity } from '#backend/foundation/processes/identity.ts'
+import { refChangeKind } from '#backend/git/cache/changes.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { copyIndex } from '#backend/git/process/copy-index.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
+import { dropAssumeUnchanged, isSplitIndex, parseIndex } from './index-file.ts'
+import { releaseIndexLock, takeIndexLock } from './index-lock.ts'
+import { changeFolderPrefix, finishCutOffChange, listChangeFolders, type Journal } from './journal.ts'
+import { createLateWords, takeBack } from './late-words.ts'
+import { maxIndexBytes, type Place } from './place.ts'
+import { checkOut, moveRefs, readRefs, type RefMove, type RunGit } from './ref-moves.ts'
+import type { FileStep, HeldFile } from './swap-files.ts'
+import { createSwapThread } from './swap-thread.ts'
 
 /**
  * The one way in which Orvane changes the refs, the index and the files of a checkout. Somebody may be working there with a
@@ -6,49 +26,349 @@ import type { GitExecPort } from '../facade/run-git.ts'
  *
  *   prepare    the next index and the new files, beside the checkout; nobody waits
  *   lock       git's own index.lock; whoever comes now is told, or waits
- *   compare    index, refs and files are still what the change was prepared for; else prepare anew
- *   swap       files in place, refs all or none, the index last
+ *   compare    index and files are still what the change was prepared for; else prepare anew
+ *   swap       files in place, then the index, then the refs, all or none
  *   let go
  *
- * A journal says how far a change has come. `finishChanges` completes or takes back what a crash has cut off.
+ * In this order a commit that began earlier finds its branch moved or the index locked: none has the new parent and the old
+ * files. A journal says what is being changed. `finishChanges` completes or takes back what a crash has cut off.
  */
+export interface CheckoutWriter {
+  /** Fails, and changes nothing, where git does: when a ref has moved, or when something staged is in the way. */
+  change(worktreePath: string, change: CheckoutChange, options?: ChangeOptions): Promise<ChangeOutcome>
+  /** Gives files second names, under which they can go to the trash while they stay in their places. */
+  hold(worktreePath: string, paths: readonly string[]): Promise<HeldFiles>
+  /** Before any agent gets a prompt there. */
+  finishChanges(worktreePath: string): Promise<void>
+  dispose(): void
+}
+
+export interface HeldFiles extends AsyncDisposable {
+  /** In the order of the paths. */
+  files: readonly HeldFile[]
+}
+
 export interface CheckoutChange {
   /** For the reflogs. */
   reason: string
   /** Each moves only while it is where it was seen. */
-  refs: readonly RefMove[]
-  /** What is checked out afterwards; undefined for the same branch as before. */
-  head: string | undefined
+  refs?: readonly RefMove[]
+  /** The full name of the branch, or the commit, that is checked out afterwards. */
+  head?: string
   /** Makes the next index from a copy of the present one. Is called again when another git has written that meanwhile. */
-  prepareIndex: (copy: GitExecPort) => Promise<void>
-  /** Beside those whose entry in the index changes. */
-  files: readonly FileChange[]
+  prepare: (draft: Draft) => Promise<FilesToChange>
+  /** The old files are in the trash, and with them whatever somebody still writes there. */
+  keepsOldFiles?: true
 }
 
-export interface RefMove {
-  ref: string
-  from: string | null
-  to: string | null
+export interface Draft {
+  /**
+   * Git with the next index. Its working tree is a folder of its own that holds nothing but what is to come: whatever git
+   * writes there takes the place of the checkout's file.
+   */
+  stage: RunGit
+  /** The working tree of `stage`. */
+  folder: string
+  /** Git with the next index and the checkout's own files, for reading them. */
+  inPlace: RunGit
+  /** The next index, for those who run git by other means. */
+  env: { GIT_INDEX_FILE: string }
 }
 
-/** A file is replaced only while it holds what was seen; a later edit stays, and the change is refused. */
-export interface FileChange {
+/**
+ * `follow-index`: each file whose entry changes; a local edit of one refuses the change. Otherwise the paths, with one
+ * character for each byte: each gets the file that was staged, or none. `facts` is what was there when somebody last looked.
+ */
+export type FilesToChange = 'follow-index' | readonly { path: string; facts?: string | null }[]
+
+export interface ChangeOptions {
+  env?: NodeJS.ProcessEnv
+  /** Ends the preparation. */
+  signal?: AbortSignal
+}
+
+/** Nothing was changed. */
+export interface ChangeRefusal {
+  is: 'refused'
+  because: 'index-locked' | 'edited-meanwhile' | 'in-the-way'
   path: string
-  seen: { oid: string; mode: string } | 'absent'
-  next: { oid: string; mode: string } | 'absent' | 'trash'
 }
 
-export type ChangeOutcome =
-  | { is: 'done' }
-  /** Nothing was changed. */
-  | {
-      is: 'refused'
-      because: 'index-locked' | 'ref-moved' | 'edited-meanwhile' | 'in-the-way'
-      paths: readonly string[]
+export type ChangeOutcome = { is: 'done' } | ChangeRefusal
+
+/** After that many it is prepared under the lock, since somebody there writes the index without a pause. */
+const freeAttempts = 2
+
+/** Hooks and watchers of the checkout have nothing to do with a draft, and a submodule is somebody else's. */
+const draftConfigs = [
+  `core.hooksPath=${devNull}`,
+  'core.fsmonitor=false',
+  'core.splitIndex=false',
+  'core.safecrlf=false',
+  'submodule.recurse=false',
+].flatMap((each) => ['-c', each])
+
+interface Prepared {
+  steps: FileStep[]
+  next: Buffer
+  followsIndex: boolean
+}
+
+export function createCheckoutWriter({
+  provider,
+  logger,
+}: {
+  provider: CliGitProvider
+  logger: ScopedLogger
+}): CheckoutWriter {
+  const queue = createKeyedQueue()
+  const thread = createSwapThread()
+  const lateWords = createLateWords({ thread, logger })
+  /** The folders of changes that are under way here. */
+  const active = new Set<string>()
+
+  const gitIn =
+    (
+      cwd: string,
+      env?: NodeJS.ProcessEnv,
+      { configs, signal }: { configs?: string[]; signal?: AbortSignal } = {},
+    ): RunGit =>
+    async (args, { stdin } = {}) => {
+      const options = { cwd, env, configs, stdin, cancellation: signal, encoding: 'latin1', timeout: 0 } as const
+      return (await provider.git.run(options, ...args)).stdout
     }
 
-export interface CheckoutWriter {
-  change(worktreePath: string, change: CheckoutChange): Promise<ChangeOutcome>
-  /** Before any agent gets a prompt there. */
-  finishChanges(worktreePath: string): Promise<void>
+  async function locate(worktreePath: string): Promise<Place> {
+    const facts = ['--show-toplevel', '--absolute-git-dir', '--show-object-format']
+    const { stdout } = await provider.git.run({ cwd: worktreePath }, 'rev-parse', ...facts)
+    const [root = '', gitDir = '', format] = stdout.split(/\r?\n/)
+    return { root: normalizePath(root), gitDir: normalizePath(gitDir), hashLength: format === 'sha256' ? 32 : 20 }
+  }
+
+  /** On the file system of the files, so that they can be moved, and where git doesn't look. */
+  async function makeFolder({ root, gitDir }: Place): Promise<string> {
+    const name = `${changeFolderPrefix}${process.pid}-${randomBytes(6).toString('hex')}`
+    const [ofFiles, ofGit] = await Promise.all([stat(root), stat(gitDir)])
+    const isBeside = ofFiles.dev === ofGit.dev
+    const folder = isBeside ? `${gitDir}/${name}` : `${root}/.${name}`
+    active.add(folder)
+    await mkdir(`${folder}/next`, { recursive: true, mode: 0o700 })
+    await mkdir(`${folder}/kept`)
+    await writeFile(`${folder}/lock`, `${folder}/lock`)
+    if (!isBeside) await writeFile(`${folder}/.gitignore`, '*\n')
+    return folder
+  }
+
+  async function removeFolder(folder: string): Promise<void> {
+    await rm(folder, { recursive: true, force: true }).catch((err: unknown) =>
+      logger.warn('the remains of a change of a checkout were not removed', { folder, err }),
+    )
+    active.delete(folder)
+  }
+
+  async function prepare(
+    place: Place,
+    folder: string,
+    change: CheckoutChange,
+    { env, signal }: ChangeOptions,
+  ): Promise<Prepared | ChangeRefusal> {
+    const { root, gitDir, hashLength } = place
+    const [before, draft] = [`${folder}/before`, `${folder}/draft`]
+    const drafting = { configs: draftConfigs, signal }
+    const inPlace = gitIn(root, { ...env, GIT_INDEX_FILE: draft }, drafting)
+    await copyIndex(`${gitDir}/index`, before)
+    await copyIndex(before, draft)
+    if (isSplitIndex(await readIndex(before), hashLength)) {
+      await inPlace(['update-index', '--force-write-index'])
+      await copyIndex(draft, before)
+    }
+    const next = `${folder}/next`
+    const staging = { ...env, GIT_INDEX_FILE: draft, GIT_DIR: gitDir, GIT_WORK_TREE: next }
+    const filters = await readFilters(gitIn(root), root)
+    const stage = gitIn(next, staging, { ...drafting, configs: [...draftConfigs, ...filters] })
+    const files = await change.prepare({ stage, inPlace, folder: next, env: { GIT_INDEX_FILE: draft } })
+
+    const followsIndex = files === 'follow-index'
+    const indexes = { before: await readIndex(before), next: await readIndex(draft) }
+    const plan = { root, folder, hashLength, ...indexes, chosen: followsIndex ? undefined : files }
+    const indexBytes = indexes.before.length + indexes.next.length
+    const { steps, refused } = await thread.run('planSwap', plan, {
+      files: followsIndex ? 0 : files.length,
+      indexBytes,
+    })
+    if (refused) return { is: 'refused', ...refused }
+    if (followsIndex && steps.some(({ seen }) => seen !== null)) {
+      const edited = await findEdited(place, folder, indexes.before)
+      const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path))
+      if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
+    }
+    return { steps, next: indexes.next, followsIndex }
+  }
+
+  /** The tracked files that are not what the index says, also where git was told to overlook that. */
+  async function findEdited({ root, hashLength }: Place, folder: string, index: Buffer): Promise<Set<string>> {
+    const plain = `${folder}/plain`
+    await copyIndex(`${folder}/before`, plain)
+    const copy = parseIndex(Buffer.from(index), hashLength)
+    if (dropAssumeUnchanged(copy)) await writeFile(plain, copy.bytes)
+    const list = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '--diff-filter=d', '-z']
+    return new Set((await gitIn(root, { GIT_INDEX_FILE: plain }, { configs: draftConfigs })(list)).split('\0'))
+  }
+
+  /** Under the lock. */
+  async function carryOut(
+    place: Place,
+    folder: string,
+    { steps, next, followsIndex }: Prepared,
+    { refs = [], head, reason, keepsOldFiles }: CheckoutChange,
+  ): Promise<ChangeOutcome> {
+    const { root, gitDir, hashLength } = place
+    const moves = refs.filter(({ from, to }) => from !== to)
+    const time = Date.now()
+    const owner = await readOwnIdentity()
+    const journal: Journal = { version: 1, owner, reason, steps, time, moves, head, followsIndex }
+    const swap = { root, folder, steps, time }
+    const size = { files: steps.length, indexBytes: next.length }
+    const { refused } = await thread.run('carryOut', { swap, hashLength, next, journal: JSON.stringify(journal) }, size)
+    if (refused) return { is: 'refused', ...refused }
+
+    const git = gitIn(root)
+    const hadIndex = (await unlessMissing(stat(`${folder}/before`))) !== undefined
+    try {
+      await rename(`${folder}/index`, `${gitDir}/index`)
+      await moveRefs(git, moves, reason).catch(async (err: unknown) => {
+        const now = await readRefs(
+          git,
+          moves.map(({ ref }) => ref),
+        )
+        // A hook may fail after the refs have moved.
+        if (moves.every(({ ref, to }) => (now.get(ref) ?? null) === to)) return
+        await (hadIndex ? rename(`${folder}/before`, `${gitDir}/index`) : rm(`${gitDir}/index`))
+        throw err
+      })
+    } catch (err) {
+      await takeBack(thread, { swap, git: (env) => gitIn(root, env) })
+      throw err
+    }
+    if (head !== undefined) await checkOut(git, head, reason)
+    const indexes = followsIndex || steps.length === 0 ? { before: `${folder}/before`, next } : undefined
+    const watched = keepsOldFiles ? { ...swap, steps: [] } : swap
+    lateWords.watch({ place, swap: watched, moves, indexes, git: (env) => gitIn(root, env) }, () =>
+      removeFolder(folder),
+    )
+    return { is: 'done' }
+  }
+
+  async function changeNow(
+    worktreePath: string,
+    change: CheckoutChange,
+    options: ChangeOptions,
+  ): Promise<ChangeOutcome> {
+    const place = await locate(worktreePath)
+    const { gitDir } = place
+    await lateWords.settle(gitDir)
+    await finish(place)
+    for (let attempt = 0; ; attempt++) {
+      const folder = await makeFolder(place)
+      let isLocked = false
+      let isDone = false
+      const lock = async () => (isLocked ||= await takeIndexLock(gitDir, `${folder}/lock`))
+      const locked: ChangeRefusal = { is: 'refused', because: 'index-locked', path: `${gitDir}/index.lock` }
+      try {
+        if (attempt === freeAttempts && !(await lock())) return locked
+        const stamp = await readStamp(gitDir)
+        const prepared = await prepare(place, folder, change, options)
+        if ('is' in prepared) return prepared
+        if (!(await lock())) return locked
+        if ((await readStamp(gitDir)) !== stamp) continue
+        const outcome = await carryOut(place, folder, prepared, change)
+        isDone = outcome.is === 'done'
+        return outcome
+      } finally {
+        if (isLocked) await releaseIndexLock(gitDir)
+        if (!isDone) await removeFolder(folder)
+      }
+    }
+  }
+
+  async function finish(place: Place): Promise<void> {
+    for (const folder of await listChangeFolders(place)) {
+      if (active.has(folder)) continue
+      const outcome = await finishCutOffChange(folder, place, { git: (env) => gitIn(place.root, env), thread })
+      if (outcome !== 'left') logger.info(`a change of a checkout that was cut off is ${outcome}`, { root: place.root })
+    }
+  }
+
+  function announce(worktreePath: string, { refs = [], head }: CheckoutChange): void {
+    const kinds = new Set(refs.flatMap(({ ref }) => refChangeKind(ref) ?? []))
+    const movesHead = head !== undefined || kinds.has('heads')
+    provider.hooks.cache.onReset(worktreePath, 'status', ...(movesHead ? (['branches'] as const) : []))
+    const ofHead = ['head', 'heads', 'worktrees', 'worktreeHead'] as const
+    const names = refs.length > 0 && head === undefined ? refs.map(({ ref }) => ref) : undefined
+    provider.announceWrite(
+      worktreePath,
+      [...new Set(['index' as const, ...kinds, ...(movesHead ? ofHead : [])])],
+      names,
+    )
+  }
+
+  return {
+    change: (worktreePath, change, options = {}) =>
+      queue.run(normalizePath(worktreePath), () =>
+        provider.git.asOne(async () => {
+          let outcome: ChangeOutcome | undefined
+          try {
+            const work = () => changeNow(worktreePath, change, options)
+            return (outcome = await provider.indexRefresher.refreshAfter(worktreePath, work))
+          } finally {
+            if (outcome?.is !== 'refused') announce(worktreePath, change)
+          }
+        }),
+      ),
+    async hold(worktreePath, paths) {
+      const place = await locate(worktreePath)
+      const folder = await makeFolder(place)
+      try {
+        const job = { folder, root: place.root, paths }
+        const files = await thread.run('holdFiles', job, { files: paths.length, indexBytes: 0 })
+        return { files, [Symbol.asyncDispose]: () => removeFolder(folder) }
+      } catch (err) {
+        await removeFolder(folder)
+        throw err
+      }
+    },
+    async finishChanges(worktreePath) {
+      // Nearly always there is nothing to do, and no git needs to start to see that.
+      const gitDir = await resolveGitDirUris(worktreePath)
+      if (!gitDir || (await listChangeFolders({ root: worktreePath, gitDir: gitDir.uri })).length === 0) return
+      await queue.run(normalizePath(worktreePath), async () => finish(await locate(worktreePath)))
+    },
+    dispose() {
+      lateWords.dispose()
+      thread.dispose()
+    },
+  }
+}
+
+/** The person's filters run in the checkout, where their scripts may lie. Elsewhere, files would come unfiltered. */
+async function readFilters(git: RunGit, root: string): Promise<string[]> {
+  const list = ['config', '-z', '--get-regexp', String.raw`^filter\..*\.(smudge|process)$`]
+  const listed = await git(list).catch(() => '')
+  const folder = `'${root.replaceAll("'", String.raw`'\''`)}'`
+  return listed.split('\0').flatMap((setting) => {
+    const end = setting.indexOf('\n')
+    const parts = [setting.slice(0, end), setting.slice(end + 1)]
+    const [name, command] = parts.map((text) => Buffer.from(text, 'latin1').toString())
+    return end < 0 || !command ? [] : ['-c', `${name}=cd ${folder} && ${command}`]
+  })
+}
+
+/** A repository without a commit may have none. */
+const readIndex = async (path: string): Promise<Buffer> =>
+  (await unlessMissing(readOutsideFile(path, { maxBytes: maxIndexBytes }))) ?? Buffer.alloc(0)
+
+/** Git replaces the file whenever it changes it. */
+async function readStamp(gitDir: string): Promise<string> {
+  const stats = await unlessMissing(stat(`${gitDir}/index`, { bigint: true }))
+  return stats ? `${stats.ino} ${stats.size} ${stats.mtimeNs} ${stats.ctimeNs}` : 'none'
 }

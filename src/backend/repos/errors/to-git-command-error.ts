@@ -48,8 +48,7 @@ export function toGitCommandError(
 /** Git holds the lock while it commits, and with it while hooks run. */
 const longestCommitMs = 5 * 60_000
 
-function findLeftLock(stderr: string): IndexLockedData | undefined {
-  const leftLock = /'([^\n]*index\.lock)'/.exec(stderr)?.[1]
+function findLeftLock(leftLock: string | undefined): IndexLockedData | undefined {
   const made = leftLock && statSync(leftLock, { throwIfNoEntry: false })
   return made && !isRecent(made.mtimeMs, longestCommitMs) ? { leftLock } : undefined
 }
@@ -58,12 +57,15 @@ function findLeftLock(stderr: string): IndexLockedData | undefined {
 export function recognizeIndexLock(error: unknown): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
   if (!gitErrorPatterns.indexLocked.test(stderr)) return undefined
-  return new GitCommandError(
+  return indexLocked(/'([^\n]*index\.lock)'/.exec(stderr)?.[1], { stderr, cause: error })
+}
+
+export const indexLocked = (lock: string | undefined, details?: { stderr: string; cause: unknown }): GitCommandError =>
+  new GitCommandError(
     'INDEX_LOCKED',
     'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
-    { stderr, data: findLeftLock(stderr), cause: error },
+    { ...details, data: findLeftLock(lock) },
   )
-}
 
 /** A worktree lies deeper than most repositories, so what fits there may be too long in a task. */
 const longPathText =

@@ -8,6 +8,7 @@ import { commandFailed } from '../errors/git-command-error.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
+import type { ChangeOutcome, CheckoutChange } from '../checkout/checkout-change.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { createGitExecPort, type GitExecPort } from './run-git.ts'
 
@@ -24,6 +25,7 @@ export interface SyncGitPort {
   findCommonGitDir(): Promise<string>
   /** As they are now. Fails when git does. */
   listWorktrees(options?: { signal?: AbortSignal }): Promise<GitWorktree[]>
+  changeCheckout(change: CheckoutChange, options?: InWorktree): Promise<ChangeOutcome>
   /** With `previousSha` or `mustNotExist`, it fails and changes nothing when the ref is elsewhere. */
   updateRef(
     ref: string,
@@ -58,6 +60,9 @@ export function createSyncGitPort(lib: GitLibrary, repoPath: string, env?: NodeJ
     },
 
     listWorktrees: ({ signal } = {}) => lib.forRepo(repoPath).worktrees.listWorktreesNow(signal),
+
+    changeCheckout: (change, { worktreePath = repoPath, signal } = {}) =>
+      lib.checkouts.change(worktreePath, change, { env, signal }),
 
     updateRef(ref, sha, { worktreePath = repoPath, signal, remove, mustNotExist, previousSha } = {}) {
       const { refs } = lib.forRepo(worktreePath)

@@ -7,13 +7,18 @@ import { GitCommandError } from '../errors/git-command-error.ts'
 
 /**
  * Moves files and folders to the trash of the desktop, in order and up to the first that it refuses for the reason in
- * `failure`. A server has none.
+ * `failure`. `origins` are the places that they come back to. A server has none.
  */
-export type Trash = (paths: readonly string[]) => Promise<{ moved: number; failure?: string }>
+export type Trash = (
+  paths: readonly string[],
+  origins?: readonly string[],
+) => Promise<{ moved: number; failure?: string }>
 
 /** What was asked of the disk for one chosen path: `targets` are what it has there. */
 interface Entry {
   targets: readonly string[]
+  /** Of targets that are only second names. */
+  origins?: readonly string[]
 }
 
 /** The caller finishes its work on the completed entries before it raises the failure. */
@@ -30,11 +35,19 @@ export async function moveToTrash<E extends Entry & { path: string }>(
   trash: Trash,
   entries: readonly E[],
 ): Promise<Removal<E>> {
-  const places = entries.flatMap(({ targets }, at) => targets.map((path) => ({ path, at })))
+  const places = entries.flatMap(({ targets, origins = targets }, at) =>
+    targets.map((path, target) => ({ path, at, origin: origins[target]! })),
+  )
   const checks = await mapSettledWithConcurrency(places, concurrentPaths, ({ path }) => refuseOwnFile(path))
   const refusal = checks.find((check) => check.status === 'rejected')
-  const allowed = places.slice(0, refusal && checks.indexOf(refusal)).map(({ path }) => path)
-  const { moved, failure = errorMessage(refusal?.reason) } = allowed.length > 0 ? await trash(allowed) : { moved: 0 }
+  const allowed = places.slice(0, refusal && checks.indexOf(refusal))
+  const { moved, failure = errorMessage(refusal?.reason) } =
+    allowed.length > 0
+      ? await trash(
+          allowed.map(({ path }) => path),
+          allowed.map(({ origin }) => origin),
+        )
+      : { moved: 0 }
   const refused = places[moved]
   if (!refused) return { completed: [...entries] }
   const remaining = entries.slice(refused.at)

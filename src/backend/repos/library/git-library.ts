@@ -12,6 +12,7 @@ import type { GitOptions } from '#backend/git/process/git.ts'
 import { createGitLocator, withShellFallback } from '#backend/git/process/locator.ts'
 import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
 import { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
+import { createCheckoutWriter, type CheckoutWriter } from '../checkout/checkout-change.ts'
 import type { RepositoryWatchService } from '../watch/watch-service.ts'
 import { WorktreeSummaryService } from '../summaries/summary-service.ts'
 import { changeKindsToScopes, scopeToCacheKinds } from './change-scopes.ts'
@@ -45,6 +46,8 @@ export interface GitLibrary extends Pick<GitLibraryOptions, 'isPathTrusted' | 'u
   readonly provider: CliGitProvider
   readonly watchService: RepositoryWatchService
   readonly summaries: WorktreeSummaryService
+  /** Whatever changes refs, index and files of a checkout together. */
+  readonly checkouts: CheckoutWriter
   /** A path needs no opening: it is registered with its first read. */
   forRepo(path: string): RepositoryHandle
   /** Registers the path now, so that writes in the repository's other worktrees are announced for it too. */
@@ -113,11 +116,13 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
   events.on('git-changed', resetForOtherWriter)
 
   const summaries = new WorktreeSummaryService({ provider, watchService, logger })
+  const checkouts = createCheckoutWriter({ provider, logger })
   const forRepo = (path: string) => bindRepository(provider, normalizePath(path))
   return {
     provider,
     watchService,
     summaries,
+    checkouts,
     forRepo,
     isPathTrusted,
     untrustedLocations,
@@ -130,6 +135,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     dispose() {
       events.off('git-changed', resetForOtherWriter)
       summaries.dispose()
+      checkouts.dispose()
       watchService.dispose()
       provider.dispose()
     },

@@ -5,6 +5,7 @@ import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { isUnreadableName, literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import type { GitStatusFile } from '#backend/git/records/status.ts'
+import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -127,13 +128,6 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
     return steps
   }
 
-  /** Without the index's lock, which an agent's commit holds while its hooks run: they must not find the files gone. */
-  const writeFromIndex = (repo: RepositoryHandle, paths: readonly string[]) =>
-    runGit(lib, repo.path, ['checkout-index', '--quiet', '-z', '--stdin'], {
-      stdin: paths.join('\0'),
-      errors: 'ignore',
-    })
-
   return {
     /** Without paths, everything. A conflict stays a conflict. */
     unstage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<void> => {
@@ -158,22 +152,45 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
         const root = await realpath(repo.path)
         const bin = permanent ? undefined : trash
         const steps = await plan(repo, root, paths, kind, bin !== undefined)
-        const entries = steps.map((step) => ({ ...step, targets: step.remove.map((name) => join(root, name)) }))
+        // An untracked file just goes. Any other gets its successor in one moment, and has a second name until then.
+        const isTracked = ({ unstage, restore }: DiscardStep) => unstage.length + restore.length > 0
+        const tracked = steps.filter(isTracked).flatMap(({ remove }) => remove)
+        await using held = await lib.checkouts.hold(repo.path, tracked)
+        const heldFiles = new Map(tracked.map((path, at) => [path, held.files[at]!]))
+        const entries = steps.map((step) => {
+          const origins = step.remove.map((name) => join(root, name))
+          return { ...step, origins, targets: step.remove.map((name, at) => heldFiles.get(name)?.name ?? origins[at]!) }
+        })
         try {
           const { completed: done, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
-          const [removed, restored] = [done.flatMap(({ remove }) => remove), done.flatMap(({ restore }) => restore)]
-          await removeEmptyFolders(root, removed, restored)
-          let occupied: string | undefined
-          try {
-            await repo.staging.unstageFiles(done.flatMap(({ unstage }) => unstage))
-            const free = new Set(await onlyFree(root, restored))
-            await repo.operations.restore([...free])
-            occupied = restored.find((path) => !free.has(path))
-          } catch (err) {
-            await writeFromIndex(repo, await onlyFree(root, [...removed, ...restored]))
-            throw err
-          }
+          const removed = done.flatMap(({ remove }) => remove)
+          const restored = done.flatMap(({ restore }) => restore)
+          const gone = removed.filter((path) => !heldFiles.has(path))
+          await removeEmptyFolders(root, gone, restored)
+          const replaced = removed.flatMap((path) => {
+            const file = heldFiles.get(path)
+            return file ? [{ path, facts: file.facts }] : []
+          })
+          const missing = restored.filter((path) => !replaced.some((file) => file.path === path))
+          const free = await onlyFree(root, missing)
+          const outcome = await lib.checkouts.change(repo.path, {
+            reason: 'discard',
+            keepsOldFiles: bin && true,
+            async prepare(draft) {
+              const unstage = done.flatMap((step) => step.unstage)
+              await repo.staging.unstageFiles(unstage, { index: draft })
+              const occupied = new Set(missing).difference(new Set(free))
+              await stageFromIndex(
+                draft,
+                restored.filter((path) => !occupied.has(path)),
+              )
+              const files = [...replaced, ...free.map((path) => ({ path, facts: null }))]
+              return files.map(({ path, facts }) => ({ path: Buffer.from(path).toString('latin1'), facts }))
+            },
+          })
+          throwUnlessDone(outcome)
           if (failure) throw failure
+          const occupied = missing.find((path) => !free.includes(path))
           if (occupied) throw commandFailed(`${occupied} was not restored, because something else is in its place`)
         } finally {
           const scope = steps

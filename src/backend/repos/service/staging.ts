@@ -4,9 +4,9 @@ import type { ConflictSide } from '#common/git/status.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { isUnreadableName } from '#backend/git/process/safe-arguments.ts'
+import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { runGit } from '../facade/run-git.ts'
 import { moveToTrash } from '../files/trash.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
@@ -71,35 +71,44 @@ export function createStagingOperations({ lib, events, trash }: Pick<GitServiceP
 
         const bin = options?.permanent ? undefined : trash
         const root = await realpath(repo.path)
-        const copies = await Promise.all(
-          (bin ? chosen : []).map(async (file) => {
-            const { target, stats } = await resolveWorktreeFilePath(root, file.path, 'resolve')
-            return { ...file, targets: stats?.isFile() ? [target] : [] }
-          }),
+        for (const { path } of chosen) await resolveWorktreeFilePath(root, path, 'resolve')
+        await using held = await lib.checkouts.hold(
+          repo.path,
+          chosen.map(({ path }) => path),
         )
-        const { completed = chosen, failure } = bin ? await moveToTrash(bin, copies) : {}
-        const done = Object.groupBy(completed, ({ version }) =>
+        const copies = chosen.map((file, at) => {
+          const { name, facts } = held.files[at]!
+          return { ...file, facts, targets: name === undefined ? [] : [name], origins: [join(root, file.path)] }
+        })
+        const { completed, failure } = bin ? await moveToTrash(bin, copies) : { completed: copies }
+        const resolved = completed.map((file) => ({ ...file, bytes: Buffer.from(file.path).toString('latin1') }))
+        const { files = [], removed = [] } = Object.groupBy(resolved, ({ version }) =>
           !version ? 'removed' : version.mode === submoduleMode ? 'submodules' : 'files',
         )
-        const [files, removed] = [done.files, done.removed].map((group = []) => group.map(({ path }) => path))
         try {
-          await repo.operations.restore(files!, { side: side === 'current' ? 'ours' : 'theirs' })
-          await repo.staging.stageFiles(files!, { tracked: true })
-          // Adding a submodule would stage the commit that it has checked out, whichever side was chosen.
-          for (const { path, version } of done.submodules ?? [])
-            await runGit(lib, repo.path, ['update-index', '--cacheinfo', `${submoduleMode},${version!.oid},${path}`])
-          await repo.staging.removeFiles(removed!, { force: true })
-        } catch (err) {
-          // Somebody else holds the index. Where the files stayed away, the next `git add` would settle on their deletion.
-          const args = ['checkout-index', '--quiet', `--stage=${side === 'current' ? 2 : 3}`, '-z', '--stdin']
-          await runGit(lib, repo.path, args, { stdin: files!.join('\0'), errors: 'ignore' })
-          throw err
+          const outcome = await lib.checkouts.change(root, {
+            reason: 'resolve',
+            keepsOldFiles: bin && true,
+            async prepare(draft) {
+              const paths = files.map(({ path }) => path)
+              await stageFromIndex(draft, paths, side === 'current' ? '--ours' : '--theirs')
+              const lines = resolved.map(({ version, bytes }) => {
+                const gone = `0 ${'0'.repeat(40)}\t${bytes}\0`
+                return version ? `${gone}${version.mode} ${version.oid}\t${bytes}\0` : gone
+              })
+              const stdin = Buffer.from(lines.join(''), 'latin1')
+              if (lines.length > 0) await draft.inPlace(['update-index', '-z', '--index-info'], { stdin })
+              // A submodule keeps the commit that it has checked out, whichever side was chosen.
+              return [...files, ...removed].map(({ bytes, facts }) => ({ path: bytes, facts }))
+            },
+          })
+          throwUnlessDone(outcome)
         } finally {
           const scope = chosen.map(({ path }) => scopeOfFilePath(path)).reduce(broaderScope, 'worktree-state')
           events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
         }
         if (failure) throw failure
-        return { trashed: copies.some(({ targets }) => targets.length > 0) }
+        return { trashed: bin !== undefined && copies.some(({ targets }) => targets.length > 0) }
       },
     ),
   }

@@ -1,8 +1,11 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import type { CheckoutChange } from '#backend/repos/checkout/checkout-change.ts'
+import { copyInto } from '#backend/repos/checkout/swap-files.ts'
+import { bringTree } from '#backend/repos/checkout/tree-moves.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { currentBranchOf, findCheckoutOf, mergeBaseOf, refreshCheckout, resolveRef } from '../engine/git-port.ts'
+import { currentBranchOf, findCheckoutOf, mergeBaseOf, resolveRef } from '../engine/git-port.ts'
 import { captureWorkspace, type WorkspaceCapture } from '../engine/workspace-capture.ts'
 import { buildPlanCommits, readTreeOfHunks, verifyComposed } from './build-commits.ts'
 import {
@@ -20,7 +23,7 @@ import type { ComposedBranch, ComposePlan, ComposeSource, ComposeTarget, StackPa
 import { checkNewNames, listBranchNames, writeUndoably, type PreparedWrite, type RefChange } from './ref-changes.ts'
 import { reparentDescendants } from './reparent.ts'
 import { checkDrift, checkHead, checkNothingFollows, checkPartialApply, guardRewriteRange } from './safety.ts'
-import { adoptInIndex, diffTrees, plainApply } from './trees.ts'
+import { adoptInIndex, diffTrees, listTreeChanges, plainApply } from './trees.ts'
 
 export interface ApplyComposeRequest {
   git: SyncGitPort
@@ -227,7 +230,7 @@ async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<P
   if (target.type === 'head') {
     return {
       changes: [{ kind: 'branch', name: headBranch!, previousSha: headSha, newSha: newHeadSha }],
-      settle: () => adoptInIndex(git, headSha, newHeadSha),
+      checkout: { prepare: adoptInIndex(git, headSha, newHeadSha) },
     }
   }
   const changes = await reparentDescendants(git, await resolveRef(git, target.rangeTo), newHeadSha)
@@ -236,7 +239,7 @@ async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<P
   const ofHead = changes.find(({ kind, name }) => kind === 'branch' && name === headBranch)
   if (!ofHead) return { changes }
   checkHead(workspace, { headBranch, headSha: ofHead.previousSha! })
-  return { changes, settle: () => adoptInIndex(git, headSha, ofHead.newSha!) }
+  return { changes, checkout: { prepare: adoptInIndex(git, headSha, ofHead.newSha!) } }
 }
 
 async function writeNewBranches(
@@ -253,7 +256,8 @@ async function writeNewBranches(
   if (target.preserveOriginal) return { changes: created }
 
   const { branchName: original, hunks, snapshot } = capture
-  if (original === undefined) return { changes: created, settle: await prepareRemoval(git, capture, applied) }
+  if (original === undefined)
+    return { changes: created, checkout: { prepare: await prepareRemoval(git, capture, applied) } }
   const { headBranch, headSha } = workspace
   const { branchSha: previousSha } = snapshot
   if (applied.size < hunks.length || previousSha !== (await branchTip(git, original)))
@@ -267,25 +271,13 @@ async function writeNewBranches(
   const last = created.at(-1)!
   // The last of a single stack has all that the files have.
   const movesFiles = groups.length > 1
-  if (isCheckedOut && movesFiles)
-    await refreshCheckout(git, headSha, last.newSha!, { isTrial: true }).catch(() => {
-      throw new ComposePreconditionError(
-        'Some of the uncommitted changes are in files that go to another branch. Commit or stash them first, or keep the original.',
-      )
-    })
   const changes: RefChange[] = [
     ...created.filter((change) => change !== successor),
     { kind: 'branch', name: original, previousSha, newSha: successor?.newSha },
   ]
   if (!isCheckedOut) return { changes }
-  return {
-    changes,
-    async settle() {
-      if (movesFiles) await refreshCheckout(git, headSha, last.newSha!)
-      else await adoptInIndex(git, headSha, last.newSha!)
-      await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${last.name}`])
-    },
-  }
+  const prepare = movesFiles ? bringTree(headSha, last.newSha!) : adoptInIndex(git, headSha, last.newSha!)
+  return { changes, checkout: { prepare, branch: last.name } }
 }
 
 /** Takes what was composed, and nothing else, out of files and index. Refused before anything is written if it can't be. */
@@ -293,23 +285,25 @@ async function prepareRemoval(
   git: SyncGitPort,
   { hunks, finalTreeSha, snapshot: { baseSha } }: ComposeCapture,
   applied: ReadonlySet<number>,
-): Promise<() => Promise<void>> {
-  const kept = hunks.filter(({ index }) => applied.has(index))
-  const composedTree = kept.length === hunks.length ? finalTreeSha : await readTreeOfHunks(git, baseSha, kept, hunks)
+): Promise<CheckoutChange['prepare']> {
+  const taken = hunks.filter(({ index }) => applied.has(index))
+  const composedTree = taken.length === hunks.length ? finalTreeSha : await readTreeOfHunks(git, baseSha, taken, hunks)
   const stdin = Buffer.from(await diffTrees(git, baseSha, composedTree), 'latin1')
-  const takeBack = [...plainApply, 'apply', '--reverse', '--whitespace=nowarn']
-  const fits = await git.exec([...takeBack, '--check', '-'], { stdin }).then(
-    () => true,
-    () => false,
-  )
-  if (!fits || (await hasFolderInTheWay(git, kept)))
-    throw new ComposePreconditionError(
-      "Some files have further changes in the same places, so what is composed can't be taken out of them. Keep the original.",
+  const changes = await listTreeChanges(git, baseSha, composedTree)
+  const paths = [...changes.matchAll(/:[^\0]*\0([^\0]+)\0/gy)].map(([, path]) => path!)
+  const root = (await git.exec(['rev-parse', '--show-toplevel'])).trim()
+  return async (draft) => {
+    const files = paths.map((path) => ({ path, facts: copyInto(draft.folder, root, path) }))
+    const fits = await draft.stage([...plainApply, 'apply', '--reverse', '--whitespace=nowarn', '-'], { stdin }).then(
+      () => true,
+      () => false,
     )
-  return async () => {
-    // A locked index fails before any file changes.
-    await adoptInIndex(git, composedTree, baseSha)
-    await git.exec([...takeBack, '-'], { stdin })
+    if (!fits || (await hasFolderInTheWay(git, taken)))
+      throw new ComposePreconditionError(
+        "Some files have further changes in the same places, so what is composed can't be taken out of them. Keep the original.",
+      )
+    await adoptInIndex(git, composedTree, baseSha)(draft)
+    return files
   }
 }
 

@@ -164,7 +164,7 @@ test('uncommitted changes become commits without a file being touched, and come 
   const first = await repository.git('rev-parse', 'HEAD')
 
   writeFiles(repository.path, { '.git/index.lock': '' })
-  await expect(apply({ type: 'head' })).rejects.toThrow('The branches are where they were.')
+  await expect(apply({ type: 'head' })).rejects.toMatchObject({ code: 'INDEX_LOCKED' })
   rmSync(join(repository.path, '.git/index.lock'))
   expect([await repository.git('rev-parse', 'HEAD'), await state()]).toEqual([first, '## main\n M a\nM  b\n?? c'])
 

@@ -2,6 +2,11 @@ import { errorMessage } from '#common/text/error-message.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { createWorkdirBackup } from '#backend/repos/facade/workdir-backup.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { CheckoutChange } from '#backend/repos/checkout/checkout-change.ts'
+import { moveRefs, readRefs, type RefMove } from '#backend/repos/checkout/ref-moves.ts'
+import { throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
 import { currentBranchOf, updateRefGuarded } from '../engine/git-port.ts'
 import {
   createUndoId,
@@ -23,46 +28,6 @@ export interface RefChange {
 }
 
 const isInWayOf = (one: string, other: string) => other.startsWith(`${one}/`) || one.startsWith(`${other}/`)
-
-/** Writes all refs, or none: each only while it is where it was seen. */
-export async function writeRefs(git: SyncGitPort, changes: readonly RefChange[]): Promise<void> {
-  const gone = changes.filter(({ newSha }) => newSha === undefined)
-  const kept = changes.filter(({ newSha }) => newSha !== undefined)
-  // Git doesn't take `a` away and make `a/b` in one go.
-  const inTheWay = gone.some((one) => kept.some((other) => one.kind === other.kind && isInWayOf(one.name, other.name)))
-  if (!inTheWay) return writeTogether(git, changes)
-  await writeTogether(git, gone)
-  try {
-    await writeTogether(git, kept)
-  } catch (err) {
-    await writeTogether(git, gone.map(reversed))
-    throw err
-  }
-}
-
-export const reversed = ({ kind, name, previousSha, newSha }: RefChange): RefChange => ({
-  kind,
-  name,
-  ...(newSha !== undefined && { previousSha: newSha }),
-  ...(previousSha !== undefined && { newSha: previousSha }),
-})
-
-async function writeTogether(git: SyncGitPort, changes: readonly RefChange[]): Promise<void> {
-  const lines = changes.map((change) => {
-    const ref = fullRefOf(change)
-    const { previousSha, newSha } = change
-    if (newSha === undefined) return `delete ${ref} ${previousSha}\n`
-    return previousSha === undefined ? `create ${ref} ${newSha}\n` : `update ${ref} ${newSha} ${previousSha}\n`
-  })
-  if (lines.length === 0) return
-  await git.exec(['update-ref', '-m', 'compose', '--stdin'], { stdin: lines.join('') }).catch((err: unknown) => {
-    throw new ComposeError(
-      'OPERATION_FAILED',
-      'A branch moved, or one of that name was made, while the commits were composed. Nothing was changed; try again.',
-      err,
-    )
-  })
-}
 
 export async function listBranchNames(git: SyncGitPort): Promise<string[]> {
   const output = await git.exec(['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads/'])
@@ -90,15 +55,18 @@ export function checkNewNames(names: readonly string[], existing: readonly strin
 export interface PreparedWrite {
   changes: readonly RefChange[]
   description: string
-  /** Brings index, files or HEAD in line once the refs are written. When it fails, they go back. */
-  settle?: () => Promise<void>
+  /** What becomes of the checkout in the same step. */
+  checkout?: Pick<CheckoutChange, 'prepare'> & {
+    /** The branch that is checked out afterwards, where that changes. */
+    branch?: string
+  }
 }
 
-/** Stores how to undo the changes before the first of them. Answers the undo's id. */
+/** Stores how to undo the changes before the first of them. All are made, or none. Answers the undo's id. */
 export async function writeUndoably(
   git: SyncGitPort,
   { headSha, headBranch, workdirClean, workdirBackupSha }: WorkspaceCapture,
-  { changes, description, settle }: PreparedWrite,
+  { changes, description, checkout }: PreparedWrite,
 ): Promise<string> {
   const manifest: UndoManifest = {
     version: 1,
@@ -117,24 +85,19 @@ export async function writeUndoably(
     else if (newSha === undefined) manifest.deletedRefs.push({ kind, name, sha: previousSha })
     else manifest.movedRefs.push({ kind, name, previousSha, newSha })
   }
+  const refs = changes.map((change) => ({
+    ref: fullRefOf(change),
+    from: change.previousSha ?? null,
+    to: change.newSha ?? null,
+  }))
   const store = new UndoManifestStore(git)
   await store.save(manifest)
   try {
-    await writeRefs(git, changes)
+    if (checkout) await changeCheckout(git, headBranch, refs, checkout)
+    else await moveRefs(git.exec, refs, 'compose').catch(throwMoved)
   } catch (err) {
     if (await hasNoneOf(git, changes)) await store.delete(manifest.id).catch(() => {})
     throw err
-  }
-  try {
-    if (settle) {
-      if ((await currentBranchOf(git)) !== headBranch) throw new Error('Another branch was checked out meanwhile.')
-      await settle()
-    }
-  } catch (err) {
-    await writeRefs(git, changes.map(reversed))
-    // Files may have changed by now, and the way back holds them as they were.
-    const text = `${errorMessage(err)} The branches are where they were. Should a file lack something, undo ${manifest.id} with force.`
-    throw new ComposeError('OPERATION_FAILED', text, err)
   }
   // Without it an undo only asks more often.
   const left = await createWorkdirBackup(git).catch(() => undefined)
@@ -142,8 +105,47 @@ export async function writeUndoably(
   return manifest.id
 }
 
+function throwMoved(err: unknown): never {
+  throw new ComposeError(
+    'OPERATION_FAILED',
+    'A branch moved, or one of that name was made, while the commits were composed. Nothing was changed; try again.',
+    err,
+  )
+}
+
+async function changeCheckout(
+  git: SyncGitPort,
+  headBranch: string | null,
+  refs: readonly RefMove[],
+  { prepare, branch }: NonNullable<PreparedWrite['checkout']>,
+): Promise<void> {
+  const outcome = await git
+    .changeCheckout({
+      reason: 'compose',
+      refs,
+      head: branch && headsPrefix + branch,
+      async prepare(draft) {
+        if ((await currentBranchOf(git)) !== headBranch)
+          throw new ComposeError(
+            'OPERATION_FAILED',
+            'Another branch was checked out meanwhile. Nothing was changed; try again.',
+          )
+        return prepare(draft)
+      },
+    })
+    .catch((err: unknown) => {
+      throw err instanceof CodedError ? err : isRefFailure(err) ? throwMoved(err) : err
+    })
+  if (outcome.is === 'refused' && outcome.because !== 'index-locked')
+    throw new ComposePreconditionError(
+      'Some of the uncommitted changes are in files that go to another branch. Commit or stash them first, or keep the original.',
+    )
+  throwUnlessDone(outcome)
+}
+
+const isRefFailure = (err: unknown) => /cannot lock ref|update-ref/.test(errorMessage(err))
+
 async function hasNoneOf(git: SyncGitPort, changes: readonly RefChange[]): Promise<boolean> {
-  const listed = await git.exec(['for-each-ref', '--format=%(refname) %(objectname)', 'refs/heads/', 'refs/tags/'])
-  const shas = new Map(listed.split('\n').map((line) => line.split(' ', 2) as [string, string]))
+  const shas = await readRefs(git.exec, ['refs/heads/', 'refs/tags/'])
   return changes.every((change) => shas.get(fullRefOf(change)) === change.previousSha)
 }

@@ -109,8 +109,6 @@ export async function applySplit(git: SyncGitPort, { original, branchSha, partit
   return writeUndoably(git, workspace, {
     changes,
     description,
-    async settle() {
-      await git.exec(['symbolic-ref', '-m', 'compose', 'HEAD', `refs/heads/${top}`])
-    },
+    checkout: { branch: top, prepare: async () => [] },
   })
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { CheckoutChange } from '#backend/repos/checkout/checkout-change.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 
@@ -70,15 +71,18 @@ export const listTreeChanges = (git: SyncGitPort, from: string, to: string): Pro
   git.exec(['diff-tree', '-r', '-z', '--raw', '--no-renames', '--no-abbrev', from, to], { encoding: 'latin1' })
 
 /**
- * Makes the index fit a branch that moved. Files are not touched: what the new commit lacks shows as a change that is not
- * staged, and whatever else the person has staged stays so.
+ * For `prepare`: makes the index fit a branch that moves. Files are not touched: what the new commit lacks shows as a change
+ * that is not staged, and whatever else the person has staged stays so.
  */
-export async function adoptInIndex(git: SyncGitPort, from: string, to: string): Promise<void> {
-  const changes = await listTreeChanges(git, from, to)
-  const entries = [...changes.matchAll(/:\d+ (\d+) [0-9a-f]+ ([0-9a-f]+) [^\0]*\0([^\0]+)\0/gy)]
-  const lines = entries.map(([, mode, sha, path]) => `${Number(mode) === 0 ? '0' : mode} ${sha}\t${path}\0`)
-  if (lines.length === 0) return
-  await git.exec(['update-index', '-z', '--index-info'], { stdin: Buffer.from(lines.join(''), 'latin1') })
-  // It "fails" when files differ from the index.
-  await git.exec(['update-index', '-q', '--refresh']).catch(() => {})
-}
+export const adoptInIndex =
+  (git: SyncGitPort, from: string, to: string): CheckoutChange['prepare'] =>
+  async ({ inPlace }) => {
+    const changes = await listTreeChanges(git, from, to)
+    const entries = [...changes.matchAll(/:\d+ (\d+) [0-9a-f]+ ([0-9a-f]+) [^\0]*\0([^\0]+)\0/gy)]
+    const lines = entries.map(([, mode, sha, path]) => `${Number(mode) === 0 ? '0' : mode} ${sha}\t${path}\0`)
+    if (lines.length === 0) return []
+    await inPlace(['update-index', '-z', '--index-info'], { stdin: Buffer.from(lines.join(''), 'latin1') })
+    // It "fails" when files differ from the index.
+    await inPlace(['update-index', '-q', '--refresh']).catch(() => {})
+    return []
+  }

@@ -9,7 +9,7 @@ import { createRepository, type TestRepository } from '#test/kit/repositories.ts
 import { applyUndoManifest } from './apply-undo-manifest.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
 import type { ConflictAnswer, ConflictHandler } from './conflict-rounds.ts'
-import { refreshCheckout, updateRefGuarded } from './git-port.ts'
+import { moveCheckout, updateRefGuarded } from './git-port.ts'
 import { createIsolation } from './isolation.ts'
 import { detectLandedPrefix } from '#backend/repos/facade/landed-prefix.ts'
 import { detectSync } from './previews.ts'
@@ -77,6 +77,8 @@ test('a backup holds untracked files of any name, and leaves index and working t
   expect(await repository.git('stash', 'list')).toBe('')
 })
 
+const onMain = { reason: 'move', branch: 'main', refs: [] }
+
 test.each([
   { name: 'a folder', base: 'place/file', next: 'place' },
   { name: 'a file', base: 'place', next: 'place/file' },
@@ -90,11 +92,11 @@ test.each([
     rmSync(join(repository.path, 'place'), { recursive: true })
     writeFiles(repository.path, { [path]: 'mine\n' })
     await repository.git('add', '--all')
-    await expect(refreshCheckout(port, from, to)).rejects.toThrow('would be overwritten')
+    await expect(moveCheckout(port, { ...onMain, from, to })).rejects.toThrow('would be overwritten')
     expect(readFileSync(join(repository.path, path), 'utf8')).toBe('mine\n')
   }
   await repository.git('reset', '--quiet', '--hard')
-  await refreshCheckout(port, from, to)
+  await moveCheckout(port, { ...onMain, from, to })
   expect([await repository.git('write-tree'), await sha('HEAD')]).toEqual([await sha(`${to}^{tree}`), from])
 })
 
@@ -280,8 +282,8 @@ test('a worktree moves on although its submodule lacks the new commit', async ()
   await addLibrary(repository)
   await repository.git('update-index', '--cacheinfo', `160000,${'2'.repeat(40)},library`)
   await repository.git('commit', '--quiet', '--message', 'A newer library')
-  await refreshCheckout(port, await sha('HEAD'), await sha('HEAD~'))
-  await refreshCheckout(port, await sha('HEAD~'), await sha('HEAD'))
+  await moveCheckout(port, { ...onMain, from: await sha('HEAD'), to: await sha('HEAD~') })
+  await moveCheckout(port, { ...onMain, from: await sha('HEAD~'), to: await sha('HEAD') })
   expect(await repository.git('diff', '--cached')).toBe('')
 })
 

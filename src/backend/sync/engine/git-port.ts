@@ -1,14 +1,14 @@
-import { posix } from 'node:path'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { isFullSha } from '#common/git/revisions.ts'
-import { errorMessage } from '#common/text/error-message.ts'
-import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
-import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
+import type { Draft } from '#backend/repos/checkout/checkout-change.ts'
+import type { RefMove } from '#backend/repos/checkout/ref-moves.ts'
+import { bringTree, throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
-import { takeBackFiles, unwrittenFile } from '#backend/repos/facade/unwritten-files.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { unwrittenFile } from '#backend/repos/facade/unwritten-files.ts'
+import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { shortSha, SyncError, UnwrittenFilesError } from './sync-error.ts'
 
 export interface OpOptions {
@@ -120,58 +120,34 @@ export async function explainRefFailure(
   )
 }
 
-interface RefreshOptions extends OpOptions {
-  /** Changes nothing, and fails where the move would. */
-  isTrial?: boolean
+interface CheckoutMove {
+  reason: string
+  /** Is checked out in the port's worktree. */
+  branch: string
+  refs: readonly RefMove[]
+  from: string
+  to: string
 }
 
 /**
- * Moves index and working tree of the port's worktree from one commit's tree to another's. Local changes stay; where they
- * are in the way, it fails and changes nothing.
+ * Moves refs, index and working tree of the port's worktree in one step, from one commit's tree to another's. Local changes
+ * stay; where they are in the way, it fails and changes nothing.
  */
-export async function refreshCheckout(
+export async function moveCheckout(
   port: SyncGitPort,
-  fromSha: string,
-  toSha: string,
-  { isTrial = false, signal }: RefreshOptions = {},
+  { reason, branch, refs, from, to }: CheckoutMove,
+  { signal }: OpOptions = {},
 ): Promise<void> {
-  const listChanges = async (filter: 'A' | 'D') => {
-    const list = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', `--diff-filter=${filter}`]
-    return splitNul(await port.exec([...list, fromSha, toSha], { signal }))
-  }
-  const [added, deleted] = [await listChanges('A'), await listChanges('D')]
-  const inTheWay = await findUntrackedInTheWay((args) => port.exec(args, { signal }), added)
-  if (inTheWay !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(inTheWay))
-  // A file that was only touched counts as changed until the index is refreshed, which "fails" when there are changes.
-  await port.exec(['update-index', '-q', '--refresh'], { signal }).catch((err: unknown) => {
-    if (isCancellation(err)) throw err
-  })
-  // It would also overwrite what is staged where a file takes the place of a folder, or a folder that of a file.
-  const listEdited = ['diff-index', '--name-only', '--diff-filter=d', '-z', fromSha, '--']
-  for (const paths of pathspecBatches(findSwapped(added, deleted))) {
-    const [changed] = splitNul(await port.exec([...listEdited, ...paths], { signal }))
-    if (changed !== undefined) throw new Error(`The local changes of '${changed}' would be overwritten`)
-  }
-  try {
-    await port.exec(['read-tree', ...(isTrial ? ['--dry-run'] : []), '-m', '-u', fromSha, toSha], { signal })
-  } catch (err) {
-    const output = errorMessage(err)
-    const [reason] = unwrittenFile.exec(output) ?? []
-    if (!reason) throw err
-    await takeBackFiles(port, { from: fromSha, to: toSha, head: fromSha, output })
-    throw new UnwrittenFilesError(reason, err)
-  }
-}
-
-/** Files that come where a folder goes, or go where one comes, and the files of that folder. */
-function findSwapped(added: readonly string[], deleted: readonly string[]): string[] {
-  const find = (files: ReadonlySet<string>, others: readonly string[]) =>
-    others.flatMap((path) => {
-      for (let folder = posix.dirname(path); folder !== '.'; folder = posix.dirname(folder))
-        if (files.has(folder)) return [folder, path]
-      return []
+  const bring = bringTree(from, to)
+  async function prepare(draft: Draft) {
+    const head = (await orNull(draft.inPlace(['symbolic-ref', '--quiet', 'HEAD'])))?.trim()
+    if (head !== headsPrefix + branch) throw new Error(`'${branch}' is no longer checked out there`)
+    return bring(draft).catch((err: unknown) => {
+      const [reason] = unwrittenFile.exec(errorMessage(err)) ?? []
+      throw reason ? new UnwrittenFilesError(reason, err) : err
     })
-  return [...new Set([...find(new Set(added), deleted), ...find(new Set(deleted), added)])]
+  }
+  throwUnlessDone(await port.changeCheckout({ reason, refs, prepare }, { signal }))
 }
 
 /** The worktree that has the branch checked out. */
@@ -185,6 +161,7 @@ export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort
   exec: (args, options) => port.exec(args, { ...options, worktreePath }),
   findCommonGitDir: () => port.findCommonGitDir(),
   listWorktrees: (options) => port.listWorktrees(options),
+  changeCheckout: (change, options) => port.changeCheckout(change, { ...options, worktreePath }),
   mergeBaseIsAncestor: (ancestor, descendant, options) =>
     port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),
   updateRef: (ref, sha, options) => port.updateRef(ref, sha, { ...options, worktreePath }),

@@ -1,4 +1,4 @@
-import { readRef, refreshCheckout } from './git-port.ts'
+import { currentBranchOf, moveCheckout } from './git-port.ts'
 import { recordAppliedSync } from './publish.ts'
 import { openCheckout, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
 import { readSyncState, type SyncState } from './sync-state.ts'
@@ -23,8 +23,16 @@ export async function finishInterrupted(
   if (state.applied) return { state: await takeBack(parts, place, state), hasUndone: true }
   const { previousSha, newSha } = state.result
   const checkout = await openCheckout(parts, place)
+  const { branch } = place
   // It changes nothing in a worktree that has the result already.
-  if ((await readRef(checkout.port, 'HEAD')) === newSha) await refreshCheckout(checkout.port, previousSha, newSha)
+  if ((await currentBranchOf(checkout.port)) === branch)
+    await moveCheckout(checkout.port, {
+      reason: `update of ${branch}`,
+      branch,
+      refs: [],
+      from: previousSha,
+      to: newSha,
+    })
   const undoManifestId = await recordAppliedSync(checkout.port, place.branch, previousSha, newSha)
   const applied = { ...state, applied: true, undoManifestId }
   await place.writeState(applied)

@@ -4,8 +4,8 @@ import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import {
   currentBranchOf,
   explainRefFailure,
+  moveCheckout,
   readRef,
-  refreshCheckout,
   resolveRef,
   updateRefGuarded,
   type OpOptions,
@@ -33,28 +33,24 @@ export async function publishToBranch(
   { signal }: OpOptions = {},
 ): Promise<string> {
   const ref = headsPrefix + branch
-  await updateRefGuarded(port, ref, newSha, { previousSha: previousTip, signal }).catch(async (err: unknown) => {
-    throw await explainRefFailure(port, ref, previousTip, 'BRANCH_HAS_NEW_COMMITS', err)
-  })
-  // From here on the work is finished or taken back: stopping halfway would leave the worktree at odds with its branch.
-  if ((await currentBranchOf(port)) !== branch) return newSha
-  try {
-    await refreshCheckout(port, previousTip, newSha)
-  } catch (err) {
-    const isRestored = await updateRefGuarded(port, ref, previousTip, { previousSha: newSha }).then(
-      () => true,
-      () => false,
-    )
+  const explain = (err: unknown) => explainRefFailure(port, ref, previousTip, 'BRANCH_HAS_NEW_COMMITS', err)
+  if ((await currentBranchOf(port)) !== branch) {
+    await updateRefGuarded(port, ref, newSha, { previousSha: previousTip, signal }).catch(async (err: unknown) => {
+      throw await explain(err)
+    })
+    return newSha
+  }
+  const refs = [{ ref, from: previousTip, to: newSha }]
+  const move = { reason: `update of ${branch}`, branch, refs, from: previousTip, to: newSha }
+  await moveCheckout(port, move, { signal }).catch(async (err: unknown) => {
+    const explained = await explain(err)
+    if (explained !== err || isCancellation(err)) throw explained
     throw new SyncError(
       'CHECKOUT_REFRESH_BLOCKED',
-      `Rebased '${branch}' but could not refresh the checkout that has it: ${String(err)}. ${
-        isRestored
-          ? `'${branch}' was left at its pre-sync commit ${previousTip} — commit or stash the local changes and sync again.`
-          : `Restoring '${branch}' to ${previousTip} also failed; it is at ${newSha} with a stale index.`
-      }`,
+      `Rebased '${branch}' but could not refresh the checkout that has it: ${String(err)}. '${branch}' was left at its pre-sync commit ${previousTip} — commit or stash the local changes and sync again.`,
       err,
     )
-  }
+  })
   return newSha
 }
 

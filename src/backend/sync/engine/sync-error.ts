@@ -48,7 +48,8 @@ export function toActionableSyncError(
   tool: 'sync_apply' | 'sync_rollback',
 ): ActionableSyncError | GitCommandError {
   // An untracked file is in the way, and may be one that is ignored: nothing could be committed then.
-  if (hasGitErrorCode(error.cause, 'LOCAL_CHANGES') || error.cause instanceof UnwrittenFilesError) return error.cause
+  if (hasGitErrorCode(error.cause, 'LOCAL_CHANGES', 'INDEX_LOCKED') || error.cause instanceof UnwrittenFilesError)
+    return error.cause
   const locked = recognizeIndexLock(error.cause)
   if (locked) return locked
   const instructions: Partial<Record<SyncErrorCode, string>> = {

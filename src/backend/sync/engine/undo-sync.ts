@@ -1,5 +1,6 @@
+import { isCancellation } from '#common/async/cancellation.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { currentBranchOf, explainRefFailure, readRef, refreshCheckout, updateRefGuarded } from './git-port.ts'
+import { currentBranchOf, explainRefFailure, moveCheckout, readRef, updateRefGuarded } from './git-port.ts'
 import { shortSha, SyncError, syncRefusal } from './sync-error.ts'
 import { fullRefOf, keepForcedAway, UndoManifestStore } from './undo-manifests.ts'
 
@@ -35,36 +36,42 @@ export async function undoSync(port: SyncGitPort, manifestId: string, options: U
       )
   }
 
-  for (const { ref, current, previousSha, newSha } of moved) {
-    if (current === previousSha) continue
-    if (current !== null && current !== newSha) await keepForcedAway(port, manifestId, current)
-    const guard = current === null ? { mustNotExist: true } : { previousSha: current }
-    await updateRefGuarded(port, ref, previousSha, { ...guard, signal }).catch(async (err: unknown) => {
-      throw await explainRefFailure(port, ref, current, 'BRANCH_HAS_NEW_COMMITS', err)
-    })
+  for (const { current, previousSha, newSha } of moved)
+    if (current !== null && current !== newSha && current !== previousSha)
+      await keepForcedAway(port, manifestId, current)
+  const refs = moved.map(({ ref, current, previousSha }) => ({ ref, from: current, to: previousSha }))
+  const explain = async (err: unknown) => {
+    for (const { ref, current } of moved) {
+      const explained = await explainRefFailure(port, ref, current, 'BRANCH_HAS_NEW_COMMITS', err)
+      if (explained !== err) return explained
+    }
+    return err
   }
 
   const headBranch = await currentBranchOf(port)
   const checkedOut = moved.find(({ kind, name }) => kind === 'branch' && name === headBranch)
   if (checkedOut) {
-    const { name, ref, current, previousSha, newSha } = checkedOut
-    const wasBackAlready = current === previousSha
-    const from = current === null || wasBackAlready ? newSha : current
-    await refreshCheckout(port, from, previousSha).catch(async (err: unknown) => {
-      const isPutBack =
-        !wasBackAlready &&
-        (await updateRefGuarded(port, ref, from, { previousSha }).then(
-          () => true,
-          () => false,
-        ))
+    const { name, current, previousSha, newSha } = checkedOut
+    // Orvane may once have died between moving the branch and moving its worktree.
+    const from = current === null || current === previousSha ? newSha : current
+    const move = { reason: `undo of the update of ${name}`, branch: name, refs, from, to: previousSha }
+    await moveCheckout(port, move, { signal }).catch(async (err: unknown) => {
+      const explained = await explain(err)
+      if (explained !== err || isCancellation(err)) throw explained
       throw new SyncError(
         'CHECKOUT_REFRESH_BLOCKED',
-        isPutBack
-          ? `Could not refresh the checkout that has '${name}': ${String(err)}. '${name}' was left at ${shortSha(from)} — commit or stash the local changes and undo again.`
-          : `Restored '${name}' to ${shortSha(previousSha)} but could not refresh the checkout that has it: ${String(err)}. The ref is restored; the index and working tree still describe ${shortSha(newSha)}.`,
+        `Could not refresh the checkout that has '${name}': ${String(err)}. '${name}' was left at ${shortSha(from)} — commit or stash the local changes and undo again.`,
         err,
       )
     })
+  } else {
+    for (const { ref, from, to } of refs) {
+      if (from === to) continue
+      const guard = from === null ? { mustNotExist: true } : { previousSha: from }
+      await updateRefGuarded(port, ref, to, { ...guard, signal }).catch(async (err: unknown) => {
+        throw await explain(err)
+      })
+    }
   }
   await store.delete(manifestId)
 }

@@ -22,7 +22,7 @@ export interface TemporaryIndex extends AsyncDisposable {
 
 interface StagingOptions {
   /** Writes there instead of the worktree's index, and announces nothing. */
-  index?: TemporaryIndex
+  index?: Pick<TemporaryIndex, 'env'>
   cancellation?: AbortSignal
 }
 

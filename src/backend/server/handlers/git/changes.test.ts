@@ -393,7 +393,7 @@ test('a side is taken only for the files whose merged copy reached the trash', a
   expect([existsSync(join(path, 'dropped')), (await git.status(path)).conflicted]).toEqual([false, []])
 })
 
-test('a conflicted file is not missing when its side could not be taken', async () => {
+test('a conflicted file is as it was when its side could not be taken', async () => {
   const { root, path } = await openBusyPage()
   writeFiles(path, { '.git/index.lock': '' })
   async function trash([target = '']: readonly string[]) {
@@ -402,7 +402,7 @@ test('a conflicted file is not missing when its side could not be taken', async 
   }
   const { resolveConflicts } = createStagingOperations({ lib: root.lib, events: root.events, trash })
   expect(await outcomeOf(resolveConflicts(path, ['both'], 'incoming'))).toBe('INDEX_LOCKED')
-  expect(readFileSync(join(path, 'both'), 'utf8')).toBe('theirs\n')
+  expect(readFileSync(join(path, 'both'), 'utf8')).toMatch(/^<<<<<<< HEAD\nours\n/)
 })
 
 test("a conflict of a submodule is resolved with the chosen side's commit", async () => {

@@ -57,7 +57,7 @@ test('a kill in the middle of an update changes nothing of the person, the next 
   expect([await repository.git('rev-parse', 'topic'), (await facts())[1]]).toEqual([resultSha, before[1]])
   rmSync(at('hangs'))
 
-  // The branch has moved back, and its worktree hasn't yet.
+  // The branch has just moved back, and git's lock is still held.
   const hook = join(repository.path, '.git/hooks/reference-transaction')
   const hang = `[ "$1" != committed ] || ! grep -q refs/heads/topic || { touch '${at('hangs')}'; exec sleep 600; }`
   writeFiles(repository.path, { '.git/hooks/reference-transaction': `#!/bin/sh\n${hang}\n` })
@@ -67,9 +67,11 @@ test('a kill in the middle of an update changes nothing of the person, the next 
   await second.kill()
   await undone
   rmSync(hook)
-  expect(await facts()).toEqual([before[0], expect.stringContaining('A  a.slow')])
+  const lock = join(repository.path, '.git/index.lock')
+  expect([await facts(), existsSync(lock)]).toEqual([before, true])
   await using third = await start(new URL(address).port)
   await third.waitForOutput(/http:\S+/, 60_000)
   expect(await status()).toMatchObject({ applied: false, state: 'backup' })
+  await vi.waitFor(() => expect(existsSync(lock)).toBe(false), 20_000)
   expect(await facts()).toEqual(before)
 }, 180_000)

@@ -13,8 +13,11 @@ import { endArchivedOrbiters } from './unattached-orbiters.ts'
 /** So many agents are taken up at once. */
 const workers = 4
 
-/** Finds the agents that outlived the last back end. Calls during a run share it; false once the back end shuts down. */
-export async function recoverOrbiterSessions(room: RecoveryRoom): Promise<boolean> {
+/**
+ * Finds the agents that outlived the last back end. Calls during a run share it; false once the back end shuts down. None is
+ * taken up, and gets a prompt, before `ready` settles.
+ */
+export async function recoverOrbiterSessions(room: RecoveryRoom, ready?: Promise<unknown>): Promise<boolean> {
   const { db, memory, operations, orbiters } = room
   if (!orbiters || operations.isShuttingDown) return false
   if (!memory.recoveryRun) {
@@ -24,7 +27,9 @@ export async function recoverOrbiterSessions(room: RecoveryRoom): Promise<boolea
       void endArchivedOrbiters(room)
     }
     memory.hasLookedForAgents = true
-    memory.recoveryRun = run(room, candidates).finally(() => (memory.recoveryRun = undefined))
+    memory.recoveryRun = Promise.resolve(ready)
+      .then(() => run(room, candidates))
+      .finally(() => (memory.recoveryRun = undefined))
   }
   return memory.recoveryRun
 }

@@ -1,0 +1,193 @@
+import { execFileSync, fork } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { writeFiles, type Files } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+
+const killedChange = fileURLToPath(new URL('./testing/killed-change.ts', import.meta.url))
+
+async function openCheckout(files?: Files) {
+  const kit = createTestLibrary()
+  const repository = await createRepository(files)
+  onTestFinished(() => {
+    kit[Symbol.dispose]()
+    repository[Symbol.dispose]()
+  })
+  const { path } = repository
+  const { checkouts } = kit.library
+  return {
+    repository,
+    path,
+    checkouts,
+    sha: (revision: string) => repository.git('rev-parse', revision),
+    read: (name: string) => readFileSync(join(path, name), 'utf8'),
+    status: () => repository.git('status', '--porcelain'),
+    /** Moves `main` and its files from one commit to another. */
+    move: (from: string, to: string) =>
+      checkouts.change(path, {
+        reason: 'move',
+        refs: [{ ref: 'refs/heads/main', from, to }],
+        async prepare({ stage }) {
+          await stage(['read-tree', '-m', '-u', from, to])
+          return 'follow-index'
+        },
+      }),
+  }
+}
+
+test.each(['2', '4'])(
+  'a checkout moves there and back, whatever changes, with an index of version %s',
+  async (version) => {
+    const { repository, path, sha, move, status, read } = await openCheckout({
+      kept: '1\n',
+      edited: '1\n',
+      gone: '1\n',
+      'folder/a': '1\n',
+      'folder/b': '1\n',
+      file: '1\n',
+      script: '1\n',
+      linked: '1\n',
+      'caf\u00e9/\u00fc': '1\n',
+      '.gitattributes': '* -text\n',
+    })
+    await repository.git('update-index', '--index-version', version)
+    const from = await sha('HEAD')
+    for (const name of ['gone', 'folder', 'file', 'linked']) rmSync(join(path, name), { recursive: true })
+    writeFiles(path, {
+      edited: '2\n',
+      folder: 'file\n',
+      'file/inside': '2\n',
+      'new/deep/er': '2\n',
+      'caf\u00e9/\u00fc': '2\n',
+    })
+    writeFiles(path, { '.gitattributes': '*.crlf text eol=crlf\n', 'x.crlf': 'a\nb\n' })
+    chmodSync(join(path, 'script'), 0o755)
+    symlinkSync('edited', join(path, 'linked'))
+    const to = await repository.commit({})
+    await repository.git('reset', '--quiet', '--hard', from)
+    writeFiles(path, { kept: 'mine\n', untracked: 'mine\n' })
+
+    expect(await move(from, to)).toEqual({ is: 'done' })
+    // Read without a refresh: the index knows the files that have just come.
+    expect(await repository.git('diff-files', '--name-only')).toBe('kept')
+    expect([await status(), await sha('HEAD'), read('x.crlf')]).toEqual([' M kept\n?? untracked', to, 'a\r\nb\r\n'])
+    expect([read('file/inside'), read('folder'), lstatSync(join(path, 'linked')).isSymbolicLink()]).toEqual([
+      '2\n',
+      'file\n',
+      true,
+    ])
+    expect(await move(to, from)).toEqual({ is: 'done' })
+    expect([await status(), await sha('HEAD'), existsSync(join(path, 'new'))]).toEqual([
+      ' M kept\n?? untracked',
+      from,
+      false,
+    ])
+    expect(await repository.git('log', '-g', '--format=%gs', '-2')).toBe('move\nmove')
+  },
+)
+
+test.each<{ name: string; prepare: Files; because: string; at: string }>([
+  { name: 'an edited file', prepare: { edited: 'mine\n' }, because: 'edited-meanwhile', at: 'edited' },
+  { name: 'an untracked file', prepare: { added: 'mine\n' }, because: 'in-the-way', at: 'added' },
+  {
+    name: 'an ignored file',
+    prepare: { added: 'mine\n', '.git/info/exclude': 'added' },
+    because: 'in-the-way',
+    at: 'added',
+  },
+  { name: 'a file in the place of a folder', prepare: { deep: 'mine\n' }, because: 'in-the-way', at: 'deep' },
+  { name: 'a folder in the place of a file', prepare: { 'added/mine': 'mine\n' }, because: 'in-the-way', at: 'added' },
+])('$name refuses a change, which changes nothing then', async ({ prepare, because, at }) => {
+  const { repository, path, sha, move, status } = await openCheckout({ edited: '1\n', other: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ edited: '2\n', other: '2\n', added: '2\n', 'deep/er': '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  writeFiles(path, prepare)
+  const before = await status()
+  expect(await move(from, to)).toEqual({ is: 'refused', because, path: at })
+  expect([await status(), await sha('HEAD')]).toEqual([before, from])
+  expect(readdirSync(join(path, '.git')).filter((name) => /lock|orvane/.test(name))).toEqual([])
+})
+
+test('a branch that has moved leaves index and files as they were', async () => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\n', b: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  const change = checkouts.change(path, {
+    reason: 'move',
+    refs: [{ ref: 'refs/heads/main', from, to }],
+    async prepare({ stage }) {
+      await stage(['read-tree', '-m', '-u', from, to])
+      execFileSync('git', ['commit', '--quiet', '--allow-empty', '-m', 'Meanwhile'], { cwd: path })
+      return 'follow-index'
+    },
+  })
+  await expect(change).rejects.toThrow('refs/heads/main')
+  expect([await status(), await repository.git('log', '-1', '--format=%s')]).toEqual(['', 'Meanwhile'])
+})
+
+test.each([
+  { name: 'while files are replaced', at: 'swap', outcome: 'before' },
+  { name: 'before the branch moves', at: 'refs', outcome: 'before' },
+  { name: 'after the branch has moved', at: 'done', outcome: 'after' },
+])('a change that is killed $name is whole once it is finished', async ({ at, outcome }) => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n', b: '1\n', 'deep/c': '1\n' })
+  const from = await sha('HEAD')
+  rmSync(join(path, 'deep'), { recursive: true })
+  const to = await repository.commit({ a: '2\n', b: '2\n', d: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  writeFiles(path, { mine: 'mine\n' })
+  const killed = fork(killedChange, [path, from, to, at], { stdio: 'pipe' })
+  await once(killed, 'exit')
+  expect([killed.signalCode, existsSync(join(path, '.git/index.lock'))]).toEqual(['SIGKILL', true])
+
+  await checkouts.finishChanges(path)
+  expect([await status(), await sha('HEAD')]).toEqual(['?? mine', outcome === 'after' ? to : from])
+  expect(readdirSync(join(path, '.git')).filter((name) => /lock|orvane/.test(name))).toEqual([])
+})
+
+test('words that come while a file is replaced are in the new one', async () => {
+  const lines = (first: string, last: string) => `${first}\n${'same\n'.repeat(9)}${last}\n`
+  const { repository, path, sha, move, read, status } = await openCheckout({ a: lines('1', '1'), b: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: lines('2', '1'), b: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  const file = openSync(join(path, 'a'), 'a')
+  expect(await move(from, to)).toEqual({ is: 'done' })
+  // An editor that had opened the file before.
+  writeSync(file, 'late\n')
+  closeSync(file)
+  await vi.waitFor(() => expect(read('a')).toBe(`${lines('2', '1')}late\n`), 5000)
+  expect(await status()).toBe(' M a')
+})
+
+test('a commit that puts back the old index and then fails takes nothing of the change away', async () => {
+  const { repository, path, sha, move, status } = await openCheckout({ a: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\n', b: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  const index = join(path, '.git/index')
+  const before = readFileSync(index)
+  await move(from, to)
+  writeFileSync(`${index}.old`, before)
+  renameSync(`${index}.old`, index)
+  await vi.waitFor(async () => expect(await status()).toBe(''), 5000)
+})

@@ -1,0 +1,39 @@
+import { link, lstat, unlink } from 'node:fs/promises'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { createLockFile } from '#backend/foundation/files/lock-files.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+
+/** Git holds the lock for milliseconds, but for a commit whose hooks run meanwhile. */
+const patienceMs = 1600
+const longestPauseMs = 8
+
+export const indexLockOf = (gitDir: string) => `${gitDir}/index.lock`
+
+/** Takes git's own lock, by a second name of `mark`, so that nobody takes it for another's. False when it stays taken. */
+export async function takeIndexLock(gitDir: string, mark: string): Promise<boolean> {
+  const lock = indexLockOf(gitDir)
+  const begun = performance.now()
+  for (;;) {
+    try {
+      await link(mark, lock)
+      return true
+    } catch (err) {
+      // Without second names, the lock has the mark's text.
+      if (codeOf(err) !== 'EEXIST' && (await createLockFile(lock, mark))) return true
+    }
+    if (performance.now() - begun > patienceMs) return false
+    // An agent that commits without a pause leaves it free for a moment only.
+    await sleep(1 + Math.random() * longestPauseMs)
+  }
+}
+
+export const releaseIndexLock = (gitDir: string) => unlessMissing(unlink(indexLockOf(gitDir)))
+
+/** Whether the lock is there, and was made with this mark. */
+export async function holdsIndexLock(gitDir: string, mark: string): Promise<boolean> {
+  const [lock, own] = await Promise.all(
+    [indexLockOf(gitDir), mark].map((path) => unlessMissing(lstat(path, { bigint: true }))),
+  )
+  if (!lock || !own) return false
+  return lock.ino === own.ino || (own.nlink === 1n && Number(lock.size) === Buffer.byteLength(mark))
+}

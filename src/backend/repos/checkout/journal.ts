@@ -1,0 +1,107 @@
+import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { z } from 'zod'
+import { parseJson } from '#common/json/read.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideFile, readOutsideText } from '#backend/foundation/files/outside-files.ts'
+import { checkProcessLiveness } from '#backend/foundation/processes/identity.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
+import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
+import { maxIndexBytes, type Place } from './place.ts'
+import { checkOut, readRefs, type RunGit } from './ref-moves.ts'
+import type { SwapThread } from './swap-thread.ts'
+
+const facts = z.string().nullable()
+
+const journalSchema = z.object({
+  version: z.literal(1),
+  owner: z.object({ pid: z.number(), startIdentity: z.string() }).nullable(),
+  reason: z.string(),
+  steps: z.array(z.object({ path: z.string(), seen: facts, next: facts })),
+  time: z.number(),
+  moves: z.array(z.object({ ref: z.string(), from: facts, to: facts })),
+  head: z.string().optional(),
+  followsIndex: z.boolean(),
+})
+
+/** What a change is about to do, written before anybody can see any of it. */
+export type Journal = z.infer<typeof journalSchema>
+
+export const changeFolderPrefix = 'orvane-change-'
+const folderName = new RegExp(String.raw`^\.?${changeFolderPrefix}(\d+)-`)
+
+/** Of changes that are under way, or were cut off. */
+export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | 'gitDir'>): Promise<string[]> {
+  const lists = [gitDir, root].map(async (parent) => {
+    const names = (await unlessMissing(readdir(parent))) ?? []
+    return names.filter((name) => folderName.test(name)).map((name) => `${parent}/${name}`)
+  })
+  return (await Promise.all(lists)).flat()
+}
+
+/** Whether nobody works on the change any more. */
+async function isAbandoned(folder: string, journal: Journal | undefined): Promise<boolean> {
+  if (journal?.owner) return (await checkProcessLiveness(journal.owner)).liveness === 'dead'
+  const pid = Number(folderName.exec(folder.slice(folder.lastIndexOf('/') + 1))?.[1])
+  return pid === process.pid || !isPidTaken(pid)
+}
+
+/**
+ * Finishes a change that a crash has cut off where its refs have moved, and takes it back where they haven't. It can be cut
+ * off itself: what is done already is passed over.
+ */
+export async function finishCutOffChange(
+  folder: string,
+  place: Place,
+  { git, thread }: Pick<DoneChange, 'git'> & { thread: SwapThread },
+): Promise<'finished' | 'taken back' | 'left'> {
+  const { root, gitDir } = place
+  const text = await unlessMissing(readOutsideText(`${folder}/journal.json`, maxIndexBytes))
+  const journal = journalSchema.safeParse(parseJson(text ?? '')).data
+  if (!(await isAbandoned(folder, journal))) return 'left'
+  const mark = `${folder}/lock`
+  const isLocked = await holdsIndexLock(gitDir, mark)
+  if (!journal) {
+    if (isLocked) await releaseIndexLock(gitDir)
+    await rm(folder, { recursive: true, force: true })
+    return 'taken back'
+  }
+
+  // Somebody may have removed the lock by hand, and gone on working.
+  if (!isLocked && !(await takeIndexLock(gitDir, mark))) throw new Error(`${gitDir}/index.lock is held by another git`)
+  try {
+    const { steps, time, moves, head, reason, followsIndex } = journal
+    const swap = { root, folder, steps, time }
+    const hasNextIndex = await isSameFile(`${gitDir}/index`, `${folder}/after`)
+    const hasMoved = moves.length > 0 ? await haveMoved(git(), moves) : hasNextIndex
+    if (hasMoved) {
+      if (head !== undefined && isLocked) await checkOut(git(), head, reason)
+      const indexes = followsIndex ? { before: `${folder}/before`, next: Buffer.alloc(0) } : undefined
+      await bringLateWords(thread, { place, swap, moves, indexes, git })
+    } else {
+      await takeBack(thread, { swap, git })
+      if (hasNextIndex && (await unlessMissing(stat(`${folder}/before`))))
+        await rename(`${folder}/before`, `${gitDir}/index`)
+    }
+    // The lock goes first: without its mark, nobody would know it for ours.
+    await releaseIndexLock(gitDir)
+    await rm(folder, { recursive: true, force: true })
+    return hasMoved ? 'finished' : 'taken back'
+  } finally {
+    await releaseIndexLock(gitDir)
+  }
+}
+
+async function haveMoved(git: RunGit, moves: Journal['moves']): Promise<boolean> {
+  const now = await readRefs(
+    git,
+    moves.map(({ ref }) => ref),
+  )
+  return moves.some(({ ref, from }) => (now.get(ref) ?? null) !== from)
+}
+
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const read = (path: string) => unlessMissing(readOutsideFile(path, { maxBytes: maxIndexBytes }))
+  const [a, b] = await Promise.all([read(one), read(other)])
+  return a !== undefined && b !== undefined && a.equals(b)
+}

@@ -1,0 +1,155 @@
+import type { PathLike } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { posix } from 'node:path'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { maxIndexBytes, type Place } from './place.ts'
+import { readRefs, type RefMove, type RunGit } from './ref-moves.ts'
+import { factsOf, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
+import type { SwapThread } from './swap-thread.ts'
+
+/** A change that is done. Its folder still has the old files. */
+export interface DoneChange {
+  place: Place
+  swap: Swap
+  moves: readonly RefMove[]
+  /** The index before and after. Without them, the old files were edited and are in no commit. */
+  indexes: { before: string; next: Uint8Array } | undefined
+  git: (env?: NodeJS.ProcessEnv) => RunGit
+}
+
+/** Somebody who had a file open, or a commit that had read the index, may write a moment later than we have changed it. */
+const looksAfterMs = [15, 60, 250, 1000]
+const maxMergedBytes = 64 * 1024 * 1024
+const mergeAttempts = 5
+
+/** Brings in what was written into an old file while it was replaced. */
+export async function bringLateWords(thread: SwapThread, { swap, indexes, git }: DoneChange): Promise<void> {
+  const late = await thread.run('findLateWords', swap, { files: swap.steps.length, indexBytes: 0 })
+  for (const step of late) {
+    const kept = statsOf(`${swap.folder}/kept/${step}`)
+    if (kept) swap.steps[step]!.seen = factsOf(kept)
+    await mergeKept(git, swap, step, indexes?.before)
+  }
+}
+
+/** Puts the files back. What somebody has written into a new one meanwhile is brought along. */
+export async function takeBack(thread: SwapThread, { swap, git }: Pick<DoneChange, 'swap' | 'git'>): Promise<void> {
+  const edited = await thread.run('takeBackFiles', swap, { files: swap.steps.length, indexBytes: 0 })
+  for (const step of edited) await mergeKept(git, swap, step, `${swap.folder}/draft`)
+}
+
+/** Merges a kept file into the one that is there now. Both came from what the index has. */
+async function mergeKept(git: DoneChange['git'], swap: Swap, step: number, index: string | undefined): Promise<void> {
+  const { path } = swap.steps[step]!
+  const read = (file: PathLike) => readOutsideFile(file.toString(), { maxBytes: maxMergedBytes })
+  const theirs = await read(`${swap.folder}/kept/${step}`)
+  const filtered = ['cat-file', '--filters', `:${path}`]
+  const base = index && (await git({ GIT_INDEX_FILE: index })(filtered).catch(() => undefined))
+  for (let attempt = 0; attempt < mergeAttempts; attempt++) {
+    const folder = `${swap.folder}/late-${step}-${attempt}`
+    const place = placeOf(swap.root, path)
+    const there = statsOf(place)
+    const now = there?.isFile() ? await read(place) : undefined
+    const ready = placeOf(`${folder}/next`, path)
+    await mkdir(placeOf(`${folder}/next`, posix.dirname(path)), { recursive: true })
+    await mkdir(`${folder}/kept`)
+    const merged = base && now ? await merge(git(), folder, now, Buffer.from(base, 'latin1'), theirs) : undefined
+    const { mode } = there ?? statsOf(`${swap.folder}/kept/${step}`)!
+    await writeFile(ready as string, merged ?? theirs, { mode: Number(mode) & 0o777 })
+    const steps = [{ path, seen: there?.isFile() ? factsOf(there) : null, next: factsOf(statsOf(ready)!) }]
+    if (!('refused' in swapFiles({ root: swap.root, folder, steps, time: Date.now() }))) return
+  }
+  throw new Error(`What was written into ${path} while it was replaced lies in ${swap.folder}/kept/${step}`)
+}
+
+/** Where both have changed the same lines, both stay. Nothing for what is no text. */
+async function merge(
+  git: RunGit,
+  folder: string,
+  now: Buffer,
+  base: Buffer,
+  theirs: Buffer,
+): Promise<Buffer | undefined> {
+  const files = { now, base, theirs }
+  for (const [name, content] of Object.entries(files)) await writeFile(`${folder}/${name}`, content)
+  const names = Object.keys(files).map((name) => `${folder}/${name}`)
+  const merged = await git(['merge-file', '-p', '--union', ...names]).catch(() => undefined)
+  return merged === undefined ? undefined : Buffer.from(merged, 'latin1')
+}
+
+/** Brings the change into the index again where a commit that failed has taken it out. */
+async function bringLostEntries(thread: SwapThread, { place, moves, indexes, git }: DoneChange): Promise<void> {
+  if (!indexes || moves.length === 0) return
+  const read = async (file: string) =>
+    (await unlessMissing(readOutsideFile(file, { maxBytes: maxIndexBytes }))) ?? Buffer.alloc(0)
+  const [before, now] = [await read(indexes.before), await read(`${place.gitDir}/index`)]
+  const { next } = indexes
+  const job = { hashLength: place.hashLength, before, next, now }
+  const lost = await thread.run('findLostEntries', job, {
+    files: 0,
+    indexBytes: before.length + next.length + now.length,
+  })
+  if (lost.length === 0) return
+  const refs = await readRefs(
+    git(),
+    moves.map(({ ref }) => ref),
+  )
+  if (moves.some(({ ref, to }) => (refs.get(ref) ?? null) !== to)) return
+  await git()(['update-index', '-z', '--index-info'], {
+    stdin: Buffer.from(lost.map((line) => `${line}\0`).join(''), 'latin1'),
+  })
+}
+
+export interface LateWords {
+  /** Looks a few times, and then calls `end`. */
+  watch(done: DoneChange, end: () => Promise<void>): void
+  /** Looks now at what is watched in a checkout, and ends that. */
+  settle(gitDir: string): Promise<void>
+  dispose(): void
+}
+
+export function createLateWords({ thread, logger }: { thread: SwapThread; logger: ScopedLogger }): LateWords {
+  const watched = new Map<
+    string,
+    { look: () => Promise<boolean>; end: () => Promise<void>; timers: NodeJS.Timeout[] }
+  >()
+
+  async function settle(gitDir: string): Promise<void> {
+    const one = watched.get(gitDir)
+    if (!one) return
+    watched.delete(gitDir)
+    one.timers.forEach(clearTimeout)
+    // The old files stay where something of them is missing.
+    if (await one.look()) await one.end()
+  }
+
+  return {
+    watch(done, end) {
+      const { gitDir } = done.place
+      let looking = Promise.resolve(true)
+      const lookOnce = async () => {
+        try {
+          await bringLateWords(thread, done)
+          await bringLostEntries(thread, done)
+          return true
+        } catch (err) {
+          logger.warn('what was written while files were replaced may be missing', { gitDir, err })
+          return false
+        }
+      }
+      const look = () => (looking = looking.then(async (isWhole) => (await lookOnce()) && isWhole))
+      const last = looksAfterMs.length - 1
+      const timers = looksAfterMs.map((ms, at) =>
+        setTimeout(() => void (at === last ? settle(gitDir) : look()), ms).unref(),
+      )
+      watched.set(gitDir, { look, end, timers })
+    },
+    settle,
+    dispose() {
+      for (const { timers } of watched.values()) timers.forEach(clearTimeout)
+      watched.clear()
+    },
+  }
+}

@@ -1,0 +1,56 @@
+/** Git run in the checkout. */
+export type RunGit = (args: readonly string[], options?: { stdin?: string | Uint8Array }) => Promise<string>
+
+export interface RefMove {
+  /** Its full name. */
+  ref: string
+  /** Null for one that is new. */
+  from: string | null
+  /** Null for one that goes. */
+  to: string | null
+}
+
+const isInWayOf = (one: string, other: string) => other.startsWith(`${one}/`) || one.startsWith(`${other}/`)
+
+export const reversed = ({ ref, from, to }: RefMove): RefMove => ({ ref, from: to, to: from })
+
+/** Moves all refs, or none: each only while it is where it was seen. */
+export async function moveRefs(git: RunGit, moves: readonly RefMove[], reason: string): Promise<void> {
+  const moveTogether = async (some: readonly RefMove[]) => {
+    const lines = some.map(({ ref, from, to }) => {
+      if (to === null) return `delete ${ref} ${from}\n`
+      return from === null ? `create ${ref} ${to}\n` : `update ${ref} ${to} ${from}\n`
+    })
+    if (lines.length > 0) await git(['update-ref', '-m', reason, '--stdin'], { stdin: lines.join('') })
+  }
+  const gone = moves.filter(({ to }) => to === null)
+  const kept = moves.filter(({ to }) => to !== null)
+  // Git doesn't take `a` away and make `a/b` in one go.
+  const isInTheWay = gone.some((one) => kept.some((other) => isInWayOf(one.ref, other.ref)))
+  if (!isInTheWay) return moveTogether(moves)
+  await moveTogether(gone)
+  try {
+    await moveTogether(kept)
+  } catch (err) {
+    await moveTogether(gone.map(reversed))
+    throw err
+  }
+}
+
+/** Where the refs are now, by their full names. */
+export async function readRefs(git: RunGit, refs: readonly string[]): Promise<Map<string, string>> {
+  if (refs.length === 0) return new Map()
+  const listed = await git(['for-each-ref', '--format=%(refname) %(objectname)', ...refs])
+  return new Map(
+    listed
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => line.split(' ', 2) as [string, string]),
+  )
+}
+
+/** Makes a branch, by its full name, or a commit what is checked out. */
+export async function checkOut(git: RunGit, head: string, reason: string): Promise<void> {
+  if (head.startsWith('refs/')) await git(['symbolic-ref', '-m', reason, 'HEAD', head])
+  else await git(['update-ref', '--no-deref', '-m', reason, 'HEAD', head])
+}

@@ -1,0 +1,136 @@
+import { statSync, writeFileSync } from 'node:fs'
+import { listOwnFiles } from '#backend/foundation/files/own-files.ts'
+import { ancestorsOf } from '#backend/git/paths.ts'
+import { compareIndexes, findTakenBack, parseIndex, storeStats, submoduleMode, type PlacedFile } from './index-file.ts'
+import {
+  factsOf,
+  findLateWords,
+  holdFiles,
+  placeOf,
+  statsOf,
+  swapFiles,
+  takeBackFiles,
+  type FileStep,
+  type Swap,
+  type SwapRefusal,
+} from './swap-files.ts'
+
+const parse = (bytes: Uint8Array, hashLength: number) =>
+  parseIndex(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), hashLength)
+
+export interface PlanJob {
+  root: string
+  folder: string
+  hashLength: number
+  before: Uint8Array
+  next: Uint8Array
+  /** Without them, the files follow the index. What `facts` names is already known to be there. */
+  chosen: readonly { path: string; facts?: string | null }[] | undefined
+}
+
+/** Finds what stands at each path that is to change, and what lies ready for it. Changes nothing. */
+function planSwap({ root, folder, hashLength, before, next, chosen }: PlanJob): {
+  steps: FileStep[]
+  refused?: SwapRefusal
+} {
+  const own = new Set(listOwnFiles().flatMap((path) => statSync(path, { throwIfNoEntry: false })?.ino ?? []))
+  const steps: FileStep[] = []
+  const refuse = (because: SwapRefusal['because'], path: string) => ({ steps: [], refused: { because, path } })
+  const look = (path: string) => {
+    const stats = statsOf(placeOf(root, path))
+    if (stats && own.has(Number(stats.ino))) throw new Error(`${path} is one of Orvane's own files`)
+    return stats
+  }
+  if (chosen) {
+    for (const { path, facts } of chosen) {
+      const ready = statsOf(placeOf(`${folder}/next`, path))
+      const there = look(path)
+      const seen = facts === undefined ? (there && !there.isDirectory() ? factsOf(there) : null) : facts
+      steps.push({ path, seen, next: ready && !ready.isDirectory() ? factsOf(ready) : null })
+    }
+    return { steps }
+  }
+
+  const differences = compareIndexes(parse(before, hashLength), parse(next, hashLength))
+  const added: string[] = []
+  for (const { path, before: old, next: now } of differences) {
+    const there = look(path)
+    const isFile = there !== undefined && !there.isDirectory()
+    // What is in a submodule is its own affair: only its empty folder comes and goes.
+    if (now?.mode === submoduleMode) {
+      if (isFile && old) steps.push({ path, seen: factsOf(there), next: null })
+      if (!old || isFile) steps.push({ path, seen: null, next: 'folder 0 0 0' })
+      continue
+    }
+    if (!now && old?.mode === submoduleMode) {
+      if (there?.isDirectory()) steps.push({ path, seen: factsOf(there), next: null })
+      continue
+    }
+    const ready = now && !now.isSkipped ? statsOf(placeOf(`${folder}/next`, path)) : undefined
+    if (now && !ready) continue
+    if (!now && old?.isSkipped && !there) continue
+    steps.push({ path, seen: isFile ? factsOf(there) : null, next: ready ? factsOf(ready) : null })
+    if (isFile && !old) added.push(path)
+  }
+  // On a disk that doesn't tell case apart, a file may be in its own way.
+  const going = new Set(steps.flatMap(({ seen, next }) => (next === null && seen !== null ? [seen] : [])))
+  const goingPaths = new Set(steps.flatMap(({ path, next }) => (next === null ? [path] : [])))
+  const folders = new Map<string, boolean>()
+  for (const step of steps) {
+    if (step.next === null) continue
+    if (step.seen !== null && added.includes(step.path)) {
+      if (!going.has(step.seen)) return refuse('in-the-way', step.path)
+      step.seen = null
+    }
+    for (const above of ancestorsOf(step.path)) {
+      const isFree = folders.getOrInsertComputed(above, () => statsOf(placeOf(root, above))?.isDirectory() !== false)
+      if (!isFree && !goingPaths.has(above)) return refuse('in-the-way', above)
+    }
+  }
+  return { steps }
+}
+
+export interface SwapJob {
+  swap: Swap
+  hashLength: number
+  next: Uint8Array
+  journal: string
+}
+
+/** Changes the files, and leaves the next index, which knows them, in our folder. */
+function carryOut({ swap, hashLength, next, journal }: SwapJob): { refused?: SwapRefusal } {
+  writeFileSync(`${swap.folder}/journal.json`, journal, { mode: 0o600, flush: true })
+  const outcome = swapFiles(swap)
+  if ('refused' in outcome) return outcome
+  const index = parse(next, hashLength)
+  try {
+    const placed = swap.steps.flatMap(({ path, next: ready }): [string, PlacedFile][] => {
+      const stats = outcome.stats.get(path)
+      const [, , size = '0', time = '0'] = ready?.split(' ') ?? []
+      return stats && ready ? [[path, { stats, written: { size: BigInt(size), time: BigInt(time) } }]] : []
+    })
+    storeStats(index, new Map(placed))
+    // A crash may come before anybody knows whether this is the index by now.
+    writeFileSync(`${swap.folder}/after`, index.bytes)
+    writeFileSync(`${swap.folder}/index`, index.bytes)
+  } catch (err) {
+    takeBackFiles(swap)
+    throw err
+  }
+  return {}
+}
+
+interface TakenBackJob {
+  hashLength: number
+  before: Uint8Array
+  next: Uint8Array
+  now: Uint8Array
+}
+
+const findLostEntries = ({ hashLength, before, next, now }: TakenBackJob) =>
+  findTakenBack(parse(before, hashLength), parse(next, hashLength), parse(now, hashLength))
+
+/** Work on many files at once, which would hold up the event loop. */
+export const swapJobs = { planSwap, carryOut, takeBackFiles, findLateWords, findLostEntries, holdFiles }
+
+export type SwapJobs = typeof swapJobs

@@ -1,0 +1,66 @@
+import { Worker } from 'node:worker_threads'
+import { entryFile } from '#backend/foundation/entries.ts'
+import { swapJobs, type SwapJobs } from './swap-jobs.ts'
+import type { SwapReply, SwapRequest } from './swap-worker.ts'
+
+const workerIdleMs = 60_000
+/** Fewer files are replaced sooner than a message comes back. */
+const filesAtOnce = 100
+const indexBytesAtOnce = 1024 * 1024
+
+export interface SwapThread {
+  /** Runs a job here when it is small, else in a thread. On Windows, a file that somebody holds open is waited for. */
+  run<Name extends keyof SwapJobs>(
+    name: Name,
+    input: Parameters<SwapJobs[Name]>[0],
+    size: { files: number; indexBytes: number },
+  ): Promise<ReturnType<SwapJobs[Name]>>
+  dispose(): void
+}
+
+export function createSwapThread(): SwapThread {
+  let running: { worker: Worker; idle: NodeJS.Timeout } | undefined
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>()
+  let lastId = 0
+
+  function stop(reason = new Error('The worker that replaces files ended')): void {
+    clearTimeout(running?.idle)
+    void running?.worker.terminate()
+    running = undefined
+    for (const { reject } of waiting.values()) reject(reason)
+    waiting.clear()
+  }
+
+  function start() {
+    const worker = new Worker(entryFile('swap-files'))
+    worker.on('message', ({ id, result, error }: SwapReply) => {
+      const call = waiting.get(id)
+      waiting.delete(id)
+      if (error) call?.reject(error)
+      else call?.resolve(result)
+    })
+    worker.on('error', (err) => running?.worker === worker && stop(err as Error))
+    worker.on('exit', () => running?.worker === worker && stop())
+    worker.unref()
+    return {
+      worker,
+      idle: setTimeout(() => (waiting.size > 0 ? running?.idle.refresh() : stop()), workerIdleMs).unref(),
+    }
+  }
+
+  return {
+    async run(name, input, { files, indexBytes }) {
+      type Job = (given: typeof input) => ReturnType<SwapJobs[typeof name]>
+      if (files <= filesAtOnce && indexBytes <= indexBytesAtOnce && process.platform !== 'win32')
+        return (swapJobs[name] as Job)(input)
+      const { worker, idle } = (running ??= start())
+      idle.refresh()
+      const id = ++lastId
+      const answer = Promise.withResolvers<unknown>()
+      waiting.set(id, answer)
+      worker.postMessage({ id, name, input } satisfies SwapRequest, [])
+      return answer.promise as Promise<ReturnType<Job>>
+    },
+    dispose: () => stop(),
+  }
+}
