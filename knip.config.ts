@@ -11,7 +11,6 @@ export const uncalled = [
   // Owners that the modules are moving onto now.
   'src/backend/agents/conversations/conversation-reader.ts',
   'src/backend/agents/launch/readiness/launch-readiness.ts',
-  'src/backend/repos/checkout/checkout-change.ts',
   'src/backend/repos/identity/identity.ts',
   'src/backend/repos/provenance/provenance.ts',
   'src/common/git/reading.ts',

@@ -1,7 +1,7 @@
 import { deepStrictEqual } from 'node:assert'
 import { spawn } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
@@ -12,12 +12,14 @@ import type { Soak } from './soak.ts'
 const person = fileURLToPath(new URL('./busy-person.ts', import.meta.url))
 const worktreeCount = 10
 const personFiles = 30
-const [shortestLifeMs, longestLifeMs] = [4000, 12_000]
+/** However busy the machine is. */
+const [fewestActions, mostActions] = [5, 25]
 
 /** Appends a line, stages all and commits, without a pause; a git that is told to wait is asked again. */
 const agent = (name: string) => `
   i=0
   while [ ! -e "$STOP" ]; do
+    [ ! -e "$REST" ] || { git add --all && git commit --quiet --message "${name} rests"; sleep 0.05; continue; }
     i=$((i + 1))
     line="${name} wrote $i"
     mkdir -p own && echo "$line" >> "own/$((i % 7)).${name}" && echo "$line" >> "$LEDGER"
@@ -28,6 +30,7 @@ const agent = (name: string) => `
 const editor = (name: string) => `
   i=0
   while [ ! -e "$STOP" ]; do
+    [ ! -e "$REST" ] || { sleep 0.01; continue; }
     i=$((i + 1))
     line="${name} noted $i"
     echo "$line" >> notes.txt && echo "$line" >> "$LEDGER"
@@ -49,7 +52,7 @@ export default {
     const places: string[] = []
     for (const name of names) places.push(await repository.addWorktree(name))
     const work = (cwd: string, script: string, name: string) => {
-      const env = { ...process.env, STOP: at('stop'), LEDGER: at(`${name}.ledger`) }
+      const env = { ...process.env, STOP: at('stop'), LEDGER: at(`${name}.ledger`), REST: at(`rest-${basename(cwd)}`) }
       const author = { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: `${name}@example.com` }
       const child = spawn('sh', ['-c', script], { cwd, env: { ...env, ...author }, stdio: 'ignore' })
       return new Promise((resolve) => child.once('exit', resolve))
@@ -67,13 +70,15 @@ export default {
           env: { HOME: at('home') },
         })
         await program.waitForOutput(/ready/, 120_000)
-        const end = performance.now() + shortestLifeMs + Math.random() * (longestLifeMs - shortestLifeMs)
-        for (let commit = 0; performance.now() < end; commit++) {
+        const actions = () => program.output.match(/^\w+ (?:done|refused)/gm)?.length ?? 0
+        const wanted = fewestActions + Math.random() * (mostActions - fewestActions)
+        for (let commit = 0; actions() < wanted; commit++) {
           const files = Array.from({ length: 20 }, (_, file) => [`colleague/${file}.txt`, `${round} ${commit}\n`])
           const notes = `News ${round} ${commit}\n${readFileSync(join(repository.path, 'notes.txt'), 'utf8')}`
           await repository.commit({ ...Object.fromEntries(files), 'notes.txt': notes }, 'Colleague')
           await sleep(200)
         }
+        await sleep(Math.random() * 500)
         await program.kill()
         for (const [, line] of program.output.matchAll(/^(\w+ \w+(?:-\w+)?)/gm))
           counts[line!] = (counts[line!] ?? 0) + 1

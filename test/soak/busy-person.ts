@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -20,12 +22,32 @@ await Promise.all(worktrees.map((path) => root.lib.checkouts.finishChanges(path)
 console.log('ready')
 
 const everything = { type: 'workdir', stagedOnly: false, noUntracked: false } as const
-const update = { onto: 'main', autoApply: true, ai: false, pushAfterUpdate: false, caller: unattendedCaller } as const
+const params = { onto: 'main', autoApply: false, ai: false, pushAfterUpdate: false, caller: unattendedCaller } as const
+
+/** While it is there, nobody writes in the worktree, as when an agent thinks. */
+const restOf = (path: string) => join(folder, `rest-${basename(path)}`)
+for (const path of worktrees) rmSync(restOf(path), { force: true })
+
+/** Prepared while the agent thinks, and applied in the moment in which it goes on; then undone in the same way. */
+async function update(path: string, type: 'rebase' | 'merge') {
+  const service = root.branchSyncs.open(path)
+  writeFileSync(restOf(path), '')
+  try {
+    await sleep(1000)
+    await service.run({ ...params, type })
+  } finally {
+    rmSync(restOf(path), { force: true })
+  }
+  await sleep(Math.random() * 60)
+  await service.apply()
+  console.log(`${type} applied`)
+  await sleep(Math.random() * 20)
+  await service.undoApply()
+}
 
 const actions: Record<string, (path: string, round: number) => Promise<unknown>> = {
-  rebase: (path) => root.branchSyncs.open(path).run({ ...update, type: 'rebase' }),
-  merge: (path) => root.branchSyncs.open(path).run({ ...update, type: 'merge' }),
-  undo: (path) => root.branchSyncs.open(path).undoApply(),
+  rebase: (path) => update(path, 'rebase'),
+  merge: (path) => update(path, 'merge'),
   async discard(path, round) {
     writeFiles(path, Object.fromEntries(edited.map((name) => [name, `Draft ${round}\n`])))
     await root.git.discard(path, edited, { kind: 'all', permanent: true })
@@ -63,7 +85,7 @@ await Promise.all(
     for (let round = 0; ; round++) {
       const name = names[(round + at) % names.length]!
       const answer = await actions[name]!(path, round).then(
-        (result) => (result as { status?: string } | undefined)?.status ?? 'done',
+        () => 'done',
         (err: unknown) => `refused ${String(err).slice(0, 200).replaceAll('\n', ' ')}`,
       )
       console.log(`${name} ${answer}`)

@@ -10,6 +10,7 @@ export const gitFeatures = {
   'git:for-each-ref:ahead-behind': '2.41',
   'git:for-each-ref:worktreePath': '2.23',
   'git:fsmonitor': '2.37',
+  'git:hook:run': '2.36',
   'git:index:skipHash': '2.40',
   'git:maintenance': '2.30',
   'git:maintenance:pack-refs': '2.31',

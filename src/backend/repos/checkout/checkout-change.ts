@@ -53,6 +53,8 @@ export interface CheckoutChange {
   reason: string
   /** Each moves only while it is where it was seen. */
   refs?: readonly RefMove[]
+  /** The full name of the branch that has to be checked out, null for none. It fails where somebody has switched meanwhile. */
+  whileOn?: string | null
   /** The full name of the branch, or the commit, that is checked out afterwards. */
   head?: string
   /** Makes the next index from a copy of the present one. Is called again when another git has written that meanwhile. */
@@ -73,6 +75,8 @@ export interface Draft {
   inPlace: RunGit
   /** The next index, for those who run git by other means. */
   env: { GIT_INDEX_FILE: string }
+  /** For an index besides. */
+  spare: { GIT_INDEX_FILE: string }
 }
 
 /**
@@ -133,8 +137,16 @@ export function createCheckoutWriter({
       env?: NodeJS.ProcessEnv,
       { configs, signal }: { configs?: string[]; signal?: AbortSignal } = {},
     ): RunGit =>
-    async (args, { stdin } = {}) => {
-      const options = { cwd, env, configs, stdin, cancellation: signal, encoding: 'latin1', timeout: 0 } as const
+    async (args, { stdin, env: more } = {}) => {
+      const options = {
+        cwd,
+        env: { ...env, ...more },
+        configs,
+        stdin,
+        cancellation: signal,
+        encoding: 'latin1',
+        timeout: 0,
+      } as const
       return (await provider.git.run(options, ...args)).stdout
     }
 
@@ -184,9 +196,19 @@ export function createCheckoutWriter({
     }
     const next = `${folder}/next`
     const staging = { ...env, GIT_INDEX_FILE: draft, GIT_DIR: gitDir, GIT_WORK_TREE: next }
+    if (change.whileOn !== undefined) {
+      const current = (await inPlace(['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')).trim() || null
+      if (current !== change.whileOn) throw new Error('Another branch was checked out there meanwhile. Try again.')
+    }
     const filters = await readFilters(gitIn(root), root)
     const stage = gitIn(next, staging, { ...drafting, configs: [...draftConfigs, ...filters] })
-    const files = await change.prepare({ stage, inPlace, folder: next, env: { GIT_INDEX_FILE: draft } })
+    const files = await change.prepare({
+      stage,
+      inPlace,
+      folder: next,
+      env: { GIT_INDEX_FILE: draft },
+      spare: { GIT_INDEX_FILE: `${folder}/spare` },
+    })
 
     const followsIndex = files === 'follow-index'
     const indexes = { before: await readIndex(before), next: await readIndex(draft) }

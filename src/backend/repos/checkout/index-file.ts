@@ -26,7 +26,6 @@ const modeAt = 24
 const extended = 0x4000
 const assumeUnchanged = 0x8000
 const skipWorktree = 0x4000
-export const folderMode = 0o040000
 export const submoduleMode = 0o160000
 
 /** A missing index is an empty one. */

@@ -1,5 +1,8 @@
 /** Git run in the checkout. */
-export type RunGit = (args: readonly string[], options?: { stdin?: string | Uint8Array }) => Promise<string>
+export type RunGit = (
+  args: readonly string[],
+  options?: { stdin?: string | Uint8Array; env?: NodeJS.ProcessEnv },
+) => Promise<string>
 
 export interface RefMove {
   /** Its full name. */

@@ -286,6 +286,13 @@ function copyName(from: PathLike, to: PathLike, there: BigIntStats): void {
   }
 }
 
+/** What stands at each path now. */
+export const lookAtFiles = (root: string, paths: readonly string[]): { path: string; facts: string | null }[] =>
+  paths.map((path) => {
+    const there = statsOf(placeOf(root, path))
+    return { path, facts: there && !there.isDirectory() ? factsOf(there) : null }
+  })
+
 /** For a file that git is to change: lays it ready, and answers what was there. Git writes no file in place. */
 export function copyInto(folder: string, root: string, path: string): string | null {
   const place = placeOf(root, path)

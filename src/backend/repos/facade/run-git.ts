@@ -53,6 +53,7 @@ export async function runGit(
 export interface GitExecPort {
   /** Answers the standard output. As Latin-1 it has one character for each byte, whatever it is encoded in. */
   exec(
+    this: void,
     args: readonly string[],
     options?: Pick<RunGitOptions, 'env' | 'stdin' | 'signal'> & { encoding?: 'latin1' },
   ): Promise<string>

@@ -2,6 +2,8 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failureText } from '#backend/git/errors/failure-output.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { moveHead } from '../checkout/head-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -16,6 +18,13 @@ export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name
   const onlyHere = ['rev-list', '-n1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']
   if ((await runGit(lib, repo.path, onlyHere, { errors: 'ignore' })).stdout)
     throw commandFailed(`${repo.path} has commits that are on no branch. Create a branch for them first.`)
+  const [tip] = await repo.refs.resolveCommits([headsPrefix + name])
+  const isHere = async () => (await repo.worktrees.listWorktreesNow()).some(({ branchName }) => branchName === name)
+  if (tip && !(await isHere())) {
+    const { stdout } = await runGit(lib, repo.path, ['rev-parse', '--abbrev-ref', 'HEAD'], { errors: 'ignore' })
+    const reason = `checkout: moving from ${stdout.trim()} to ${name}`
+    if (await moveHead(lib, repo, { to: tip, branch: name, reason, hook: 'post-checkout' })) return
+  }
   await repo.operations.checkout(name).catch(async (err: unknown) => {
     const output = failureText(err)
     if (unwrittenFile.test(output)) await goBack(lib, repo, name, output).catch(degradeTo(undefined, 'switchBranch'))

@@ -19,7 +19,7 @@ interface InWorktree {
 }
 
 export interface SyncGitPort {
-  exec(args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
+  exec(this: void, args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
   mergeBaseIsAncestor(ancestor: string, descendant: string, options?: InWorktree): Promise<boolean>
   /** By its real path. The worktrees of a repository share it. */
   findCommonGitDir(): Promise<string>

@@ -5,6 +5,7 @@ import { FetchError, PullError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
 import type { WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import { remotesPrefix } from '#backend/git/records/ref-names.ts'
+import { fastForward, moveHead } from '../checkout/head-moves.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
 import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
 import { prepareRebase } from '../facade/prepare-rebase.ts'
@@ -110,9 +111,13 @@ export function createRemoteOperations({
           // After a colleague's forced push the branch has only what an earlier fetch brought: nothing is to be merged.
           if (head && (fetched.has(head) || clonedCandidate === head)) {
             await assertSparesUntracked(lib, repo, ref, 'checkout')
+            const to = await tipOf(ref)
+            if (to && (await moveHead(lib, repo, { to, reason: 'pull: follow the upstream' }))) return
             return repo.operations.reset(ref, { mode: 'keep' })
           }
         }
+        const tip = await tipOf(ref)
+        if (tip && (await fastForward(lib, repo, tip, 'pull'))) return
         const readMode = (key: string) => repo.config.getConfig(key)
         const mode = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
         if (/^(?:false|no|off|0)$/i.test(mode)) {

@@ -1,6 +1,5 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { sparingHiddenEdits } from '#backend/repos/facade/hidden-edits.ts'
 import { describePaused } from '#backend/repos/facade/refuse-paused.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
 import { createSyncGitPort, type SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
@@ -230,7 +229,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
       await refusePaused(repo)
       try {
         const undo = () => applyUndoManifest({ git, manifestId, force })
-        return await whileAlone(git, await currentBranchOf(git), () => sparingHiddenEdits(lib, repo, undo))
+        return await whileAlone(git, await currentBranchOf(git), undo)
       } finally {
         announce(repo.path)
       }

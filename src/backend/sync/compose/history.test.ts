@@ -172,12 +172,12 @@ test('uncommitted changes become commits without a file being touched, and come 
   await repository.git('init', '--quiet', 'inner')
   writeFiles(repository.path, { 'inner/file': '' })
   expect((await undo((await apply({ type: 'head' })).undoId)).warnings).toEqual([])
-  expect(await state()).toBe('## main\n M a\n M b\n?? c\n?? inner/')
+  expect(await state()).toBe('## main\n M a\nM  b\n?? c\n?? inner/')
   rmSync(join(repository.path, 'inner'), { recursive: true })
 
   const partly = await apply({ type: 'head' }, { applyCommitIds: ['c'] })
   expect([partly.appliedCommitIds, partly.unappliedHunkIndices]).toEqual([['c'], [0, 1]])
-  expect(await state()).toBe('## main\n M a\n M b')
+  expect(await state()).toBe('## main\n M a\nM  b')
   const { undoId } = await apply({ type: 'head' })
   expect([await log(`${first}..`), await state()]).toEqual(['Change b\nChange a\nChange c', '## main'])
 
@@ -188,9 +188,9 @@ test('uncommitted changes become commits without a file being touched, and come 
   await repository.git('reset', '--quiet', '--hard')
   await repository.git('gc', '--quiet', '--prune=now')
   expect((await undo(undoId)).warnings).toEqual([])
-  expect(await state()).toBe('## main\n M a\n M b')
+  expect(await state()).toBe('## main\n M a\nM  b')
   expect(await undo(partly.undoId)).toMatchObject({ restoredWorkdir: true, warnings: [] })
-  expect([await state(), await repository.git('rev-parse', 'HEAD')]).toEqual(['## main\n M a\n M b\n?? c', first])
+  expect([await state(), await repository.git('rev-parse', 'HEAD')]).toEqual(['## main\n M a\nM  b\n?? c', first])
   expect(await repository.git('for-each-ref', '--format=%(refname)', 'refs/undo')).not.toContain(undoId)
 })
 

@@ -7,7 +7,7 @@ import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { CheckoutChange } from '#backend/repos/checkout/checkout-change.ts'
 import { moveRefs, readRefs, type RefMove } from '#backend/repos/checkout/ref-moves.ts'
 import { throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
-import { currentBranchOf, updateRefGuarded } from '../engine/git-port.ts'
+import { updateRefGuarded } from '../engine/git-port.ts'
 import {
   createUndoId,
   fullRefOf,
@@ -124,14 +124,8 @@ async function changeCheckout(
       reason: 'compose',
       refs,
       head: branch && headsPrefix + branch,
-      async prepare(draft) {
-        if ((await currentBranchOf(git)) !== headBranch)
-          throw new ComposeError(
-            'OPERATION_FAILED',
-            'Another branch was checked out meanwhile. Nothing was changed; try again.',
-          )
-        return prepare(draft)
-      },
+      whileOn: headBranch === null ? null : headsPrefix + headBranch,
+      prepare,
     })
     .catch((err: unknown) => {
       throw err instanceof CodedError ? err : isRefFailure(err) ? throwMoved(err) : err

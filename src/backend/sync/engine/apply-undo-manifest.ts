@@ -1,9 +1,13 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { pathspecBatches, pathspecInput } from '#backend/git/process/safe-arguments.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { CheckoutChange } from '#backend/repos/checkout/checkout-change.ts'
+import { moveRefs, type RefMove } from '#backend/repos/checkout/ref-moves.ts'
+import { lookAtFiles } from '#backend/repos/checkout/swap-files.ts'
+import { throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
+import { GitCommandError, hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
 import { untrackedInTheWay } from '#backend/repos/errors/reason-mappings.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
-import { findUntrackedInTheWay, splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
-import { createWorkdirBackup, listUntrackedFiles } from '#backend/repos/facade/workdir-backup.ts'
+import { createWorkdirBackup } from '#backend/repos/facade/workdir-backup.ts'
 import { currentBranchOf, readRef, updateRefGuarded, type OpOptions } from './git-port.ts'
 import { shortSha, syncRefusal } from './sync-error.ts'
 import {
@@ -57,8 +61,7 @@ const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(
 
 /**
  * Undoes an operation by its manifest. Before anything changes, it refuses where later work would be lost; a forced undo
- * keeps that work under refs and names them. After that, each step that fails is a warning, so that one stuck ref doesn't
- * leave the rest half undone.
+ * keeps that work under refs and names them. Refs, HEAD, index and files come back in one step, all or none.
  */
 export async function applyUndoManifest({
   git,
@@ -93,122 +96,177 @@ export async function applyUndoManifest({
     restoredWorkdir: false,
     warnings,
   }
-  /** True when the step worked. */
-  const attempt = async (step: () => Promise<unknown>, warning: string): Promise<boolean> => {
-    try {
-      await step()
-      return true
-    } catch {
-      warnings.push(warning)
-      return false
-    }
-  }
 
-  const leavesFiles = await isAside(git, manifest, { signal })
-  const setAside = leavesFiles ? undefined : await setWorkdirAside(git, id, manifest, { signal })
-  if (setAside) warnings.push(setAside)
-  const keepLater = async (ref: NamedRef, expected: string) => {
-    const current = tips.get(fullRefOf(ref))
-    if (!current || current === expected) return
-    warnings.push(`Kept the later commits of ${describe(ref)} under ${await keepForcedAway(git, id, current)}.`)
-  }
-  for (const ref of manifest.createdRefs) await keepLater(ref, ref.sha)
-  for (const ref of manifest.movedRefs)
-    if (tips.get(fullRefOf(ref)) !== ref.previousSha) await keepLater(ref, ref.newSha)
+  const later = await setLaterWorkAside(git, id, manifest, tips, { signal })
+  warnings.push(...later)
 
   const headBranch = await currentBranchOf(git, { signal })
-  const isHead = ({ kind, name }: NamedRef) => kind === 'branch' && name === headBranch
-  if (manifest.createdRefs.some(isHead))
+  if (manifest.createdRefs.some(({ kind, name }) => kind === 'branch' && name === headBranch))
     warnings.push(`HEAD was on '${headBranch}' which is being deleted — detaching first.`)
-  // The files then stay those of HEAD, whatever becomes of its branch, and the checkout below moves them.
-  if ([...manifest.createdRefs, ...manifest.movedRefs].some(isHead)) await git.exec(['checkout', '--detach'])
-
+  const moves: RefMove[] = []
   for (const ref of manifest.createdRefs) {
     throwIfCancelled(signal)
-    onProgress(`Deleting ${describe(ref)}`)
     const { kind, name } = ref
-    const current = tips.get(fullRefOf(ref)) ?? undefined
+    const current = tips.get(fullRefOf(ref))
     const usedAt = kind === 'branch' && checkouts.get(name)
-    if (usedAt) {
-      warnings.push(`Kept ${describe(ref)}, which is checked out in ${usedAt}.`)
+    if (usedAt) warnings.push(`Kept ${describe(ref)}, which is checked out in ${usedAt}.`)
+    if (!current || usedAt) continue
+    onProgress(`Deleting ${describe(ref)}`)
+    moves.push({ ref: fullRefOf(ref), from: current, to: null })
+    result.deletedRefs.push({ kind, name })
+  }
+  for (const ref of manifest.deletedRefs) {
+    throwIfCancelled(signal)
+    const { kind, name, sha } = ref
+    const title = `${describe(ref)} at ${shortSha(sha)}`
+    onProgress(`Recreating ${title}`)
+    const isGone = harmless.some((issue) => issue.type === 'deleted_branch_sha_unreachable' && issue.branch === name)
+    const isFree = moves.some((move) => move.ref === fullRefOf(ref) && move.to === null)
+    if (isGone || (!isFree && (await readRef(git, fullRefOf(ref))) !== null)) {
+      warnings.push(`Could not recreate ${title} — SHA may be unreachable.`)
       continue
     }
-    const remove = () => updateRefGuarded(git, fullRefOf(ref), '', { remove: true, previousSha: current })
-    if (current && (await attempt(remove, `Could not delete ${describe(ref)} — may have already been removed.`)))
-      result.deletedRefs.push({ kind, name })
-  }
-  for (const { kind, name, sha } of manifest.deletedRefs) {
-    throwIfCancelled(signal)
-    const title = `${describe({ kind, name })} at ${shortSha(sha)}`
-    onProgress(`Recreating ${title}`)
-    const recreate = () => updateRefGuarded(git, fullRefOf({ kind, name }), sha, { mustNotExist: true })
-    if (await attempt(recreate, `Could not recreate ${title} — SHA may be unreachable.`))
-      result.recreatedRefs.push({ kind, name, sha })
+    moves.push({ ref: fullRefOf(ref), from: null, to: sha })
+    result.recreatedRefs.push({ kind, name, sha })
   }
   for (const ref of manifest.movedRefs) {
-    throwIfCancelled(signal)
     const { kind, name, previousSha: sha } = ref
     onProgress(`Restoring ${describe(ref)} to ${shortSha(sha)}`)
-    const current = tips.get(fullRefOf(ref))
-    const guard = current ? { previousSha: current } : { mustNotExist: true }
-    const restore = () => updateRefGuarded(git, fullRefOf(ref), sha, guard)
-    if (await attempt(restore, `Could not restore ${describe(ref)} — update-ref failed.`))
-      result.restoredRefs.push({ kind, name, sha })
+    moves.push({ ref: fullRefOf(ref), from: tips.get(fullRefOf(ref)) ?? null, to: sha })
+    result.restoredRefs.push({ kind, name, sha })
+  }
+
+  const refs = joinMoves(moves)
+  if (await isAside(git, manifest, { signal })) {
+    await moveRefs(
+      git.exec,
+      refs.filter(({ from, to }) => from !== to),
+      'undo',
+    )
+    result.restoredHead = true
+    result.restoredWorkdir = manifest.workdirClean
+  } else {
+    onProgress(`Restoring HEAD to ${manifest.previousHead.branch ?? shortSha(manifest.previousHead.sha)}`)
+    await restoreCheckout(git, manifest, refs, result)
   }
   for (const { ref } of manifest.internalRefs ?? []) {
     throwIfCancelled(signal)
     onProgress(`Deleting internal ref '${ref}'`)
-    const remove = () => updateRefGuarded(git, ref, '', { remove: true })
-    if (await attempt(remove, `Could not delete internal ref '${ref}' — may have already been removed.`))
-      result.cleanedInternalRefs.push(ref)
-  }
-
-  result.restoredHead = leavesFiles || (await restoreHead(git, manifest, onProgress, warnings))
-  result.restoredWorkdir = manifest.workdirClean
-  const { workdirBackupSha: backup } = manifest
-  if (backup) {
-    onProgress('Restoring working directory from backup')
-    result.restoredWorkdir = await attempt(
-      async () => {
-        const inTheWay = await findIgnoredInTheWay(git, backup)
-        if (inTheWay !== undefined) {
-          warnings.push(untrackedInTheWay(inTheWay))
-          throw new Error('An ignored file is in the way')
-        }
-        await git.exec(['stash', 'apply', backup])
-        await git.exec(['reset', '--quiet'])
-        await restageDeleted(git, backup)
-      },
-      `Could not restore working directory from backup (stash ${shortSha(backup)}). The stash object is preserved — you can apply it manually with: git stash apply ${backup}`,
+    await updateRefGuarded(git, ref, '', { remove: true }).then(
+      () => result.cleanedInternalRefs.push(ref),
+      () => warnings.push(`Could not delete internal ref '${ref}' — may have already been removed.`),
     )
   }
   // The manifest's refs hold what couldn't be restored, so only a whole undo drops it.
-  if (!result.restoredHead || (backup && !result.restoredWorkdir)) return result
+  if (manifest.workdirBackupSha && !result.restoredWorkdir) return result
   onProgress('Cleaning up undo manifest')
-  await attempt(() => store.delete(id), `Failed to delete undo manifest '${id}' — can be cleaned up manually.`)
+  await store
+    .delete(id)
+    .catch(() => warnings.push(`Failed to delete undo manifest '${id}' — can be cleaned up manually.`))
   return result
 }
 
-/** A file that the backup has may be ignored by now. Git would overwrite it, and nothing else has kept its later edits. */
-async function findIgnoredInTheWay(git: SyncGitPort, backup: string): Promise<string | undefined> {
-  const list = ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', backup, '--']
-  return findUntrackedInTheWay((args) => git.exec(args), splitNul(await git.exec(list)))
-}
+/** A branch that was made anew under an old name has one way back. */
+const joinMoves = (moves: readonly RefMove[]): RefMove[] =>
+  [...Map.groupBy(moves, ({ ref }) => ref).values()].map((same) => ({
+    ref: same[0]!.ref,
+    from: same[0]!.from,
+    to: same.at(-1)!.to,
+  }))
 
-/** What was staged of a file before it was deleted is only in the index. */
-async function restageDeleted(git: SyncGitPort, backup: string): Promise<void> {
-  const list = async (filter: string, from: string, to: string) =>
-    splitNul(
-      await git.exec(['diff', '--name-only', '--no-renames', `--diff-filter=${filter}`, '-z', from, to, '--'], {
-        encoding: 'latin1',
+/** Brings refs, HEAD, index and files back in one step, with what was staged. */
+async function restoreCheckout(
+  git: SyncGitPort,
+  { previousHead, workdirBackupSha: backup, workdirClean }: UndoManifest,
+  refs: readonly RefMove[],
+  result: UndoResult,
+): Promise<void> {
+  const { warnings } = result
+  const { branch, sha } = previousHead
+  const ref = branch === null ? undefined : fullRefOf({ kind: 'branch', name: branch })
+  const moved = refs.find((move) => move.ref === ref)
+  const tip = ref === undefined ? null : moved ? moved.to : await readRef(git, ref)
+  if (branch !== null && tip === null)
+    warnings.push(`Could not checkout branch '${branch}' — detached at ${shortSha(sha)} instead.`)
+  const base = tip ?? sha
+  if (base !== sha) warnings.push(`'${branch}' has later commits and keeps them.`)
+  const head = tip === null ? sha : ref!
+
+  // Makes git write the index, so it comes before the change.
+  const now = ((await isWorkdirClean(git)) ? undefined : await createWorkdirBackup(git)) ?? 'HEAD'
+  const restore = async (files: string, index: string) =>
+    throwUnlessDone(
+      await git.changeCheckout({
+        reason: 'undo',
+        refs,
+        head: (await readHeadName(git)) === head ? undefined : head,
+        prepare: replaceFiles(now, files, index),
       }),
     )
-  const staged = new Set(await list('d', `${backup}^`, `${backup}^2`))
-  const paths = (await list('D', `${backup}^2`, backup)).filter((path) => staged.has(path))
-  if (paths.length === 0) return
-  const { args, stdin } = pathspecInput(paths)
-  await git.exec(['restore', '--staged', `--source=${backup}^2`, ...args], { stdin: Buffer.from(stdin, 'latin1') })
+  const isBase = base === sha
+  try {
+    await (backup && isBase ? restore(backup, `${backup}^2`) : restore(base, base))
+    result.restoredWorkdir = backup !== undefined || workdirClean
+  } catch (err) {
+    // The files of the backup may be ignored by now, and nothing else has kept their later edits.
+    if (!backup || !isBase || !hasGitErrorCode(err, 'LOCAL_CHANGES')) throw err
+    warnings.push(errorMessage(err))
+    await restore(base, base)
+    result.restoredWorkdir = false
+  }
+  result.restoredHead = true
+  if (backup && !isBase) {
+    const apply = (...how: string[]) => git.exec(['stash', 'apply', ...how, backup])
+    result.restoredWorkdir = await apply('--index')
+      .catch(() => apply())
+      .then(
+        () => true,
+        () => false,
+      )
+  }
+  if (backup && !result.restoredWorkdir)
+    warnings.push(
+      `Could not restore working directory from backup (stash ${shortSha(backup)}). The stash object is preserved — you can apply it manually with: git stash apply ${backup}`,
+    )
 }
+
+/** What is checked out: the full name of a branch, or a commit. */
+async function readHeadName(git: SyncGitPort): Promise<string | null> {
+  const name = await currentBranchOf(git)
+  return name === null ? readRef(git, 'HEAD') : fullRefOf({ kind: 'branch', name })
+}
+
+/** For `prepare`: brings the files from one tree to another, untracked ones included, and gives the index a third. */
+const replaceFiles =
+  (now: string, files: string, index: string): CheckoutChange['prepare'] =>
+  async ({ stage, inPlace, spare: env }) => {
+    const list = ['diff-tree', '-r', '-z', '--raw', '--no-renames', '--no-abbrev', now, files]
+    const changes = [...(await inPlace(list)).matchAll(/:(\d+) [^\0]* ([A-Z])\0([^\0]+)\0/gy)]
+    const root = (await inPlace(['rev-parse', '--show-toplevel'])).trim()
+    const found = lookAtFiles(
+      Buffer.from(root, 'latin1').toString(),
+      changes.map(([, , , path]) => path!),
+    )
+    const inTheWay = found.find(({ facts }, at) => facts !== null && changes[at]![2] === 'A')
+    if (inTheWay)
+      throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(Buffer.from(inTheWay.path, 'latin1').toString()))
+
+    await inPlace(['read-tree', now], { env })
+    // It "fails" when files differ.
+    await inPlace(['update-index', '-q', '--refresh'], { env }).catch(() => {})
+    const edited = await inPlace(['diff', '--name-only', '--no-renames', '--ignore-submodules', '-z'], { env })
+    // Git was told to overlook what somebody edits there, so it is left alone.
+    const marked = (await inPlace(['ls-files', '-v', '-z'])).matchAll(/(?<=^|\0)[a-zS] ([^\0]+)/g)
+    const hidden = new Set(Array.from(marked, ([, path]) => path!)).intersection(new Set(edited.split('\0')))
+    const replaced = found.filter(({ path }) => !hidden.has(path))
+    const changed = new Set(edited.split('\0'))
+    if (replaced.some(({ path }) => changed.has(path)))
+      throw syncRefusal('The files changed while they were to be restored. Nothing was changed; try again.')
+
+    await stage(['read-tree', '-m', '-u', now, files], { env })
+    await inPlace(['read-tree', '--reset', index])
+    return replaced
+  }
 
 type Tips = ReadonlyMap<string, string | null>
 
@@ -341,45 +399,27 @@ async function readLaterChanges(
   return known.includes(now!) ? undefined : backup
 }
 
-/** Makes room for what comes back. Answers where later changes went, if there were any. */
-async function setWorkdirAside(
+/** Keeps what came after the operation under refs. Answers where it went. */
+async function setLaterWorkAside(
   git: SyncGitPort,
   id: string,
   manifest: UndoManifest,
+  tips: Tips,
   options: OpOptions,
-): Promise<string | undefined> {
-  if (await isWorkdirClean(git, options)) return undefined
-  // Before the backup: a file that appears meanwhile stays.
-  const untracked = await listUntrackedFiles(git, options)
-  const backup = await readLaterChanges(git, manifest, options)
-  const ref = backup && (await keepForcedAway(git, id, backup))
-  await git.exec(['reset', '--hard', '--quiet'])
-  for (const paths of pathspecBatches(untracked)) await git.exec(['clean', '-f', '-q', '--', ...paths])
-  return ref && `Set the changes of the working directory aside. Get them back with: git stash apply ${ref}`
-}
-
-async function restoreHead(
-  git: SyncGitPort,
-  { previousHead: { sha, branch } }: UndoManifest,
-  onProgress: (text: string) => void,
-  warnings: string[],
-): Promise<boolean> {
-  const label = branch ?? shortSha(sha)
-  // Git would take an ignored file for one that nobody misses.
-  const checkout = ['checkout', '--quiet', '--no-overwrite-ignore']
-  onProgress(`Restoring HEAD to ${label}`)
-  try {
-    const tip = branch === null ? null : await readRef(git, fullRefOf({ kind: 'branch', name: branch }))
-    if (branch !== null && tip !== null) {
-      await git.exec([...checkout, branch, '--'])
-      if (tip !== sha) warnings.push(`'${branch}' has later commits and keeps them.`)
-      return true
-    }
-    await git.exec([...checkout, '--detach', sha])
-    if (branch !== null) warnings.push(`Could not checkout branch '${branch}' — detached at ${shortSha(sha)} instead.`)
-    return true
-  } catch {
-    warnings.push(`Could not restore HEAD to ${label}.`)
-    return false
+): Promise<string[]> {
+  const notes: string[] = []
+  const backup = (await isAside(git, manifest, options)) ? undefined : await readLaterChanges(git, manifest, options)
+  if (backup)
+    notes.push(
+      `Set the changes of the working directory aside. Get them back with: git stash apply ${await keepForcedAway(git, id, backup)}`,
+    )
+  const keepLater = async (ref: NamedRef, expected: string) => {
+    const current = tips.get(fullRefOf(ref))
+    if (!current || current === expected) return
+    notes.push(`Kept the later commits of ${describe(ref)} under ${await keepForcedAway(git, id, current)}.`)
   }
+  for (const ref of manifest.createdRefs) await keepLater(ref, ref.sha)
+  for (const ref of manifest.movedRefs)
+    if (tips.get(fullRefOf(ref)) !== ref.previousSha) await keepLater(ref, ref.newSha)
+  return notes
 }

@@ -140,14 +140,12 @@ export async function moveCheckout(
 ): Promise<void> {
   const bring = bringTree(from, to)
   async function prepare(draft: Draft) {
-    const head = (await orNull(draft.inPlace(['symbolic-ref', '--quiet', 'HEAD'])))?.trim()
-    if (head !== headsPrefix + branch) throw new Error(`'${branch}' is no longer checked out there`)
     return bring(draft).catch((err: unknown) => {
       const [reason] = unwrittenFile.exec(errorMessage(err)) ?? []
       throw reason ? new UnwrittenFilesError(reason, err) : err
     })
   }
-  throwUnlessDone(await port.changeCheckout({ reason, refs, prepare }, { signal }))
+  throwUnlessDone(await port.changeCheckout({ reason, refs, whileOn: headsPrefix + branch, prepare }, { signal }))
 }
 
 /** The worktree that has the branch checked out. */
