@@ -9,7 +9,6 @@ import { entries } from './src/backend/foundation/entries.ts'
  */
 export const uncalled = [
   // Owners that the modules are moving onto now.
-  'src/backend/agents/conversations/conversation-reader.ts',
   'src/backend/agents/launch/readiness/launch-readiness.ts',
   'src/backend/repos/identity/identity.ts',
   'src/backend/repos/provenance/provenance.ts',

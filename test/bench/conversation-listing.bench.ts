@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { createConversationDiscovery } from '#backend/agents/terminal/transcripts/discovery/conversation-discovery.ts'
 import { answer, claudeCodeIn, prompt, title, toLines } from '#backend/agents/terminal/transcripts/testing/test-feed.ts'
 import { createTranscriptFiles } from '#backend/agents/terminal/transcripts/transcript-files.ts'
+import { readerHere } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -29,7 +30,7 @@ const bench: Bench = async () => {
   }
   const discovery = createConversationDiscovery({
     ...shared,
-    files: createTranscriptFiles({ ...shared, conversationScope: () => undefined }),
+    files: createTranscriptFiles({ ...shared, reader: readerHere(), conversationScope: () => undefined }),
     storesOf: () => [{ accountId: null, env: { CLAUDE_CONFIG_DIR: home.path } }],
     isFollowed: () => false,
   })

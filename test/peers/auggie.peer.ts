@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SessionUpdate } from '#common/session/updates.ts'
 import { listCopies } from '#backend/agents/adapters/auggie/history/listing.ts'
-import { replayHistory } from '#backend/agents/adapters/auggie/history/replay.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { referenceServer } from '#test/kit/mcp-servers.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
@@ -72,10 +70,8 @@ export default {
 
     const [stored, ...others] = await listCopies(join(orvane.server.home, '.augment'), { cwd: repository.path })
     assert(stored?.title && others.length === 0)
-    const replayed: SessionUpdate[] = []
-    await replayHistory(stored.filePath, stored.sessionId, createRecordingLogger().logger, (update) =>
-      replayed.push(update),
-    )
+    const conversation = { adapterId: id, conversationId: stored.sessionId, path: stored.filePath }
+    const { updates: replayed } = await readConversation(conversation)
     assert.partialDeepStrictEqual(replayed, [
       { update: { sessionUpdate: 'user_message_chunk' } },
       { update: { title: 'Write hello.txt', content: [{ type: 'diff', newText: writtenText }] } },

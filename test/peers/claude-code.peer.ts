@@ -2,11 +2,9 @@ import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SessionUpdate } from '#common/session/updates.ts'
 import { findTranscriptPath } from '#backend/agents/adapters/claude-code/transcripts/locate.ts'
 import { listExternalSessions } from '#backend/agents/adapters/claude-code/transcripts/stored-conversations.ts'
-import { replayTranscript } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { allowForSession } from './agents/answer-steps.ts'
 import { installPinned } from './agents/install.ts'
@@ -66,8 +64,8 @@ export default {
     ])
     assert(stored?.title && others.length === 0)
     const path = await findTranscriptPath(stored.sessionId, [join(orvane.server.home, '.claude')])
-    const replayed: SessionUpdate[] = []
-    await replayTranscript(path!, stored.sessionId, createRecordingLogger().logger, (update) => replayed.push(update))
+    const conversation = { adapterId: 'claude-code', conversationId: stored.sessionId, path: path! }
+    const { updates: replayed } = await readConversation(conversation)
     assert.partialDeepStrictEqual(replayed, [
       { type: 'user_prompt' },
       { update: { title: 'Write hello.txt', content: [{ type: 'diff', newText: writtenText }] } },

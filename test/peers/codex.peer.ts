@@ -2,11 +2,9 @@ import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SessionUpdate } from '#common/session/updates.ts'
 import { readLastRateLimits } from '#backend/agents/adapters/codex/rollouts/last-turn.ts'
 import { storedThreads } from '#backend/agents/adapters/codex/rollouts/stored-threads.ts'
-import { replayTranscript } from '#backend/agents/adapters/codex/rollouts/translate-line.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
@@ -73,10 +71,8 @@ export default {
     const stores = [{ accountId: null, env: { CODEX_HOME: home } }]
     const [stored, ...others] = await storedThreads.listExternalSessions(repository.path, stores)
     assert.deepEqual([stored?.title, others], [`${writeWord} the file`, []])
-    const replayed: SessionUpdate[] = []
-    await replayTranscript(stored!.filePath, stored!.sessionId, createRecordingLogger().logger, (update) =>
-      replayed.push(update),
-    )
+    const conversation = { adapterId: 'codex', conversationId: stored!.sessionId, path: stored!.filePath }
+    const { updates: replayed } = await readConversation(conversation)
     assert.partialDeepStrictEqual(replayed, [
       { update: { sessionUpdate: 'user_message_chunk' } },
       { update: { kind: 'edit', content: [{ type: 'diff', newText: writtenText }] } },

@@ -6,6 +6,7 @@ import { openTestSearch } from '#backend/storage/search/testing/test-search.ts'
 import { agent, toTranscript, user } from '#backend/storage/search/testing/test-transcripts.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { openCodeStore } from '#test/kit/terminal-programs/opencode-store.ts'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
 import type { Soak } from './soak.ts'
 
@@ -20,16 +21,17 @@ export default {
     using folder = temporaryFolder()
     for (let round = 0; round < rounds; round += roundsPerFile) {
       await killWhileIndexing(folder.path, Math.min(roundsPerFile, rounds - round))
-      for (const name of [transcriptIndexFileName, 'app.db']) {
+      for (const name of [transcriptIndexFileName, 'app.db', 'opencode.db']) {
         for (const suffix of ['', '-wal', '-shm']) rmSync(join(folder.path, name + suffix), { force: true })
       }
     }
   },
 } satisfies Soak
 
-/** A transcript and a chat grow or are rewritten; whoever indexes them last must find each message once. */
+/** A transcript, a database and a chat grow or are rewritten; whoever indexes them last must find each message once. */
 async function killWhileIndexing(folder: string, rounds: number) {
-  const wanted = { terminal: [] as string[], chat: [] as string[] }
+  const wanted = { terminal: [] as string[], rows: [] as string[], chat: [] as string[] }
+  using store = openCodeStore(join(folder, 'opencode.db'))
   for (let round = 0; round < rounds; round += 1) {
     await using fixture = openTestSearch({ folder })
     const texts = Array.from({ length: messagesPerRound }, (_, each) => `message ${each} of round ${round}`)
@@ -37,6 +39,8 @@ async function killWhileIndexing(folder: string, rounds: number) {
     if (round % 3 === 2) {
       writeFileSync(fixture.transcriptPath('c'), lines)
       wanted.terminal = texts
+      store.db.exec('DELETE FROM message; DELETE FROM part')
+      wanted.rows = []
       fixture.database.deleteSessionUpdates('chat')
       wanted.chat = []
     } else {
@@ -44,6 +48,11 @@ async function killWhileIndexing(folder: string, rounds: number) {
       wanted.terminal = [...wanted.terminal, ...texts]
     }
     fixture.addTerminalSession('terminal', 'c')
+    store.db.exec('BEGIN')
+    texts.forEach((text, index) => store.say('ses', index % 2 ? 'assistant' : 'user', text))
+    store.db.exec('COMMIT')
+    wanted.rows = [...wanted.rows, ...texts]
+    fixture.addTerminalSession('rows', 'ses', undefined, 'opencode')
     fixture.addChatSession(
       'chat',
       texts.map((text) => ({ type: 'user_prompt', text })),

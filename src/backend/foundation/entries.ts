@@ -16,6 +16,7 @@ export const entries = {
   'hook-relay': 'helpers/hook-relay/hook-relay.ts',
   'opencode-plugin': 'helpers/opencode-plugin/opencode-plugin.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
+  conversations: 'backend/agents/conversations/thread/entry.ts',
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
   'swap-files': 'backend/repos/checkout/swap-worker.ts',

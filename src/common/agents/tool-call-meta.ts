@@ -32,6 +32,13 @@ export function readToolCallMeta(meta: unknown): ToolCallMeta | undefined {
   return result.parentToolCallId || result.subagent || result.interrupted ? result : undefined
 }
 
+/**
+ * The call that stands for the sub-agent to which an update belongs, by our mark or by Claude Code's own. What a helper says is
+ * never the word of the agent that the person talks to.
+ */
+export const parentToolCallOf = (meta: unknown): string | undefined =>
+  readToolCallMeta(meta)?.parentToolCallId ?? textOf(recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId)
+
 /** The conversation of its own that a sub-agent of Codex holds. */
 export interface SubagentThreadLink {
   threadId: string

@@ -2,9 +2,8 @@ import assert from 'node:assert/strict'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { defaultModelKey } from '#common/agents/capabilities.ts'
-import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { allowForSession } from './answer-steps.ts'
@@ -76,10 +75,9 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   const same = { sessionId: stored.sessionId, cwd: repository.path }
   assert.partialDeepStrictEqual(await adapter.listExternalSessionsShallow!(stores, { sinceMs: 0, cap: 5 }), [same])
   assert.partialDeepStrictEqual(await adapter.findExternalSession!(stored.sessionId, stores), same)
-  const { locate, replay } = adapter.externalTranscripts!
-  const replayed: SessionUpdate[] = []
-  const path = await locate!(stored.sessionId, repository.path, null)
-  await replay!(path!, stored.sessionId, createRecordingLogger().logger, (update) => replayed.push(update))
+  const path = await adapter.externalTranscripts!.locate!(stored.sessionId, repository.path, null)
+  const conversation = { adapterId: id, conversationId: stored.sessionId, path: path! }
+  const { updates: replayed } = await readConversation(conversation)
   assert.partialDeepStrictEqual(replayed, [
     { update: { sessionUpdate: 'user_message_chunk' } },
     { update: { content: [{ type: 'diff', newText: writtenText }] } },

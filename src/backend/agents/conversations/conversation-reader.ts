@@ -1,46 +1,74 @@
-import type { SessionUpdate } from '#common/session/updates.ts'
+import { MessageChannel, Worker, type MessagePort } from 'node:worker_threads'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ThreadLog } from './thread/protocol.ts'
+import { createReaderClient, ReaderEndedError } from './thread/reader-port.ts'
+import type { ConversationReader } from './told-record.ts'
 
 /**
- * Follows what agent programs write of their conversations: the only one that opens their files and databases for that, in a
- * thread of its own. Each record is read and translated once, and handed to every follower that is behind it.
+ * The thread that reads conversations, and the ways to it.
  *
- *   file of lines ─┐                                    ┌─► feed of a page, held history
- *   rows of a      ├─► records, in their order ─► batch ├─► search index
- *   database       │   (adapters/NAME translates)       ├─► insights
- *   document ──────┘                                    └─► kept copy, folds (title, spend, cache)
+ *   file of lines ─┐                              ┌─► feed of a page, held history, folds (title, spend, cache)
+ *   rows of a      ├─► records, in their order ───┼─► search index, in a thread of its own
+ *   database       │   (adapters/NAME translates) ├─► insights
+ *   document ──────┘                              └─► whoever shows a conversation once
  */
-export interface ConversationReader {
-  /** Hands on all that comes after `from`, and goes on as the program writes. Answers how to stop. */
-  follow(conversation: ConversationRef, from: Position | null, follower: ConversationFollower): () => void
+export interface ConversationReading {
+  reader: ConversationReader
+  /** For a follower in another thread, which makes a reader of it with `createReaderClient`. */
+  connect(): MessagePort
+  close(): Promise<void>
 }
 
-export interface ConversationRef {
-  sessionId: string
-  adapterId: string
-  accountId: string | null
-  conversationId: string
-}
+/** The thread starts with the first question, and anew after one that a file has ended. */
+export function startConversationReading({
+  file,
+  logger,
+}: {
+  file: string
+  logger: ScopedLogger
+}): ConversationReading {
+  let thread: Worker | undefined
+  let own: ReturnType<typeof createReaderClient> | undefined
+  let isClosed = false
 
-/** JSON that survives a restart. It names the record, and what tells whether the ones before it are still the same. */
-export type Position = string
+  function start(): Worker {
+    const worker = new Worker(file)
+    worker.unref()
+    worker.on('message', ({ level, message, fields }: ThreadLog) => logger[level](message, fields))
+    worker.on('error', (err) => logger.warn('the reader of conversations failed', { err }))
+    worker.on('exit', () => {
+      if (thread === worker) thread = own = undefined
+    })
+    return worker
+  }
 
-export interface ConversationFollower {
-  /** The next batch comes once this one is settled. A follower that stored its `position` gets nothing twice. */
-  take(batch: ConversationBatch): Promise<void>
-  /** The program has rewritten what this follower has read: it begins anew. */
-  restart(): void
-}
+  function connect(): MessagePort {
+    const { port1, port2 } = new MessageChannel()
+    if (isClosed) port1.close()
+    else (thread ??= start()).postMessage(port1, [port1])
+    return port2
+  }
 
-export interface ConversationBatch {
-  records: readonly ConversationRecord[]
-  position: Position
-  /** Nothing more was written by now. */
-  isLatest: boolean
-}
-
-export interface ConversationRecord {
-  at: string | null
-  updates: readonly SessionUpdate[]
-  /** A helper's words are never those of the agent that the person talks to. */
-  speaker: 'main' | { childRun: string }
+  const forgetThread = () => void (thread = own = undefined)
+  const client = () => (own ??= createReaderClient(connect(), forgetThread))
+  /** Not for what translates records, since one of those may have ended the thread. */
+  const ask = <Answer>(question: () => Promise<Answer>): Promise<Answer> =>
+    question().catch((err: unknown) => {
+      if (isClosed || !(err instanceof ReaderEndedError)) throw err
+      return question()
+    })
+  return {
+    reader: {
+      read: (...args) => client().read(...args),
+      look: (...args) => ask(() => client().look(...args)),
+      seal: (...args) => ask(() => client().seal(...args)),
+      listChanges: (...args) => ask(() => client().listChanges(...args)),
+    },
+    connect,
+    async close() {
+      isClosed = true
+      own?.close()
+      await thread?.terminate()
+    },
+  }
 }

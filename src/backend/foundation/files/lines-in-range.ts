@@ -23,6 +23,8 @@ export interface LinesInRangeOptions extends ChunkOptions {
   onSkipped?: (record: LineRecord<null>) => void
   /** `start` may lie inside a line, whose rest is then dropped. */
   alignToLine?: boolean
+  /** Receives what was read, in a buffer that the next read writes over. */
+  onBytes?: (bytes: Buffer, offset: number) => void
 }
 
 const headBytes = 160
@@ -33,7 +35,7 @@ export async function readLinesInRange(
   start: number,
   end: number,
   onLine: (record: LineRecord) => void,
-  { skip, onSkipped, alignToLine = false, ...options }: LinesInRangeOptions = {},
+  { skip, onSkipped, onBytes, alignToLine = false, ...options }: LinesInRangeOptions = {},
 ): Promise<RangeResult> {
   let lineEnd: number | null = null
   let lineStart = start
@@ -58,6 +60,7 @@ export async function readLinesInRange(
   if (!skip) verdict = 'keep'
 
   const completed = await readChunks(file, start, end, options, (chunk, offset) => {
+    onBytes?.(chunk, offset)
     const records: LineRecord<string | null>[] = []
     let from = 0
     for (let feed = chunk.indexOf(10); feed !== -1; feed = chunk.indexOf(10, from)) {

@@ -14,9 +14,11 @@ import { createChildRunRecorder, type ChildRunRecorder } from '#backend/agents/t
 import { createFolderPlaces } from '#backend/agents/terminal/transcripts/discovery/folder-places.ts'
 import { createConversationDiscovery } from '#backend/agents/terminal/transcripts/discovery/conversation-discovery.ts'
 import { createConversationTakeOver } from '#backend/agents/terminal/transcripts/discovery/take-over.ts'
+import { startConversationReading } from '#backend/agents/conversations/conversation-reader.ts'
 import { createKeptTranscripts } from '#backend/agents/terminal/transcripts/kept-transcripts.ts'
 import { createTranscriptFeedManager } from '#backend/agents/terminal/transcripts/feed/feed-manager.ts'
 import { createTranscriptFiles } from '#backend/agents/terminal/transcripts/transcript-files.ts'
+import { entryFile } from '#backend/foundation/entries.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
 import type { ServiceContext } from '../services.ts'
@@ -108,7 +110,13 @@ export function createObserving(
   })
   const childRuns: ChildRunRecorder = createChildRunRecorder({ db, hooks, logger })
 
-  const files = createTranscriptFiles({ ...ofTranscripts, conversationScope })
+  const conversations = startConversationReading({
+    file: entryFile('conversations'),
+    logger: context.logger.child('transcripts'),
+  })
+  onRelease(() => conversations.close())
+  const { reader } = conversations
+  const files = createTranscriptFiles({ ...ofTranscripts, reader, conversationScope })
   const terminalFolders = createSessionFolders(join(dataDir, 'terminal-agents'))
   const kept = createKeptTranscripts({ ...ofTranscripts, folders: terminalFolders })
   const keptFiles = kept.behind(files)
@@ -121,6 +129,7 @@ export function createObserving(
   const takeOver = createConversationTakeOver({ ...ofTranscripts, discovery, external, placeOf, sessions })
   const feeds = createTranscriptFeedManager({
     ...ofTranscripts,
+    reader,
     files,
     keepTranscript: kept.keep,
     outside: external,
@@ -181,6 +190,7 @@ export function createObserving(
       conversationScope: (...scope) => accounts.conversationScopeOf(...scope),
     }),
 
+    conversations,
     terminalFolders,
     /** `recovered` settles when the sessions that outlived the last back end were found again. */
     start(recovered: Promise<unknown>): void {

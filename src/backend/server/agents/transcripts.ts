@@ -1,8 +1,5 @@
 import { join } from 'node:path'
 import { settings } from '#contract/settings/values.ts'
-import { cursorId } from '#backend/agents/adapters/cursor/layout.ts'
-import { openCodeId } from '#backend/agents/adapters/opencode/home.ts'
-import { createLineCopier } from '#backend/agents/terminal/transcripts/line-copies.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { openInsights, type Insights } from '#backend/storage/insights/insights.ts'
@@ -24,24 +21,24 @@ export function createTranscriptServices(
   {
     events,
     launching,
-    observing: { feeds, files, terminalFolders },
+    observing: { conversations, feeds, files },
   }: { events: BackendEventEmitter; launching: AgentLaunching; observing: Observing },
 ): { search: TranscriptSearch; insights: Insights } {
   const shared = { dataFolder: dataDir, appDatabasePath: join(dataDir, 'app.db'), database: db, events }
-  const copying = { folders: terminalFolders, logger: logger.child('transcript-search') }
   const search = createTranscriptSearchService({
     ...shared,
     logger: logger.child('transcript-search'),
+    conversations,
     findLocator(adapterId) {
-      const { locate, replay } = launching.getAdapterMap().get(adapterId)?.externalTranscripts ?? {}
-      const isInDatabase = replay && [openCodeId, cursorId].includes(adapterId)
-      return locate && { locate, ...(isInDatabase && { copyAsLines: createLineCopier(replay, copying) }) }
+      const { locate } = launching.getAdapterMap().get(adapterId)?.externalTranscripts ?? {}
+      return locate && { locate }
     },
     tailedPath: (sessionId, conversationId) =>
       feeds.feedPlatformIdOf(sessionId) === conversationId ? feeds.feedOf(sessionId)?.transcriptPath : undefined,
   })
   onRelease(() => search.close())
-  const ofAgents = { db, logger: logger.child('insights'), getAdapterMap: launching.getAdapterMap }
+  const { reader } = conversations
+  const ofAgents = { db, reader, logger: logger.child('insights'), getAdapterMap: launching.getAdapterMap }
   const insights: Insights = openInsights({
     ...shared,
     logger: logger.child('insights'),

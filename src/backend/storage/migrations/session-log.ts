@@ -29,4 +29,9 @@ export const sessionLogMigrations: SqliteMigration[] = [
       index_context TEXT
     ) STRICT, WITHOUT ROWID;`,
   },
+  {
+    name: 'session-log-describe-anew',
+    // What Claude Code marked as a helper's words was described as the agent's own. Each log is described again when it is shown.
+    sql: 'UPDATE session_logs SET index_context = NULL',
+  },
 ]

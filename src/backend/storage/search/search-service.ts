@@ -17,7 +17,10 @@ import { TranscriptFileNotHeldError, type TranscriptSearch } from './transcript-
 import { createUnavailableTranscriptSearch } from './unavailable-search.ts'
 import { createSearchWorker } from './worker/worker-client.ts'
 
-export interface TranscriptSearchOptions extends Pick<FileIndexerOptions, 'findLocator' | 'tailedPath'> {
+export interface TranscriptSearchOptions extends Pick<
+  FileIndexerOptions,
+  'conversations' | 'findLocator' | 'tailedPath'
+> {
   /** The profile's. The index is kept there. */
   dataFolder: string
   appDatabasePath: string
@@ -30,7 +33,7 @@ export interface TranscriptSearchOptions extends Pick<FileIndexerOptions, 'findL
 
 /** `start` begins to open the index. When that fails, every operation answers from then on that there is no search. */
 export function createTranscriptSearchService(options: TranscriptSearchOptions): TranscriptSearch {
-  const { dataFolder, appDatabasePath, database, events, logger, findLocator, tailedPath } = options
+  const { dataFolder, appDatabasePath, database, events, logger, conversations, findLocator, tailedPath } = options
   const indexPath = join(dataFolder, transcriptIndexFileName)
   const worker = createSearchWorker({
     file: options.workerFile ?? entryFile('transcript-search'),
@@ -48,7 +51,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
     if (!index) throw new Error('The transcript search index is not open')
     return index.reads
   }
-  const files = createTranscriptIndexer({ worker, reads, database, findLocator, tailedPath, logger })
+  const files = createTranscriptIndexer({ conversations, worker, reads, database, findLocator, tailedPath, logger })
   const logs = createLogIndexer({ worker, reads })
   const scheduler = createTranscriptIndexScheduler({
     worker,
@@ -123,7 +126,8 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
     const window = parseFileWindowRequest(request)
     const source = window && fileSource(sessionId, window.fileId)
     if (!window || !source?.path) throw new TranscriptFileNotHeldError(sessionId)
-    return { window, file: { ...source, path: source.path } }
+    const { adapterId, platformSessionId: conversationId, path } = source
+    return { window, conversation: { adapterId, conversationId, path }, reader: conversations.connect() }
   }
 
   const search: TranscriptSearch = {
@@ -169,8 +173,8 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
       return answer
     },
     async probeFileWindow(sessionId, request) {
-      const { file } = await findWindow(sessionId, request)
-      const answer = await worker.query('file-identity', { path: file.path })
+      const { conversation, reader } = await findWindow(sessionId, request)
+      const answer = await worker.query('file-identity', { conversation, reader })
       if (!answer) throw new TranscriptFileNotHeldError(sessionId)
       return answer
     },

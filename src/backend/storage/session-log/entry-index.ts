@@ -1,4 +1,4 @@
-import { readSubagentThreadLink, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf, readSubagentThreadLink } from '#common/agents/tool-call-meta.ts'
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import type { AcpSessionUpdate, ContentBlock } from '#common/session/acp.ts'
 import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
@@ -116,7 +116,7 @@ function describeRun(context: IndexContext, entry: SessionUpdate): RunDescriptio
 }
 
 function describeAgentUpdate(context: IndexContext, update: AcpSessionUpdate): RunDescription {
-  const parent = readToolCallMeta(update._meta)?.parentToolCallId
+  const parent = parentToolCallOf(update._meta)
   const parentRefs = parent ? [`p:${parent}`] : []
   switch (update.sessionUpdate) {
     case 'user_message_chunk':

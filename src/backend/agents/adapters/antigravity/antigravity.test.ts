@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { SessionUpdate } from '#common/session/updates.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
 import { listConversationIds, listConversations, probeConversation, probeLastStep } from './conversations.ts'
@@ -11,7 +11,6 @@ import { forgetCredential, isAuthenticated, normalizeCredential, readCredential 
 import { dataFolderOf, ruleSizeLimitBytes, summariesFileName } from './program.ts'
 import { readModelBuckets, readModelQuotas } from './quotas.ts'
 import { buildRuleFiles } from './rule-files.ts'
-import { replayTranscript } from './translate-step.ts'
 import { usageMembers } from './usage.ts'
 
 const { logger } = createRecordingLogger()
@@ -43,10 +42,8 @@ test('results find their calls in any order, and a call without one is ended', a
     { type: 'CHECKPOINT', step_index: 3 },
   ]
   const { folder } = homeWith({ log: `broken\n${steps.map((step) => JSON.stringify(step)).join('\n')}` })
-  const updates: SessionUpdate[] = []
-  expect(await replayTranscript(join(folder, 'log'), 'id', logger, (update) => updates.push(update))).toMatchObject({
-    count: 7,
-  })
+  const conversation = { adapterId: 'antigravity', conversationId: 'id', path: join(folder, 'log') }
+  const { updates } = await readConversation(conversation)
   expect(updates).toMatchObject(
     [
       { content: { text: 'Go' } },

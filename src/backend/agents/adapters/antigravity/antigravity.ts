@@ -12,7 +12,7 @@ import { forgetCredential, isAuthenticated, readCredential } from './credential.
 import { antigravityId as id, command, dataFolderOf, dialogPattern, flags, mcpFileOf } from './program.ts'
 import { pluginFolder, transcriptPathIn } from './program.ts'
 import { pluginManifest, stageRuleFiles } from './rule-files.ts'
-import { flushCalls, replayTranscript, translateStep } from './translate-step.ts'
+import { antigravityConversations } from './translate-step.ts'
 import { usageMembers } from './usage.ts'
 
 const mcp = createJsonMcpSupport({
@@ -95,6 +95,7 @@ export function createAntigravityAdapter(host: AdapterHost): AgentAdapter {
     ...usageMembers(process.env),
 
     externalTranscripts: {
+      ...antigravityConversations,
       locate: async (conversationId, _folder, accountId) =>
         isSafeId(conversationId)
           ? (await findFile([transcriptPathIn(dataFolder(accountId), conversationId)]))?.path
@@ -102,9 +103,6 @@ export function createAntigravityAdapter(host: AdapterHost): AgentAdapter {
       // The conversation is its database; the transcript is only a log of it.
       resumeWithoutLocating: true,
       probeAbsence: (conversationId, _folder, accountId) => probeConversation(dataFolder(accountId), conversationId),
-      translateLine: translateStep,
-      flush: flushCalls,
-      replay: replayTranscript,
       readTurnFailure: async ({ sessionId, env }) => probeLastStep(dataFolderOf(env), sessionId),
     },
     listExternalSessions: async (folder, stores) => conversationsOf(stores, folder),

@@ -1,7 +1,7 @@
 import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { createLineReplay } from '../shared/replay-lines.ts'
+import type { ConversationFormat } from '../members/conversation-format.ts'
 import {
   endedCall,
   kindIn,
@@ -73,8 +73,8 @@ export function flushCalls(state: ReplayState): SessionUpdate[] {
   return waiting.map((toolCallId) => endedCall(toolCallId, { failed: true, texts: [] }))
 }
 
-export const replayTranscript = createLineReplay(
-  'antigravity cli transcript replay unreadable',
-  translateStep,
-  flushCalls,
-)
+export const antigravityConversations: ConversationFormat = {
+  translateLine: translateStep,
+  flush: flushCalls,
+  unreadable: 'antigravity cli transcript replay unreadable',
+}

@@ -13,7 +13,6 @@ import { fetchAuggieUsage } from './account/usage.ts'
 import { holdDataFolders } from './history/caches.ts'
 import { listCopies, type HistoryFilter } from './history/listing.ts'
 import { locateCopy, probeCopy } from './history/locate.ts'
-import { replayHistory } from './history/replay.ts'
 import { parseNativeHookPayload } from './hook-events.ts'
 import { prepareLaunch } from './launch.ts'
 import { supportedBuilds } from './loader/builds.ts'
@@ -103,7 +102,6 @@ export function createAuggieAdapter(host: AdapterHost): AgentAdapter {
       locate: (conversationId, cwd, accountId, source) =>
         locateCopy(dataFolder(accountId), conversationId, { cwd, source }),
       probeAbsence: (conversationId, _folder, accountId) => probeCopy(dataFolder(accountId), conversationId),
-      replay: replayHistory,
     },
     listExternalSessions: (cwd, stores) => listIn(stores, { cwd }),
     listExternalSessionsShallow: async (stores, limits) => mostRecent(await listIn(stores, limits), limits),

@@ -29,7 +29,6 @@ import {
   locateSubagentTranscripts,
   probeTranscript,
 } from './transcripts/locate.ts'
-import { promptCacheEventOf } from './transcripts/prompt-cache.ts'
 import {
   findExternalSession,
   listExternalSessions,
@@ -37,8 +36,7 @@ import {
   listExternalSessionsShallow,
 } from './transcripts/stored-conversations.ts'
 import { ClaudeTitleFold, forgetTitles } from './transcripts/titles.ts'
-import { replayTranscript, translateLine } from './transcripts/translate-line.ts'
-import { observationOf, turnFactsOf } from './transcripts/turn-facts.ts'
+import { claudeConversations } from './transcripts/translate-line.ts'
 import { usageMembers } from './usage/members.ts'
 import { parsePlanUsage } from './usage/plan-usage.ts'
 
@@ -139,15 +137,11 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     supportsSharedHistory: true,
     accountTranscripts: { listIds: (accountId) => listStoredSessionIds(rootOf(accountId)) ?? undefined },
     externalTranscripts: {
+      ...claudeConversations,
       locate: async (conversationId, folder, accountId) =>
         (await locateInRoot(conversationId, rootOf(accountId), folder)) ?? undefined,
       probeAbsence: (conversationId, _folder, accountId) => probeTranscript(conversationId, [rootOf(accountId)]),
-      translateLine,
       title: { create: () => new ClaudeTitleFold(), fromState: (state) => ClaudeTitleFold.fromState(state) },
-      observeTurnFacts: turnFactsOf,
-      observe: observationOf,
-      observePromptCache: promptCacheEventOf,
-      replay: replayTranscript,
       locateSubagents: locateSubagentTranscripts,
       toolCallAnswerState,
     },

@@ -17,13 +17,12 @@ import { codexHooks } from './hooks.ts'
 import { modeLevels } from './modes.ts'
 import { nativeBinary } from './native-program.ts'
 import { locateChildRollouts } from './rollouts/children.ts'
-import { observationOf, promptCacheEventOf, stopReasonOf, touchedPathsOf, turnFactsOf } from './rollouts/facts.ts'
 import { locateRollout } from './rollouts/files.ts'
 import { findTurnOfMessage, verifyFork } from './rollouts/forks.ts'
 import { readLastPrompts, readLastRateLimits, readTurnFailure } from './rollouts/last-turn.ts'
 import { storedThreads } from './rollouts/stored-threads.ts'
 import { titleFolds } from './rollouts/title.ts'
-import { replayTranscript, translateLine } from './rollouts/translate-line.ts'
+import { codexConversations } from './rollouts/translate-line.ts'
 import { hasOwnProvider, readUsageIdentity, signInMembers } from './sign-in.ts'
 import { terminalMembers } from './terminal.ts'
 import { findAccountService, usageMembers } from './usage/members.ts'
@@ -117,16 +116,10 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
     supportsSharedHistory: true,
     homeLayout,
     externalTranscripts: {
+      ...codexConversations,
       locate: async (threadId, _folder, accountId) =>
         (await locateRollout(codexHome(host.accountEnv(id, accountId)), threadId)) ?? undefined,
-      translateLine,
       title: titleFolds,
-      stopReasonOf,
-      observeTurnFacts: turnFactsOf,
-      observe: observationOf,
-      observeTouchedPaths: touchedPathsOf,
-      observePromptCache: promptCacheEventOf,
-      replay: replayTranscript,
       readTurnFailure: ({ sessionId, env, ...options }) => readTurnFailure(codexHome(env), sessionId, options),
       locateSubagents: locateChildRollouts,
     },

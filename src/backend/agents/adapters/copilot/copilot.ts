@@ -7,7 +7,7 @@ import { npmPackageMembers, wingetMethod } from '../shared/npm-package.ts'
 import { shownPath } from '../shared/shown-path.ts'
 import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
 import { createChatExtensions } from './chat-extensions.ts'
-import { eventSubscription, observationOf, readTurnFailure, touchedPathsOf, turnFactsOf } from './event-facts.ts'
+import { eventSubscription, readTurnFailure } from './event-facts.ts'
 import { copilotHome, copilotId as id, eventsPath, hasOwnProvider, modeIdOf, sessionStateDir } from './home.ts'
 import { mcp } from './mcp.ts'
 import { enrichCapabilities, launchConfigArgs, probeLaunchCatalog } from './options.ts'
@@ -21,7 +21,7 @@ import {
 import { takeBackAllowAll } from './stored-grants.ts'
 import { hooks, terminalMembers } from './terminal.ts'
 import { tokenVariables } from './token.ts'
-import { replayTranscript, translateLine } from './translate-line.ts'
+import { copilotConversations } from './translate-line.ts'
 import { fetchUsage } from './usage.ts'
 
 const { launchAs, modes } = levelsOfModes([
@@ -114,15 +114,11 @@ export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
       listIds: async (accountId) => new Set((await namesIn(sessionStateDir(envOf(accountId)))).filter(isSafeId)),
     },
     externalTranscripts: {
+      ...copilotConversations,
       async locate(sessionId, _folder, accountId) {
         const path = eventsPath(sessionId, envOf(accountId))
         return isSafeId(sessionId) && (await statusOf(path)) ? path : undefined
       },
-      translateLine,
-      observe: observationOf,
-      observeTurnFacts: turnFactsOf,
-      observeTouchedPaths: touchedPathsOf,
-      replay: replayTranscript,
       readTurnFailure,
     },
     listExternalSessions,

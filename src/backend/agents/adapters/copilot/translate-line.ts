@@ -2,7 +2,7 @@ import { isText } from '#common/json/checks.ts'
 import { parseJson, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { createLineReplay } from '../shared/replay-lines.ts'
+import type { ConversationFormat } from '../members/conversation-format.ts'
 import {
   diffItem,
   endedCall,
@@ -14,6 +14,7 @@ import {
   titleWith,
   userChunk,
 } from '../shared/transcript-updates.ts'
+import { observationOf, touchedPathsOf, turnFactsOf } from './event-facts.ts'
 
 /** Plain JSON, so that it can be stored between two reads of one file. */
 interface LineState {
@@ -121,4 +122,10 @@ function describeResult(toolCallId: string, tool: string | undefined, { success,
   })
 }
 
-export const replayTranscript = createLineReplay('copilot session replay unreadable', translateLine)
+export const copilotConversations: ConversationFormat = {
+  translateLine,
+  observe: observationOf,
+  observeTurnFacts: turnFactsOf,
+  observeTouchedPaths: touchedPathsOf,
+  unreadable: 'copilot session replay unreadable',
+}

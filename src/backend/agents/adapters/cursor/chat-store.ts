@@ -1,8 +1,10 @@
+import { statSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { isMissing } from '#backend/foundation/files/error-codes.ts'
-import type { ExternalTranscripts } from '../members/transcripts.ts'
-import { largestMessageBytes, openAgentDatabase, replayWindow } from '../shared/agent-database.ts'
+import type { ConversationStore } from '#backend/agents/conversations/stores/conversation-store.ts'
+import { createListStore } from '#backend/agents/conversations/stores/list-store.ts'
+import type { ConversationFormat } from '../members/conversation-format.ts'
+import { openAgentDatabase } from '../shared/agent-database.ts'
 import { decodeMeta, messageIdsOf, metaQuery } from './layout.ts'
 import { translateMessage } from './translate.ts'
 
@@ -22,38 +24,34 @@ export function readChatFacts(path: string): JsonRecord {
   return { hasConversation: hasConversation ?? Boolean(latestRootBlobId), title: title ?? name, updatedAtMs: createdAt }
 }
 
-function readConversation(path: string, capBytes: number | undefined) {
-  using db = openAgentDatabase(path)
-  const rootId = textOf(readMeta(db).latestRootBlobId)
-  if (!rootId) return { updates: [], truncated: false }
-  const sizeQuery = db.prepare('SELECT length(data) AS size FROM blobs WHERE id = ?')
-  const dataQuery = db.prepare('SELECT data FROM blobs WHERE id = ? AND length(data) <= ?')
-  const dataOf = (id: string) => dataQuery.get(id, largestMessageBytes)?.data
-
-  const root = dataOf(rootId)
-  if (!(root instanceof Uint8Array)) throw new Error('The root of the chat is missing')
-  const ids = messageIdsOf(root)
-  const { start, truncated } = replayWindow(
-    ids.map((id) => Number(sizeQuery.get(id)?.size ?? 0)),
-    capBytes,
-  )
-  return { updates: ids.slice(start).flatMap((id) => translateMessage(parseJson(textOfData(dataOf(id))))), truncated }
+/** Each chat has a database of its own. A message is never changed: it would be another one, in another list. */
+async function openChat(path: string): Promise<ConversationStore> {
+  const db = openAgentDatabase(path)
+  try {
+    const sizes = db.prepare('SELECT length(data) AS size FROM blobs WHERE id = ?')
+    const contents = db.prepare('SELECT data FROM blobs WHERE id = ?')
+    const rootId = textOf(readMeta(db).latestRootBlobId)
+    const root = rootId && contents.get(rootId)?.data
+    if (rootId && !(root instanceof Uint8Array)) throw new Error('The root of the chat is missing')
+    const keys = root instanceof Uint8Array ? messageIdsOf(root) : []
+    const logChangedAt = statSync(`${path}-wal`, { throwIfNoEntry: false })?.mtimeMs ?? 0
+    return createListStore({
+      count: keys.length,
+      keyOf: (index) => keys[index]!,
+      changedAt: Math.max(statSync(path).mtimeMs, logChangedAt),
+      openRecords: 0,
+      bytesOf: (index) => Number(sizes.get(keys[index]!)?.size ?? 0),
+      recordAt: (index) => parseJson(textOfData(contents.get(keys[index]!)?.data)),
+      close: () => db.close(),
+    })
+  } catch (err) {
+    db.close()
+    throw err
+  }
 }
 
-export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = async (
-  path,
-  sessionId,
-  logger,
-  emit,
-  options,
-) => {
-  let conversation
-  try {
-    conversation = readConversation(path, options?.capBytes)
-  } catch (err) {
-    if (!isMissing(err)) logger.warn('cursor store replay unreadable', { sessionId })
-    return { status: isMissing(err) ? 'not-found' : 'unreadable', count: 0, truncated: false }
-  }
-  for (const update of conversation.updates) emit(update)
-  return { status: 'ok', count: conversation.updates.length, truncated: conversation.truncated }
+export const cursorConversations: ConversationFormat = {
+  open: openChat,
+  unreadable: 'cursor store replay unreadable',
+  translateLine: translateMessage,
 }

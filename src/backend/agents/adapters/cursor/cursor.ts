@@ -6,7 +6,6 @@ import { createJsonMcpSupport } from '../mcp/json-mcp-support.ts'
 import { askProgram } from '../shared/ask-program.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
 import { readRecordFile } from '../shared/stored-files.ts'
-import { replayTranscript } from './chat-store.ts'
 import { cursorHome, cursorId as id, homeVariable, installCommands, keyVariable, modes, names } from './layout.ts'
 import { readTurnFailure, trustWorkspace } from './projects.ts'
 import { acpExtensions } from './requests.ts'
@@ -81,7 +80,6 @@ export function createCursorAdapter(host: AdapterHost): AgentAdapter {
     externalTranscripts: {
       locate: async (chatId, folder, accountId) =>
         (await findCursorStore(chatId, folder, host.accountEnv(id, accountId)))?.path,
-      replay: replayTranscript,
       readTurnFailure,
     },
     listExternalSessions,

@@ -16,7 +16,7 @@ import {
   listExternalSessionsShallow,
   locateSession,
 } from './stored-conversations.ts'
-import { replayTranscript, stopReasonOf, timeOf, touchedPathsOf, translateLine, turnFactsOf } from './translate-line.ts'
+import { grokConversations } from './translate-line.ts'
 
 const terminalModes = [
   { id: 'default', name: 'Ask', level: 'ask' },
@@ -61,13 +61,8 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
       loginVariables: ['XAI_API_KEY'],
     },
     externalTranscripts: {
+      ...grokConversations,
       locate: (sessionId, folder, accountId) => locateSession(sessionId, host.accountEnv(id, accountId), folder),
-      translateLine,
-      stopReasonOf,
-      timeOf,
-      observeTurnFacts: turnFactsOf,
-      observeTouchedPaths: touchedPathsOf,
-      replay: replayTranscript,
     },
     listExternalSessions,
     listExternalSessionsShallow,

@@ -1,19 +1,20 @@
 import { stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { ToolCallContent, ToolCallStatus, ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
-import type { ExternalTranscripts } from '../members/transcripts.ts'
-import { createLineReplay } from '../shared/replay-lines.ts'
+import type { ConversationStore } from '#backend/agents/conversations/stores/conversation-store.ts'
+import { openLineStore } from '#backend/agents/conversations/stores/line-store.ts'
+import { createListStore } from '#backend/agents/conversations/stores/list-store.ts'
+import type { ConversationFormat } from '../members/conversation-format.ts'
 import { usageOfWholeInput } from '../shared/token-usage.ts'
 import { diffItem, fromAgent, messageChunk, textItems, userChunk } from '../shared/transcript-updates.ts'
 import { summaryFile } from './home.ts'
 
-const unreadable = 'grok session replay unreadable'
 const kinds: ToolKind[] = [
   'read',
   'edit',
@@ -114,34 +115,39 @@ export function timeOf(record: unknown): string | undefined {
 export const touchedPathsOf = (record: unknown) =>
   recordsOf(updateIn(record)?.content).flatMap(({ type, path }) => (type === 'diff' && textOf(path)) || [])
 
-export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = async (
-  path,
-  sessionId,
-  logger,
-  emit,
-  options,
-) => {
-  const nothing = { count: 0, truncated: false }
-  const replaySummary = async (summary: string) => {
-    try {
-      await stat(summary)
-      return { status: 'ok', ...nothing } as const
-    } catch (err) {
-      if (!isMissing(err)) logger.warn(unreadable, { sessionId, code: codeOf(err) })
-      return { status: isMissing(err) ? 'not-found' : 'unreadable', ...nothing } as const
-    }
+/** The updates are written from the first prompt on; until then the conversation has only its summary. */
+async function openConversation(path: string): Promise<ConversationStore> {
+  let lines: ConversationStore
+  try {
+    lines = await openLineStore(path)
+  } catch (err) {
+    if (!isMissing(err)) throw err
+    const { mtimeMs: changedAt } = await stat(join(dirname(path), summaryFile))
+    return createListStore({ ...nothing, changedAt })
   }
-  if (basename(path) === summaryFile) return replaySummary(path)
+  return {
+    ...lines,
+    async read(from, options, onRecord) {
+      const counts = { updates: 0, skipped: 0 }
+      const found = await lines.read(from, options, (record) => {
+        counts[updateIn(record.record) ? 'updates' : 'skipped']++
+        onRecord(record)
+      })
+      if (from === 0 && found?.isDone && counts.updates === 0 && counts.skipped > 0)
+        throw new Error('grok session replay found no session update lines')
+      return found
+    },
+  }
+}
 
-  const lines = { updates: 0, skipped: 0 }
-  const replay = createLineReplay(unreadable, (record) => {
-    lines[updateIn(record) ? 'updates' : 'skipped']++
-    return translateLine(record)
-  })
-  const result = await replay(path, sessionId, logger, emit, options)
-  // Nobody has prompted it yet.
-  if (result.status === 'not-found') return replaySummary(join(dirname(path), summaryFile))
-  if (result.status !== 'ok' || lines.updates > 0 || lines.skipped === 0) return result
-  logger.warn('grok session replay found no session update lines', { sessionId, skipped: lines.skipped })
-  return { status: 'unreadable', ...nothing }
+const nothing = { count: 0, openRecords: 0, keyOf: () => '', bytesOf: () => 0, recordAt: () => undefined, close() {} }
+
+export const grokConversations: ConversationFormat = {
+  open: openConversation,
+  translateLine,
+  stopReasonOf,
+  timeOf,
+  observeTurnFacts: turnFactsOf,
+  observeTouchedPaths: touchedPathsOf,
+  unreadable: 'grok session replay unreadable',
 }

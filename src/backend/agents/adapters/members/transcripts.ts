@@ -1,14 +1,11 @@
 import type { ResumeSource } from '#common/session/record.ts'
-import type { SessionUpdate } from '#common/session/updates.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { RolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
-import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
 import type { Cost, ObservedSettings } from '#common/session/observed-settings.ts'
 import type { Environment } from '../agent-adapter.ts'
+import type { ConversationFormat } from './conversation-format.ts'
 
-/** The transcript files that the program writes. A `record` is one parsed line. */
-export interface ExternalTranscripts {
+/** The conversations that the program writes. The format stands here too where it is one of lines. */
+export interface ExternalTranscripts extends Partial<ConversationFormat> {
   locate?: (
     conversationId: string,
     folder: string,
@@ -22,32 +19,9 @@ export interface ExternalTranscripts {
   ) => TranscriptPresence | Promise<TranscriptPresence>
   /** The program finds its conversation by itself. */
   resumeWithoutLocating?: boolean
-  translateLine?: TranscriptReader['translateLine']
   title?: FoldFactory<string | null>
-  /** The updates that `translateLine` still holds back in `state`; asked when a turn or a read has ended. */
-  flush?: (state: Record<string, unknown>) => SessionUpdate[]
-  /** The ISO time of a record; without it, its `timestamp`. */
-  timeOf?: (record: unknown) => string | undefined
-  /** Why the turn ends, when the record tells. */
-  stopReasonOf?: (record: unknown) => string | undefined
-  /** The id under which the conversation goes on, when the record tells. */
-  continuation?: (record: unknown) => string | undefined
-  observeTurnFacts?: (record: unknown) => TurnFacts | null
-  observe?: (record: unknown) => FeedObservation | null
   /** Raise it when `observe` reads more than before: transcripts are then read anew. */
   observationVersion?: number
-  /** The files that the record changed. */
-  observeTouchedPaths?: (record: unknown) => readonly string[] | undefined
-  observeSpend?: (record: unknown) => SpendEntry | null | undefined
-  observePromptCache?: (record: unknown) => PromptCacheEvent | undefined
-  replay?: (
-    path: string,
-    conversationId: string,
-    logger: ScopedLogger,
-    /** `at` is an ISO time. */
-    emit: (update: SessionUpdate, at?: string) => void,
-    options?: ReplayOptions,
-  ) => Promise<ReplayResult>
   /** How far a transcript has grown and, unless `positionOnly`, why its last turn failed. Null when it cannot be read. */
   readTurnFailure?: (conversation: {
     sessionId: string
@@ -93,22 +67,6 @@ export interface FoldFactory<Value> {
   create(): TranscriptFold<Value>
   /** Null for a state that is not this fold's. */
   fromState(state: unknown): TranscriptFold<Value> | null
-  /** False spares parsing a last line that isn't finished. */
-  mayContainTitle?(partialLine: string): boolean
-}
-
-export interface ReplayOptions {
-  capBytes?: number
-  tailBytes?: number
-  /** Gets what a message says beside the conversation, before its updates. Files of lines leave it to `observeTurnFacts`. */
-  onFacts?: (facts: TurnFacts, at: string | null) => void
-}
-
-export interface ReplayResult {
-  status: 'ok' | 'not-found' | 'unreadable'
-  /** Of the updates that were emitted. */
-  count: number
-  truncated: boolean
 }
 
 export interface FeedObservation extends ObservedSettings {

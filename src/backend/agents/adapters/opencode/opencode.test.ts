@@ -118,24 +118,22 @@ test('a message tells its tokens once, its model, and when it was finished', asy
   opencode.addMessage('s1', { role: 'user', time: { created: 1000 } }, text)
   const time = { created: 2000, completed: 3000 }
   opencode.addMessage('s1', { role: 'assistant', providerID: 'p', modelID: 'm', tokens, time }, text, text)
-  const facts: unknown[] = []
-  const times: (string | undefined)[] = []
-  const { logger } = createRecordingLogger()
-  const { replay } = opencode.adapter.externalTranscripts!
-  await replay!(opencode.path, 's1', logger, (_, at) => times.push(at), {
-    onFacts: (...told) => facts.push(told),
-  })
+  const { records } = await opencode.replay(database)
+  const times = records.map(({ at }) => at)
+  const facts = records.flatMap(({ facts: told, at }) => (told ? [[told, at]] : []))
   const [prompted, finished] = ['1970-01-01T00:00:01.000Z', '1970-01-01T00:00:03.000Z']
   expect(times).toEqual([prompted, finished, finished])
   const request = { input: 40, output: 20, cacheRead: 60, cacheWrite: 0, thought: 7 }
   expect(facts).toMatchObject([[{ request, model: { id: 'p/m' } }, finished]])
 })
 
-test('of a long conversation only the end is read, and an oversized message never', async () => {
+test('of a long conversation only the end is shown, and its last message whatever its size', async () => {
   using opencode = openOpenCode()
-  for (const size of [4e6, 4e6, 1e6, 9e6, 1e6]) opencode.addWhole('s1', 'user', { text: 'x'.repeat(size) })
+  for (const size of [4e6, 4e6, 1e6, 9e5]) opencode.addWhole('s1', 'user', { text: 'x'.repeat(size) })
   expect(await opencode.replay(database)).toMatchObject({ count: 2, truncated: true })
-  expect(await opencode.replay(database, 's1', Infinity)).toMatchObject({ count: 4, truncated: false })
+  opencode.addWhole('s1', 'user', { text: 'x'.repeat(9e6) })
+  expect(await opencode.replay(database)).toMatchObject({ count: 1, truncated: true })
+  expect(await opencode.replay(database, 's1', Infinity)).toMatchObject({ count: 5, truncated: false })
 })
 
 test.each<[string, { cwd?: string; source?: object }, string]>([

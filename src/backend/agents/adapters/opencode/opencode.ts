@@ -11,7 +11,6 @@ import { dataDir, forgetListings, openCodeId as id } from './home.ts'
 import { hooks } from './hooks.ts'
 import { launchConfigEnv, loadsPluginsAtOnce, pluginEnv } from './launch-config.ts'
 import { mcp } from './mcp.ts'
-import { readFailure, readSignInFailure, replayTranscript } from './messages.ts'
 import { lookUpCost } from './session-rows.ts'
 import { closeStores } from './store.ts'
 import {
@@ -22,6 +21,7 @@ import {
   locateSession,
   probeSession,
 } from './stored-conversations.ts'
+import { readFailure, readSignInFailure } from './turn-failures.ts'
 
 const listProviders = async (env: Environment) =>
   Object.keys((await readRecordFile(join(dataDir(env), 'auth.json'))) ?? {})
@@ -95,7 +95,6 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     externalTranscripts: {
       locate: (sessionId, _folder, accountId, source) => locateSession(sessionId, envOf(accountId), source),
       probeAbsence: (sessionId, _folder, accountId) => probeSession(sessionId, envOf(accountId)),
-      replay: replayTranscript,
     },
     listExternalSessions,
     listExternalSessionsShallow,

@@ -7,6 +7,8 @@ export interface Store {
   /** Whether the table is there, with these columns. */
   has(table: string, ...columns: string[]): boolean
   all(sql: string, ...values: SQLInputValue[]): JsonRecord[]
+  /** Row by row. Whoever doesn't want them all has to leave the loop, which ends the query. */
+  each(sql: string, ...values: SQLInputValue[]): IteratorObject<JsonRecord>
 }
 
 interface Connection {
@@ -58,6 +60,7 @@ function readIn<Result>(connection: Connection, read: (store: Store) => Result):
   connection.schemaVersion = schemaVersion
   const result = read({
     all,
+    each: (sql, ...values) => db.prepare(sql).iterate(...values) as IteratorObject<JsonRecord>,
     has(table, ...wanted) {
       const known =
         columns.get(table) ?? new Set(all('SELECT name FROM pragma_table_info(?)', table).map(({ name }) => name))

@@ -3,7 +3,6 @@ import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { askProgram } from '../shared/ask-program.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
-import { observationOf, promptCacheEventOf, spendOf, touchedPathsOf, turnFactsOf } from './entry-facts.ts'
 import { piAgentDir, piId as id } from './home.ts'
 import { hooks } from './hooks.ts'
 import { mcp } from './mcp.ts'
@@ -16,7 +15,7 @@ import {
 import { readTurnFailure } from './turn-failure.ts'
 import { terminalMembers } from './terminal.ts'
 import { forgetTitles, titleFold } from './titles.ts'
-import { replayTranscript, translateLine } from './translate-line.ts'
+import { piConversations } from './translate-line.ts'
 
 const name = 'Pi'
 const packageName = '@earendil-works/pi-coding-agent'
@@ -80,15 +79,9 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
       historyEntries: ['sessions'],
     },
     externalTranscripts: {
+      ...piConversations,
       locate: (sessionId, folder) => locateSession(sessionId, folder, host.accountEnv(id, null)),
-      translateLine,
       title: titleFold,
-      observe: observationOf,
-      observeTurnFacts: turnFactsOf,
-      observePromptCache: promptCacheEventOf,
-      observeSpend: spendOf,
-      observeTouchedPaths: touchedPathsOf,
-      replay: replayTranscript,
     },
     listExternalSessions,
     listExternalSessionsShallow,

@@ -64,6 +64,12 @@ async function readLines(file: FileHandle, position: number, length: number): Pr
   return buffer.toString('utf8', 0, bytesRead).split('\n')
 }
 
+/** As much of an entry as the fold looks at. */
+export function titlePart(entry: unknown): unknown {
+  const content = promptIn(entry)
+  return nameIn(entry) ? entry : content && { type: 'message', message: { role: 'user', content } }
+}
+
 const createFold = (name: string | null, prompt: string | null) => ({
   accept(entry: unknown) {
     name = nameIn(entry) ?? name

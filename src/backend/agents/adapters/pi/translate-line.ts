@@ -1,7 +1,7 @@
 import { recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { createLineReplay } from '../shared/replay-lines.ts'
+import type { ConversationFormat } from '../members/conversation-format.ts'
 import {
   diffItem,
   endedCall,
@@ -13,6 +13,8 @@ import {
   titleWith,
   userChunk,
 } from '../shared/transcript-updates.ts'
+import { observationOf, promptCacheEventOf, spendOf, touchedPathsOf, turnFactsOf } from './entry-facts.ts'
+import { titlePart } from './titles.ts'
 
 const toolKinds: Record<string, ToolKind> = {
   read: 'read',
@@ -75,4 +77,13 @@ function translateResult(message: JsonRecord): SessionUpdate[] {
   return [endedCall(toolCallId, { failed, kind, texts: kind === 'edit' && !failed ? [] : textsOf(message.content) })]
 }
 
-export const replayTranscript = createLineReplay('pi session replay unreadable', translateLine)
+export const piConversations: ConversationFormat = {
+  translateLine,
+  titlePart,
+  observe: observationOf,
+  observeTurnFacts: turnFactsOf,
+  observePromptCache: promptCacheEventOf,
+  observeSpend: spendOf,
+  observeTouchedPaths: touchedPathsOf,
+  unreadable: 'pi session replay unreadable',
+}

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { JsonRecord } from '#common/json/read.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, type Files } from '#test/kit/folders.ts'
+import { readConversation, readerHere } from '#backend/agents/conversations/testing/read-conversation.ts'
 import type { AdapterFactory, AdapterHost } from '../adapter-host.ts'
 import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 
@@ -29,12 +30,10 @@ export function openStoredAgent(create: AdapterFactory, files: Files = {}, host:
     logged: lines,
     stores: [{ accountId: null, env }],
     async replay(pathInHome: string, sessionId = 's1', capBytes?: number) {
-      const updates: JsonRecord[] = []
-      const emit = (entry: object) => updates.push(('update' in entry ? entry.update : entry) as JsonRecord)
-      const result = await adapter.externalTranscripts!.replay!(join(home, pathInHome), sessionId, logger, emit, {
-        capBytes,
-      })
-      return { ...result, updates }
+      const conversation = { adapterId: adapter.id, conversationId: sessionId, path: join(home, pathInHome) }
+      const end = { limitBytes: capBytes ?? 8 * 1024 * 1024, windowBytes: 2 * 1024 * 1024 }
+      const { updates, ...result } = await readConversation(conversation, { end }, readerHere(logger))
+      return { ...result, updates: updates.map((entry) => ('update' in entry ? entry.update : entry) as JsonRecord) }
     },
     signalOf: (event: object) =>
       adapter.hooks!.parseNativeHookPayload!(parseNativeHookEvent({ sessionId: 's1', ...event })!),

@@ -1,5 +1,4 @@
-import { recordOf } from '#common/json/read.ts'
-import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { clipText } from '#common/text/clip-text.ts'
@@ -76,10 +75,7 @@ function closesTurn(entry: SessionUpdate): boolean {
 }
 
 /** What a sub-agent does and says is no part of the agent's own reply. */
-export function isOfSubagent({ _meta: meta }: AcpSessionUpdate): boolean {
-  if (readToolCallMeta(meta)?.parentToolCallId) return true
-  return Boolean(recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId)
-}
+export const isOfSubagent = ({ _meta: meta }: AcpSessionUpdate): boolean => parentToolCallOf(meta) !== undefined
 
 function messageTextOf(update: AcpSessionUpdate): string {
   return update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text' ? update.content.text : ''

@@ -7,6 +7,7 @@ import { createCopilotAdapter } from '#backend/agents/adapters/copilot/copilot.t
 import { createGrokAdapter } from '#backend/agents/adapters/grok/grok.ts'
 import { createPiAdapter } from '#backend/agents/adapters/pi/pi.ts'
 import { jsonLines, openStoredAgent } from '#backend/agents/adapters/testing/stored-agent.ts'
+import { readerHere } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createTerminalSessionSource } from '#backend/storage/insights/sources/terminal-source.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
@@ -50,7 +51,9 @@ async function readEvents(agent: ReturnType<typeof openStoredAgent>, file: strin
   db.saveTranscriptPath(key, `${agent.home}/${file}`)
   const { logger } = createRecordingLogger()
   const getAdapterMap = () => new Map([[adapterId, agent.adapter]])
-  const source = createTerminalSessionSource(createTerminalSessionListing({ db, logger, getAdapterMap }))
+  const source = createTerminalSessionSource(
+    createTerminalSessionListing({ db, reader: readerHere(), logger, getAdapterMap }),
+  )
   return await source.read('s', {
     vocabulary: { knows: () => false, takesArguments: () => false },
     root: null,

@@ -3,11 +3,14 @@ import { LruMap } from '#common/collections/lru-map.ts'
 import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import { classifyToolError } from '#backend/agents/adapters/claude-code/transcripts/tools/tool-errors.ts'
-import type { ExternalTranscripts, SubagentTranscript } from '#backend/agents/adapters/members/transcripts.ts'
+import type { SubagentTranscript } from '#backend/agents/adapters/members/transcripts.ts'
 import { kindOf } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { resumeHandleOf } from '#backend/agents/sessions/manager/records/stored-conversation.ts'
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
+import { replayTimedTranscript } from '#backend/agents/conversations/timed-replay.ts'
+import type { ConversationReader } from '#backend/agents/conversations/told-record.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ConversationRef, Position } from '#backend/storage/conversations/conversation-reader.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { sumUsage } from '#backend/storage/insights/folding/conversation-fold.ts'
 import type { InsightsEvent, SubagentRunEvent } from '#backend/storage/insights/folding/events.ts'
@@ -15,12 +18,12 @@ import { createModelRequestCollector } from '#backend/storage/insights/folding/m
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { SubagentReader } from '#backend/storage/insights/service/session-collector.ts'
 import type { RolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
-import type { TerminalSessions } from '#backend/storage/insights/sources/terminal-source.ts'
-import { replayTranscript } from './transcript-files.ts'
+import type { TerminalSession, TerminalSessions } from '#backend/storage/insights/sources/terminal-source.ts'
 
 /** What the insights learn from the transcripts that agent programs write. */
 
 interface Neighbours {
+  reader: ConversationReader
   db: AppDatabase
   logger: ScopedLogger
   getAdapterMap: GetAdapterMap
@@ -28,7 +31,13 @@ interface Neighbours {
 
 const millisecondsOf = (at: string | null) => (at === null ? null : Date.parse(at) || null)
 
-export function createTerminalSessionListing({ db, logger, getAdapterMap }: Neighbours): TerminalSessions {
+export function createTerminalSessionListing({ db, reader, logger, getAdapterMap }: Neighbours): TerminalSessions {
+  function refOf({ sessionId, filePath: path }: TerminalSession): ConversationRef | undefined {
+    const row = db.getSessionMetadata(sessionId)
+    const isKnown = row && getAdapterMap().get(row.adapterId)?.externalTranscripts !== undefined
+    return isKnown && path ? { adapterId: row.adapterId, conversationId: resumeHandleOf(row) ?? '', path } : undefined
+  }
+
   return {
     sessions(sessionId) {
       const rows = db.listSearchTerminalSessions().filter(({ id }) => sessionId === undefined || id === sessionId)
@@ -40,25 +49,33 @@ export function createTerminalSessionListing({ db, logger, getAdapterMap }: Neig
         }
       })
     },
-    stat: (path) => stat(path).catch(() => undefined),
+    async stat(session) {
+      const ref = refOf(session)
+      const [found] = ref ? await reader.listChanges([ref]) : []
+      return found ? { size: found.size, mtimeMs: found.changedAt } : undefined
+    },
     hookSpan(sessionId) {
       const row = db.getSessionMetadata(sessionId)
       return row?.hasMessages ? { first: Date.parse(row.createdAt), last: Date.parse(row.lastActiveAt) } : undefined
     },
-    async replay({ sessionId, filePath }, onUpdate, onFacts) {
-      const row = db.getSessionMetadata(sessionId)
-      const transcripts = row && getAdapterMap().get(row.adapterId)?.externalTranscripts
-      if (!transcripts || filePath === undefined) return { status: 'not-found', truncated: false }
-      return replayTranscript(
-        filePath,
-        transcripts,
-        resumeHandleOf(row) ?? '',
+    async replay(session, from, onUpdate, onFacts) {
+      const ref = refOf(session)
+      if (!ref) return { status: 'not-found', truncated: false, seal: async () => null }
+      let place = 0
+      const { status, truncated, position } = await replayTimedTranscript(
+        reader,
+        ref,
         logger,
-        (update, at) => onUpdate(update, millisecondsOf(at)),
+        (update, at) => onUpdate(update, millisecondsOf(at), place),
         {
-          onFacts: (facts, at) => onFacts(facts, millisecondsOf(at)),
+          after: from as Position | undefined,
+          onPlace: (start) => (place = start),
+          onFacts: (facts, at, start) => onFacts(facts, millisecondsOf(at), start),
         },
       )
+      // What lies before the end is known to be what was read, and so is all before any earlier place.
+      const seal = async (start: number) => position && (await reader.seal(ref, position, start).catch(() => null))
+      return { status, truncated, seal }
     },
     toolErrorKind,
   }
@@ -92,7 +109,7 @@ export function createSubagentReader(
       const status = await stat(run.filePath).catch(() => undefined)
       if (!status) continue
       const key = JSON.stringify([sessionId, run, status.size, status.mtimeMs])
-      const ofRun = cache.get(key) ?? (await readRun(sessionId, transcripts, run, neighbours.logger))
+      const ofRun = cache.get(key) ?? (await readRun(neighbours, sessionId, row.adapterId, run))
       cache.set(key, ofRun)
       events.push(ofRun)
     }
@@ -101,10 +118,10 @@ export function createSubagentReader(
 }
 
 async function readRun(
+  { reader, logger }: Neighbours,
   sessionId: string,
-  transcripts: ExternalTranscripts,
+  adapterId: string,
   found: SubagentTranscript,
-  logger: ScopedLogger,
 ) {
   const {
     filePath,
@@ -135,15 +152,9 @@ async function readRun(
     requests.add(facts, millisecondsOf(at))
   }
 
-  // Readers pass over a side chain, which is all that a sub-agent's own file holds.
-  const own: ExternalTranscripts = {
-    ...transcripts,
-    observeTurnFacts: (record) => transcripts.observeTurnFacts?.({ ...recordOf(record), isSidechain: false }) ?? null,
-  }
-  const { status } = await replayTranscript(
-    filePath,
-    own,
-    runKey,
+  const { status } = await replayTimedTranscript(
+    reader,
+    { adapterId, conversationId: runKey, path: filePath, isSubagent: true },
     logger,
     (update, at) => {
       noteTime(at)

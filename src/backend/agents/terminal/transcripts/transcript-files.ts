@@ -2,9 +2,9 @@ import { hash } from 'node:crypto'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import { slimClaudeToolResponse } from '#common/agents/claude-tool-response.ts'
 import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
-import type { ExternalTranscripts, ReplayResult } from '#backend/agents/adapters/members/transcripts.ts'
-import { replayTimedTranscript, type TimedReplayOptions } from '#backend/agents/adapters/shared/timed-replay.ts'
-import { TurnBoundaries, type EmitTimed } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import type { EmitTimed } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import { replayTimedTranscript, type TimedReplayOptions } from '#backend/agents/conversations/timed-replay.ts'
+import type { ConversationReader } from '#backend/agents/conversations/told-record.ts'
 import { isPlatformSessionId } from '#backend/agents/sessions/manager/history/transcript-source.ts'
 import type {
   TranscriptFiles,
@@ -14,28 +14,6 @@ import type {
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { feedLimits } from './feed/feed-options.ts'
 
-/** Only these grow by appending; a database, a document or a compressed file has to be read whole. */
-export const isFileOfLines = ({ translateLine }: ExternalTranscripts, path: string) =>
-  translateLine !== undefined && path.endsWith('.jsonl')
-
-/** Reads a transcript of any kind once. */
-export async function replayTranscript(
-  path: string,
-  transcripts: ExternalTranscripts,
-  conversationId: string,
-  logger: ScopedLogger,
-  emit: EmitTimed,
-  options: TimedReplayOptions = {},
-): Promise<ReplayResult> {
-  const { translateLine, replay } = transcripts
-  if (!replay || (translateLine && /\.jsonl(\.zst)?$/.test(path))) {
-    return replayTimedTranscript(path, transcripts, conversationId, logger, emit, options)
-  }
-  const turns = new TurnBoundaries(emit)
-  const { onFacts, limits = { capBytes: Infinity } } = options
-  return replay(path, conversationId, logger, (update, at) => turns.pass([update], at ?? null), { ...limits, onFacts })
-}
-
 const unread = (transcriptStatus: string): TranscriptRead => ({
   epoch: null,
   log: [],
@@ -44,10 +22,12 @@ const unread = (transcriptStatus: string): TranscriptRead => ({
 })
 
 export function createTranscriptFiles({
+  reader,
   getAdapterMap,
   conversationScope,
   logger,
 }: {
+  reader: ConversationReader
   getAdapterMap: GetAdapterMap
   conversationScope: (adapterId: string, accountId: string | null) => string | undefined
   logger: ScopedLogger
@@ -64,24 +44,27 @@ export function createTranscriptFiles({
   }
 
   async function read({ adapterId, platformSessionId }: TranscriptSource, path: string, options: TimedReplayOptions) {
-    const transcripts = getAdapterMap().get(adapterId)?.externalTranscripts
-    if (!transcripts) return unread('unreadable')
+    if (!getAdapterMap().get(adapterId)?.externalTranscripts) return unread('unreadable')
     const log: SequencedUpdate[] = []
     const emit: EmitTimed = (update, at) =>
       void log.push({ seq: log.length + 1, update: slimClaudeToolResponse(update), at })
-    const { status, truncated } = await replayTranscript(path, transcripts, platformSessionId, logger, emit, options)
+    const conversation = { adapterId, conversationId: platformSessionId, path }
+    const { status, truncated } = await replayTimedTranscript(reader, conversation, logger, emit, {
+      ...options,
+      anew: true,
+    })
     if (status !== 'ok') return unread(status)
     // No stream continues it, so the epoch only says that two reads gave the same.
     const epoch = `transcript:${hash('sha256', JSON.stringify([path, log.length, log[0], log.at(-1)])).slice(0, 24)}`
     return { epoch, log, transcriptStatus: status, transcriptTruncated: truncated }
   }
 
-  const limits = { capBytes: feedLimits.historyLimitBytes, tailBytes: feedLimits.historyWindowBytes }
+  const end = { limitBytes: feedLimits.historyLimitBytes, windowBytes: feedLimits.historyWindowBytes }
   return {
     locate,
     async read(source) {
       const path = await locate(source)
-      return path === undefined ? unread('not-found') : read(source, path, { limits })
+      return path === undefined ? unread('not-found') : read(source, path, { end })
     },
     readWhole: (source, path) => read(source, path, {}),
   }

@@ -1,5 +1,5 @@
 import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { PermissionRequestUpdate, SessionUpdate, StatusUpdate } from '#common/session/updates.ts'
 import type { PathContext } from '../commands/display-path.ts'
@@ -25,7 +25,7 @@ export interface ConversationFold {
   /** `position`: from where the conversation can be read again, so that it begins with this update. */
   update: (update: SessionUpdate, at: number | null, position?: unknown) => void
   /** What a record says beside the conversation comes before the record's updates. */
-  facts: (facts: TurnFacts, at: number | null) => void
+  facts: (facts: TurnFacts, at: number | null, position?: unknown) => void
   events(): InsightsEvent[]
 }
 
@@ -136,7 +136,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     call.outputErrorKind ??= rawOutput === undefined ? undefined : toolErrorKind?.({ rawOutput })
     event.kind = record.kind ?? event.kind
     event.pathKey ??= seen.pathKey
-    event.inSubagent ||= seen.inSubagent || readToolCallMeta(update._meta)?.parentToolCallId !== undefined
+    event.inSubagent ||= seen.inSubagent || parentToolCallOf(update._meta) !== undefined
     if (record.subject !== undefined) event.subject = record.subject
     if (record.steps) event.steps = record.steps
     const status = textOf(update.status)
@@ -185,7 +185,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   }
 
   function onAgentUpdate(update: AcpSessionUpdate, at: number | null, position: unknown) {
-    const inSubagent = readToolCallMeta((update as JsonRecord)._meta)?.parentToolCallId !== undefined
+    const inSubagent = parentToolCallOf((update as JsonRecord)._meta) !== undefined
     if (update.sessionUpdate === 'user_message_chunk') {
       if (!inSubagent && update.content.type === 'text') onUserText(update.content.text, at, position)
       return
@@ -274,7 +274,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       }
     },
 
-    facts(facts, at) {
+    facts(facts, at, position) {
       localCaveatId = facts.localCaveatId ?? localCaveatId
       const ranWithoutModel = facts.commandAfter !== undefined && facts.commandAfter === localCaveatId
       notPromptAt = facts.notPrompt || ranWithoutModel ? at : undefined
@@ -284,7 +284,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       }
       if (facts.wakesAgent) {
         closeTurn(open?.lastActivityAt ?? null, { implicit: true })
-        noteActivity(at, undefined)
+        noteActivity(at, position)
       }
       if (facts.model && open) open.modelId = facts.model.id
       if (facts.turnUsage && open) open.usage = facts.turnUsage

@@ -2,7 +2,7 @@ import type { JsonRecord } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createConversationFold } from '../folding/conversation-fold.ts'
 import type { TurnFacts } from '../folding/turn-facts.ts'
-import type { SessionListing, SessionSource } from './session-source.ts'
+import type { SessionListing, SessionReading, SessionSource, TailStart } from './session-source.ts'
 
 export interface TerminalSession {
   sessionId: string
@@ -14,23 +14,35 @@ export interface TerminalSession {
 export interface TerminalSessions {
   /** All, or the one with the id. */
   sessions(sessionId?: string): TerminalSession[]
-  /** Undefined for a file that is not there. */
-  stat(path: string): Promise<{ size: number; mtimeMs: number } | undefined>
+  /** Undefined for a transcript that is not there. */
+  stat(session: TerminalSession): Promise<{ size: number; mtimeMs: number } | undefined>
   /** The times (milliseconds) of the first and the last thing that the hooks of the session's program reported. */
   hookSpan(sessionId: string): { first: number; last: number } | undefined
-  /** Reads the transcript from its beginning. What a record says beside the conversation comes before its updates. */
+  /**
+   * Reads the transcript from its beginning, or from where an earlier replay has `sealed` a place; then the status is
+   * `rewritten` when that is not there any more. What a record says beside the conversation comes before its updates.
+   */
   replay(
     session: TerminalSession,
-    onUpdate: (update: SessionUpdate, at: number | null) => void,
-    onFacts: (facts: TurnFacts, at: number | null) => void,
-  ): Promise<{ status: string; truncated: boolean }>
+    from: unknown,
+    onUpdate: (update: SessionUpdate, at: number | null, place: number) => void,
+    onFacts: (facts: TurnFacts, at: number | null, place: number) => void,
+  ): Promise<{ status: string; truncated: boolean; seal: (place: number) => Promise<unknown> }>
   /** What a failed tool call is counted as instead, such as `rejected`. */
   toolErrorKind?: (update: JsonRecord) => string | undefined
 }
 
+/** Where the last turn begins, as it is kept between two reads. */
+interface TurnPosition {
+  sealed: unknown
+  /** The mode in which the agent was by then. */
+  modeId?: string
+}
+
 export function createTerminalSessionSource(terminals: TerminalSessions): SessionSource {
-  async function list({ sessionId, filePath }: TerminalSession): Promise<SessionListing[]> {
-    const file = filePath === undefined ? undefined : await terminals.stat(filePath)
+  async function list(session: TerminalSession): Promise<SessionListing[]> {
+    const { sessionId } = session
+    const file = session.filePath === undefined ? undefined : await terminals.stat(session)
     if (file) {
       const { size, mtimeMs } = file
       return [{ sessionId, fingerprint: `${size}:${mtimeMs}`, source: 'transcript', activeAt: mtimeMs }]
@@ -39,22 +51,46 @@ export function createTerminalSessionSource(terminals: TerminalSessions): Sessio
     return span ? [{ sessionId, fingerprint: 'hooks', source: 'hooks', activeAt: span.last }] : []
   }
 
+  const find = (sessionId: string) => terminals.sessions(sessionId).find((known) => known.sessionId === sessionId)
+
+  /** Null when the transcript doesn't go on from there. */
+  async function read(session: TerminalSession, reading: SessionReading, tail: TailStart | null) {
+    const { toolErrorKind } = terminals
+    const from = tail?.position as TurnPosition | undefined
+    const fold = createConversationFold({
+      ...reading,
+      sessionId: session.sessionId,
+      source: 'transcript',
+      toolErrorKind,
+      firstTurnKey: tail?.turnKey,
+    })
+    if (from?.modeId) fold.facts({ mode: { id: from.modeId } }, null)
+    const { status, truncated, seal } = await terminals.replay(session, from?.sealed, fold.update, fold.facts)
+    if (tail && status !== 'ok') return null
+    if (status !== 'ok') throw new Error(`transcript ${status}`)
+    if (truncated) throw new Error('transcript too large to read whole')
+    const events = fold.events()
+    const last = events.findLast((event) => event.type === 'turn' && event.phase === 'start')
+    if (last && 'position' in last && typeof last.position === 'number') {
+      const sealed = await seal(last.position)
+      last.position = sealed ? ({ sealed, modeId: last.modeId } satisfies TurnPosition) : undefined
+    }
+    return events
+  }
+
   return {
     listSessions: async (_since, sessionId) => (await Promise.all(terminals.sessions(sessionId).map(list))).flat(),
     async read(sessionId, reading) {
-      const session = terminals.sessions(sessionId).find((known) => known.sessionId === sessionId)
+      const session = find(sessionId)
       if (!session) return []
-      const { filePath } = session
-      if (filePath === undefined || !(await terminals.stat(filePath))) {
-        const span = terminals.hookSpan(sessionId)
-        return span ? [{ type: 'session', sessionId, at: span.first, source: 'hooks' }] : []
-      }
-      const { toolErrorKind } = terminals
-      const fold = createConversationFold({ ...reading, sessionId, source: 'transcript', toolErrorKind })
-      const { status, truncated } = await terminals.replay(session, fold.update, fold.facts)
-      if (status !== 'ok') throw new Error(`transcript ${status}`)
-      if (truncated) throw new Error('transcript too large to read whole')
-      return fold.events()
+      if (session.filePath !== undefined && (await terminals.stat(session)))
+        return (await read(session, reading, null))!
+      const span = terminals.hookSpan(sessionId)
+      return span ? [{ type: 'session', sessionId, at: span.first, source: 'hooks' }] : []
+    },
+    async readTail(sessionId, reading, tail) {
+      const session = find(sessionId)
+      return session?.filePath === undefined ? null : read(session, reading, tail)
     },
   }
 }

@@ -73,8 +73,8 @@ export function createTestTerminals(
       ids
         .filter((id) => sessionId === undefined || id === sessionId)
         .map((id) => ({ sessionId: id, filePath: pathOf(id) })),
-    stat: async (path) => {
-      const file = existsSync(path) ? statSync(path) : undefined
+    stat: async ({ filePath: path }) => {
+      const file = path !== undefined && existsSync(path) ? statSync(path) : undefined
       return file && { size: file.size, mtimeMs: file.mtimeMs }
     },
     hookSpan,
@@ -86,19 +86,23 @@ const kinds: Record<string, string> = { Bash: 'execute', Edit: 'edit', Read: 're
 
 async function replay(
   { filePath }: TerminalSession,
-  onUpdate: (update: SessionUpdate, at: number | null) => void,
-  onFacts: (facts: TurnFacts, at: number | null) => void,
+  from: unknown,
+  onUpdate: (update: SessionUpdate, at: number | null, place: number) => void,
+  onFacts: (facts: TurnFacts, at: number | null, place: number) => void,
 ) {
+  let next = 0
   for await (const line of createInterface({ input: createReadStream(filePath!) })) {
+    const place = next++
+    if (place < Number(from ?? 0)) continue
     const record = JSON.parse(line) as JsonRecord
     const at = Date.parse(String(record.timestamp))
     const facts = factsOf(record)
-    if (facts) onFacts(facts, at)
+    if (facts) onFacts(facts, at, place)
     for (const update of updatesOf(record)) {
-      onUpdate({ type: 'session_update', update } as unknown as SessionUpdate, at)
+      onUpdate({ type: 'session_update', update } as unknown as SessionUpdate, at, place)
     }
   }
-  return { status: 'ok', truncated: false }
+  return { status: 'ok', truncated: false, seal: async (place: number) => place }
 }
 
 function blocksOf(record: JsonRecord): JsonRecord[] {

@@ -1,8 +1,8 @@
-import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { MessageRole } from '#common/transcript-search/records.ts'
-import type { TranslatedLine } from './line-translator.ts'
+import type { ConversationRecord } from '#backend/storage/conversations/conversation-reader.ts'
 
 /** What an update means for the messages of a conversation: more text, nothing, or the end of the open message. */
 export type ConversationPart = { kind: 'text'; role: MessageRole; text: string } | { kind: 'skip' } | { kind: 'end' }
@@ -15,7 +15,7 @@ export function classifyConversationUpdate(entry: SessionUpdate): ConversationPa
       return textPart('user', update.content)
     case 'agent_message_chunk':
       // A subagent talks to the agent, not to the user.
-      if (readToolCallMeta(update._meta)?.parentToolCallId) return { kind: 'skip' }
+      if (parentToolCallOf(update._meta)) return { kind: 'skip' }
       return textPart('assistant', update.content)
     default:
       return { kind: 'end' }
@@ -37,7 +37,7 @@ export interface MessageEntry {
 
 /** Joins what a conversation says, piece by piece, into messages. */
 export interface MessageBuilder {
-  push(line: TranslatedLine): void
+  push(record: ConversationRecord): void
   add(part: ConversationPart, place: { start: number; at: number | null }): void
   /** Answers the finished messages and forgets them. */
   take(): MessageEntry[]
@@ -74,11 +74,12 @@ export function createMessageBuilder(hostBlockTags: readonly string[] = []): Mes
   }
 
   return {
-    push(line) {
-      for (const update of line.updates) {
-        add(classifyConversationUpdate(update), line)
+    push({ start, at, updates }) {
+      const place = { start, at: at === null ? null : Date.parse(at) || null }
+      for (const update of updates) {
+        add(classifyConversationUpdate(update), place)
         // A whole prompt ends the message before it, and is one of its own.
-        if (update.type === 'user_prompt') add({ kind: 'text', role: 'user', text: update.text }, line)
+        if (update.type === 'user_prompt') add({ kind: 'text', role: 'user', text: update.text }, place)
       }
     },
     add,

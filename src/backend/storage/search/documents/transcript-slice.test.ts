@@ -1,12 +1,14 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { createConversationReads } from '#backend/agents/conversations/conversation-reads.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { agent, testReader, tool, toTranscript, user, type TestLine } from '../testing/test-transcripts.ts'
+import { agent, testFormat, tool, toTranscript, user, type TestLine } from '../testing/test-transcripts.ts'
 import { readTranscriptFileSlice, type FileReadRequest } from './transcript-slice.ts'
 
-const { logger } = createRecordingLogger()
+const reader = createConversationReads({ teller: testFormat }, createRecordingLogger().logger)
+const gone = { adapterId: 'teller', conversationId: 'c', path: '/nowhere/at.all' }
 
 /** Reads what a file holds; places are given in lines, not bytes. */
 async function read(
@@ -21,19 +23,16 @@ async function read(
   const lineAt = (offset: number) => lines.findIndex((_, line) => offsetOf(line) === offset)
   const request: FileReadRequest = {
     sessionId: 's',
-    adapterId: 'teller',
-    platformSessionId: 'c',
-    path,
+    conversation: { adapterId: 'teller', conversationId: 'c', path },
     from: 0,
     size: text.length,
-    mtimeMs: 0,
     headHash: null,
     toEnd: false,
     closesTrailingLine: false,
     ...(turnEndedAfter !== undefined && { turnEndedAt: offsetOf(turnEndedAfter) }),
     ...plan,
   }
-  const { outcome, docs } = await readTranscriptFileSlice(request, testReader, logger, () => stop)
+  const { outcome, docs } = await readTranscriptFileSlice(reader, request, () => stop)
   return {
     outcome: outcome.kind,
     messages: docs.map(({ role, body, ordinal }) => `${lineAt(ordinal)} ${role}: ${body}`),
@@ -115,7 +114,7 @@ test.each([
 })
 
 test.each([
-  { name: 'a file that is gone', plan: { path: '/nowhere/at.all' }, outcome: 'missing' },
+  { name: 'a file that is gone', plan: { conversation: gone }, outcome: 'missing' },
   { name: 'a file that was cut', plan: { size: 9999 }, outcome: 'changed' },
   { name: 'a file that begins otherwise', plan: { from: 10, headHash: 'other' }, outcome: 'changed' },
   { name: 'a read that nobody waits for', plan: { stop: true }, outcome: 'abandoned' },

@@ -1,25 +1,21 @@
-import type { FileHandle } from 'node:fs/promises'
-import { parseJson } from '#common/json/read.ts'
-import { readLinesInRange, type LineRecord, type LineSkip } from '#backend/foundation/files/lines-in-range.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type {
+  ConversationReader,
+  ConversationRecord,
+  ConversationRef,
+} from '#backend/storage/conversations/conversation-reader.ts'
+import { readToEnd } from '#backend/storage/conversations/read-to-end.ts'
 import type { TranscriptDoc } from '../index/source-docs.ts'
-import { createTranscriptLineTranslator, type TranscriptLineTranslator } from './line-translator.ts'
 import { createMessageBuilder, type MessageBuilder } from './message-builder.ts'
-import { digestHead, openTranscript, readBytes } from './transcript-file.ts'
-import type { TranscriptReader } from './transcript-reader.ts'
 
-/** What to read of a transcript file, as it was planned. */
+/** What to read of a conversation, as it was planned. */
 export interface FileReadRequest {
   sessionId: string
-  adapterId: string
-  platformSessionId: string
-  path: string
-  /** What is before this offset is stored already. */
+  conversation: ConversationRef
+  /** What is before this place is stored already. */
   from: number
-  /** The file's size. The read ends there. */
+  /** The conversation's size. The read ends there. */
   size: number
-  mtimeMs: number
-  /** What the first bytes must still be. */
+  /** What the beginning must still be. */
   headHash: string | null
   /** Nothing more will be added, so the last message is whole as it stands. */
   toEnd: boolean
@@ -27,24 +23,6 @@ export interface FileReadRequest {
   closesTrailingLine: boolean
   /** The size when the agent's last turn ended. */
   turnEndedAt?: number
-}
-
-export interface FileReadState extends Pick<
-  FileReadRequest,
-  'from' | 'size' | 'toEnd' | 'closesTrailingLine' | 'turnEndedAt'
-> {
-  position: number
-  translator: TranscriptLineTranslator
-  lineSkip: LineSkip | undefined
-  builder: MessageBuilder
-  docs: TranscriptDoc[]
-}
-
-export interface TranscriptSlice {
-  docs: TranscriptDoc[]
-  /** Everything before this offset is in the documents, now or from an earlier read. */
-  indexedTo: number
-  headHash: string
 }
 
 export type FileReadOutcome =
@@ -55,104 +33,63 @@ export type FileReadOutcome =
   /** Nobody wants the result any more. */
   | { kind: 'abandoned' }
 
-export function createFileReadState(
-  request: FileReadRequest,
-  reader: TranscriptReader,
-  logger: ScopedLogger,
-): FileReadState {
-  const { from, size, toEnd, closesTrailingLine, turnEndedAt, platformSessionId } = request
-  return {
-    from,
-    position: from,
-    size,
-    toEnd,
-    closesTrailingLine,
-    turnEndedAt,
-    translator: createTranscriptLineTranslator(reader, platformSessionId, logger),
-    lineSkip: reader.lineSkip,
-    builder: createMessageBuilder(reader.hostBlockTags),
-    docs: [],
-  }
-}
-
 /**
  * Reads the messages that are complete. Those of a turn that is still running are left for a later read, which begins
- * again with the prompt of that turn.
+ * again with the prompt of that turn. So is what may still change, but until then it can be found too.
  */
-export async function readTranscriptSlice(
-  file: FileHandle,
-  state: FileReadState,
+export async function readTranscriptFileSlice(
+  reader: ConversationReader,
+  request: FileReadRequest,
   shouldStop: () => boolean,
-): Promise<TranscriptSlice | 'gone' | 'truncated'> {
-  const { from, size, toEnd, closesTrailingLine, turnEndedAt, translator, builder, docs } = state
+): Promise<{ outcome: FileReadOutcome; docs: TranscriptDoc[] }> {
+  const { conversation, from, size, headHash, toEnd, closesTrailingLine, turnEndedAt } = request
+  const without = (kind: 'missing' | 'changed' | 'abandoned') => ({ outcome: { kind }, docs: [] })
+  const docs: TranscriptDoc[] = []
+  let builder: MessageBuilder | undefined
   /** Where a new turn began after the one that ended. */
   let newTurn: number | null = null
+  let isShort = false
 
-  const collect = () => {
-    for (const { role, offset, at, body } of builder.take()) docs.push({ role, ordinal: offset, rowId: null, at, body })
-  }
-  const readLine = (line: LineRecord) => {
-    state.position = line.end
-    const translated = translator.translate(line)
-    if (translated) builder.push(translated)
+  const push = (record: ConversationRecord) => {
+    builder!.push(record)
     collect()
-    const userStart = builder.lastUserStart
+    const userStart = builder!.lastUserStart
     if (turnEndedAt !== undefined && newTurn === null && userStart !== null && userStart >= turnEndedAt) {
       newTurn = userStart
     }
   }
+  const collect = () => {
+    for (const { role, offset, at, body } of builder!.take())
+      docs.push({ role, ordinal: offset, rowId: null, at, body })
+  }
 
-  const { completed } = await readLinesInRange(file, state.position, size, readLine, {
-    shouldStop,
-    skip: state.lineSkip,
-    onSkipped: ({ end }) => (state.position = end),
+  const after = headHash === null || from === 0 ? { place: from } : { place: from, proof: headHash }
+  const last = await readToEnd(reader, conversation, { after, until: size, only: 'words' }, (batch) => {
+    builder ??= createMessageBuilder(batch.hostBlockTags)
+    isShort ||= batch.size < size
+    batch.records.forEach(push)
+    return !isShort && !shouldStop()
   })
-  if (shouldStop()) return 'gone'
-  if (!completed) return 'truncated'
+  if (shouldStop()) return without('abandoned')
+  if (last.status === 'unreadable') throw new Error(last.reason)
+  if (last.status === 'not-found') return without('missing')
+  if (last.status !== 'ok' || isShort) return without('changed')
 
-  if (toEnd && closesTrailingLine && state.position < size) {
-    const start = state.position
-    const bytes = await readBytes(file, start, size)
-    if (shouldStop()) return 'gone'
-    if (bytes.length < size - start) return 'truncated'
-    const line = bytes.toString('utf8')
-    if (line.trim() === '' || parseJson(line) !== undefined) readLine({ line, start, end: size })
-  }
-
-  let indexedTo = builder.lastUserStart ?? from
+  let indexedTo = builder!.lastUserStart ?? from
+  const isWhole = toEnd || (turnEndedAt !== undefined && newTurn === null)
   if (newTurn !== null && !toEnd) indexedTo = newTurn
-  else if (toEnd || turnEndedAt !== undefined) {
-    builder.finish()
+  else if (isWhole) {
+    const open = toEnd && !closesTrailingLine ? [] : last.open
+    // The next read begins with what may still change.
+    if (last.settled < last.size) builder!.finish()
+    open.forEach(push)
+    builder!.finish()
     collect()
-    indexedTo = state.position
+    indexedTo = Math.min(open.at(-1)?.end ?? last.position.place, Math.max(last.settled, last.position.place))
   }
-  const headHash = await digestHead(file, indexedTo)
-  if (shouldStop()) return 'gone'
-  return { docs: docs.filter(({ ordinal }) => ordinal < indexedTo), indexedTo, headHash }
-}
-
-export async function readTranscriptFileSlice(
-  request: FileReadRequest,
-  reader: TranscriptReader,
-  logger: ScopedLogger,
-  shouldStop: () => boolean,
-): Promise<{ outcome: FileReadOutcome; docs: TranscriptDoc[] }> {
-  const without = (kind: 'missing' | 'changed' | 'abandoned') => ({ outcome: { kind }, docs: [] })
-  const file = await openTranscript(request.path)
-  if (!file) return without('missing')
-  try {
-    const { size } = await file.stat()
-    if (shouldStop()) return without('abandoned')
-    if (size < request.size) return without('changed')
-    if (request.headHash !== null && (await digestHead(file, request.from)) !== request.headHash) {
-      return without('changed')
-    }
-    const slice = await readTranscriptSlice(file, createFileReadState(request, reader, logger), shouldStop)
-    if (slice === 'gone') return without('abandoned')
-    if (slice === 'truncated') return without('changed')
-    const { docs, indexedTo, headHash } = slice
-    return { outcome: { kind: 'read', indexedTo, headHash }, docs }
-  } finally {
-    await file.close()
-  }
+  const now = await reader.look(conversation, indexedTo)
+  if (shouldStop()) return without('abandoned')
+  if (!now) return without('missing')
+  const outcome = { kind: 'read', indexedTo, headHash: now.digest } as const
+  return { outcome, docs: isWhole ? docs : docs.filter(({ ordinal }) => ordinal < indexedTo) }
 }

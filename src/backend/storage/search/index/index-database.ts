@@ -75,6 +75,14 @@ const migrations: SqliteMigration[] = [
     CREATE TABLE tombstones (session_id TEXT PRIMARY KEY NOT NULL, deleted_at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
     CREATE TABLE meta (key TEXT PRIMARY KEY NOT NULL, value TEXT NOT NULL) STRICT, WITHOUT ROWID;`,
   },
+  {
+    name: 'transcript-index-conversations-by-record',
+    // Of copies, documents and trees, places were byte offsets, and nothing compressed was read. What was found of them can be
+    // found until they are read again, which the first reading does.
+    sql: `UPDATE sources SET status = 'pending' WHERE kind = 'file' AND (path GLOB '*conversation-????????????????.jsonl'
+        OR path GLOB '*.json' OR path GLOB '*sessions-v2*' OR error = 'Compressed transcripts cannot be read');
+      DELETE FROM meta WHERE key = 'backfilled_at' AND EXISTS (SELECT 1 FROM sources WHERE status = 'pending');`,
+  },
 ]
 
 /** For the one writer. A damaged file is built anew. Fails when this SQLite cannot search as the index needs it. */

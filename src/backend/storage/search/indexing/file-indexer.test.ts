@@ -2,13 +2,14 @@ import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { TranscriptIndexReads } from '../index/index-reads.ts'
 import type { SearchWorker } from '../worker/worker-client.ts'
-import { createTranscriptIndexer } from './file-indexer.ts'
+import { createTranscriptIndexer, type FileIndexerOptions } from './file-indexer.ts'
 
 test('a conversation is bound once, and again after it could not be', async () => {
   const bound: string[] = []
   let fails = true
   const { logger, lines } = createRecordingLogger()
   const indexer = createTranscriptIndexer({
+    conversations: {} as FileIndexerOptions['conversations'],
     worker: {
       async run(_kind: string, { keys }: { keys: { platformSessionId: string }[] }) {
         if (fails) throw new Error('the worker ended')

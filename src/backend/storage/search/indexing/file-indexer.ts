@@ -1,14 +1,15 @@
-import { isRecent } from '#common/schedules/recent.ts'
-import { stat } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { MessagePort } from 'node:worker_threads'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { isRecent } from '#common/schedules/recent.ts'
 import type { ResumeSource } from '#common/session/record.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { isCompressedTranscript } from '#backend/foundation/files/file-lines.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SearchedSession, SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import { digestHead, isMissingFile, openTranscript } from '../documents/transcript-file.ts'
+import { isLineCopy } from '#backend/storage/conversations/line-copies.ts'
+import type { ConversationReader, ConversationRef } from '#backend/storage/conversations/conversation-reader.ts'
 import type { FileReadRequest } from '../documents/transcript-slice.ts'
 import type { FileSource, TranscriptIndexReads } from '../index/index-reads.ts'
 import type { TerminalConversation } from '../transcript-search.ts'
@@ -25,11 +26,16 @@ export interface TranscriptLocator {
     accountId: string | null,
     resumeSource?: ResumeSource,
   ): Promise<string | null | undefined> | string | null | undefined
-  /** For conversations that lie in a database: brings a copy as a file of lines up to date, and answers its path. */
-  copyAsLines?(conversation: TerminalConversation, storePath: string): Promise<string | undefined>
+}
+
+/** Who reads conversations, and a way to it for the worker. */
+export interface ConversationReading {
+  reader: ConversationReader
+  connect(): MessagePort
 }
 
 export interface FileIndexerOptions {
+  conversations: ConversationReading
   worker: SearchWorker
   reads: () => TranscriptIndexReads
   database: Pick<AppDatabase, 'getSessionMetadata' | 'listSearchTerminalSessions'>
@@ -67,6 +73,7 @@ interface TerminalSession {
 
 interface PlannedRead {
   request: FileReadRequest
+  mtimeMs: number
   /** Something was added, or what was left for later is complete now. */
   hasNews: boolean
   /** What was read before is not there any more. */
@@ -79,7 +86,8 @@ const retryFailedAfterMs = 30 * 60_000
 const candidatesAtOnce = 8
 
 export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexer {
-  const { worker, reads, database, findLocator, tailedPath, logger, now = Date.now } = options
+  const { conversations, worker, reads, database, findLocator, tailedPath, logger, now = Date.now } = options
+  const { reader } = conversations
   const followed = new Map<string, FollowedSession>()
   /** Sources whose transcript was looked for in vain since the back end started. */
   const pendingSources = new Set<number>()
@@ -118,56 +126,59 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return isOfSource && turnEnd.size > from ? turnEnd.size : undefined
   }
 
+  /** False for a conversation that is gone: what was read of it stays. */
+  async function hasChanged(source: FileSource, path: string): Promise<boolean> {
+    const [found] = await reader.listChanges([refOf(source, path)])
+    return found != null && (found.size !== source.size || found.changedAt !== source.mtimeMs)
+  }
+
   const mayRetry = ({ indexedAt }: FileSource) => !isRecent(indexedAt ?? 0, retryFailedAfterMs, now())
 
-  /** Null when there is no such file. */
+  /** Null when there is no such conversation. */
   async function planRead(
     session: TerminalSession,
     source: FileSource,
     path: string,
     from: number,
   ): Promise<PlannedRead | null> {
-    const file = await openTranscript(path)
-    if (!file) return null
-    try {
-      const { size, mtimeMs } = await file.stat()
-      const toEnd = isFinished(session, source, size)
-      const turnEndedAt = findTurnEnd(session, source, from)
-      const isUnchanged = source.status === 'ok' && size === source.size && mtimeMs === source.mtimeMs
-      const hasNews = !isUnchanged || (from < size && (toEnd || turnEndedAt !== undefined))
-      const { adapterId, platformSessionId } = source
-      const headHash = from > 0 ? source.headHash : null
-      return {
-        request: {
-          sessionId: session.id,
-          adapterId,
-          platformSessionId,
-          path,
-          from,
-          size,
-          mtimeMs,
-          headHash,
-          toEnd,
-          closesTrailingLine: toEnd,
-          turnEndedAt,
-        },
-        hasNews,
-        // A read checks the first bytes itself.
-        isRewritten: size < from || (!hasNews && from > 0 && (await digestHead(file, from)) !== headHash),
-      }
-    } finally {
-      await file.close()
+    const conversation = refOf(source, path)
+    const found = await reader.look(conversation, from)
+    if (!found) return null
+    const { size, changedAt: mtimeMs } = found
+    const toEnd = isFinished(session, source, size)
+    const turnEndedAt = findTurnEnd(session, source, from)
+    const isUnchanged = source.status === 'ok' && size === source.size && mtimeMs === source.mtimeMs
+    const hasNews = !isUnchanged || (from < found.settled && (toEnd || turnEndedAt !== undefined))
+    const headHash = from > 0 ? source.headHash : null
+    return {
+      request: {
+        sessionId: session.id,
+        conversation,
+        from,
+        size,
+        headHash,
+        toEnd,
+        closesTrailingLine: toEnd,
+        turnEndedAt,
+      },
+      mtimeMs,
+      hasNews,
+      // A read checks the beginning itself.
+      isRewritten: size < from || (!hasNews && from > 0 && found.digest !== headHash),
     }
   }
 
   async function readAndCommit(
     session: TerminalSession,
     source: FileSource,
-    request: FileReadRequest,
+    { request, mtimeMs }: PlannedRead,
     { whole, isCurrent }: { whole: boolean; isCurrent: () => boolean },
   ): Promise<ReadAnswer> {
-    const { from, path, size, mtimeMs, turnEndedAt } = request
-    const { outcome, readId } = await worker.query('file-read', request, isCurrent)
+    const { from, size, turnEndedAt } = request
+    const { path } = request.conversation
+    const read = () => worker.query('file-read', { ...request, reader: conversations.connect() }, isCurrent)
+    // Another conversation may have ended the thread that reads.
+    const { outcome, readId } = await read().catch(read)
     if (outcome.kind === 'missing') return 'ok'
     if (outcome.kind === 'changed' && isCurrent()) return 'changed'
     if (outcome.kind !== 'read') return 'gone'
@@ -184,6 +195,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
       ...(whole ? { mode: 'whole', from: null } : { mode: 'append', from }),
     })
     if (!committed) return whole && isCurrent() ? 'changed' : 'gone'
+    if (source.path && source.path !== path && isLineCopy(source.path)) await rm(source.path, { force: true })
     pendingSources.delete(source.id)
     const known = follow(session.id)
     if (known.turnEnd?.size === turnEndedAt) delete known.turnEnd
@@ -202,14 +214,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     }
     const isResumed = metadata.resumeHandle === platformSessionId
     const resumeSource = isResumed ? metadata.resumeSource : undefined
-    let found = await locator.locate(platformSessionId, metadata.worktreePath, accountId, resumeSource)
-    if (found && locator.copyAsLines) {
-      found = await locator.copyAsLines({ sessionId: id, adapterId, platformSessionId, accountId }, found)
-    }
-    if (found && isCompressedTranscript(found)) {
-      await noteFailure(source, 'Compressed transcripts cannot be read')
-      return null
-    }
+    const found = await locator.locate(platformSessionId, metadata.worktreePath, accountId, resumeSource)
     if (!found && !path) await noteNotFound(source)
     return found ?? null
   }
@@ -232,7 +237,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     if (source.status === 'error' && !mayRetry(source)) return 'ok'
     if (source.status === 'pending') pendingSources.add(source.id)
     const isReadOut = source.status === 'ok' && source.indexedTo === source.size
-    if (source.path && isReadOut && !isHeldBy(session, source) && !(await hasOtherStatus(source, source.path))) {
+    if (source.path && isReadOut && !isHeldBy(session, source) && !(await hasChanged(source, source.path))) {
       return isCurrent() ? 'ok' : 'gone'
     }
 
@@ -246,7 +251,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     if (!planned) return 'ok'
     if (planned.isRewritten) return 'changed'
     if (!planned.hasNews) return 'ok'
-    return readAndCommit(session, source, planned.request, { whole: false, isCurrent })
+    return readAndCommit(session, source, planned, { whole: false, isCurrent })
   }
 
   async function readWhole(
@@ -258,7 +263,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     const planned = path ? await planRead(session, source, path, 0) : null
     if (!isCurrent()) return 'gone'
     if (!planned) return 'ok'
-    return readAndCommit(session, source, planned.request, { whole: true, isCurrent })
+    return readAndCommit(session, source, planned, { whole: true, isCurrent })
   }
 
   /** Reads one source; what fails is noted there, and the others are still read. */
@@ -272,7 +277,6 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
       return await read(session, source, isCurrent)
     } catch (err) {
       if (!isCurrent()) return 'gone'
-      if (isMissingFile(err)) return 'changed'
       await noteUnread(session.id, source, err)
       return 'ok'
     }
@@ -296,11 +300,10 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
   async function measureTranscript(session: TerminalSession): Promise<number | undefined> {
     const { adapterId, platformSessionId } = session.conversation
     const source = findCurrentSource(session)
-    const isCopied = findLocator(adapterId)?.copyAsLines !== undefined
-    const known = isCopied ? undefined : (source?.path ?? tailedPath(session.id, platformSessionId))
+    const known = source?.path ?? tailedPath(session.id, platformSessionId)
     // The first turn may be over before anybody has looked for the file.
     const path = known ?? (source && (await locate(session, source)))
-    return path ? (await statFile(path))?.size : undefined
+    return path ? (await reader.look({ adapterId, conversationId: platformSessionId, path }))?.size : undefined
   }
 
   return {
@@ -408,17 +411,8 @@ function toTerminalSession(stored: SearchedSession | SessionMetadata): TerminalS
 const keyOf = ({ adapterId, platformSessionId, accountId }: Omit<TerminalConversation, 'sessionId'>) =>
   JSON.stringify([adapterId, platformSessionId, accountId ?? ''])
 
-async function statFile(path: string) {
-  try {
-    return await stat(path)
-  } catch (err) {
-    if (isMissingFile(err)) return null
-    throw err
-  }
-}
-
-/** False for a file that is gone: what was read of it stays. */
-async function hasOtherStatus({ size, mtimeMs }: FileSource, path: string): Promise<boolean> {
-  const status = await statFile(path)
-  return status !== null && (status.size !== size || status.mtimeMs !== mtimeMs)
-}
+const refOf = ({ adapterId, platformSessionId: conversationId }: FileSource, path: string): ConversationRef => ({
+  adapterId,
+  conversationId,
+  path,
+})

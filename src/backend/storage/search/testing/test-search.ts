@@ -2,7 +2,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import { startConversationReading } from '#backend/agents/conversations/conversation-reader.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -10,6 +12,9 @@ import { createTranscriptSearchService, type TranscriptSearchOptions } from '../
 import type { TranscriptSearch } from '../transcript-search.ts'
 
 export const testWorkerFile = fileURLToPath(new URL('./test-worker.ts', import.meta.url))
+
+export const readTestConversations = (logger: ScopedLogger) =>
+  startConversationReading({ file: fileURLToPath(new URL('./test-reader-thread.ts', import.meta.url)), logger })
 
 /** The search over real databases, with agents whose transcripts lie in a folder, named after the conversation. */
 export interface TestSearch extends AsyncDisposable {
@@ -19,7 +24,7 @@ export interface TestSearch extends AsyncDisposable {
   folder: string
   lines: RecordedLine[]
   transcriptPath(conversationId: string): string
-  addTerminalSession(id: string, conversationId: string, lastActiveAt?: string): void
+  addTerminalSession(id: string, conversationId: string, lastActiveAt?: string, adapterId?: string): void
   addChatSession(id: string, updates: SessionUpdate[], lastActiveAt?: string): void
   /** Closes the search and opens it anew on the same files. */
   restart(): Promise<void>
@@ -40,6 +45,7 @@ export function openTestSearch({
   const { logger, lines } = createRecordingLogger()
   const events = new BackendEventEmitter()
   const transcriptPath = (conversationId: string) => join(path, `${conversationId}.jsonl`)
+  const conversations = readTestConversations(logger)
   const start = () => {
     const search = createTranscriptSearchService({
       dataFolder: path,
@@ -47,10 +53,12 @@ export function openTestSearch({
       database,
       events,
       logger,
-      findLocator: (adapterId) =>
-        adapterId === 'teller'
-          ? { locate: (id) => (existsSync(transcriptPath(id)) ? transcriptPath(id) : null) }
-          : undefined,
+      conversations,
+      findLocator(adapterId) {
+        if (adapterId === 'opencode') return { locate: () => join(path, 'opencode.db') }
+        if (adapterId !== 'teller') return undefined
+        return { locate: (id) => (existsSync(transcriptPath(id)) ? transcriptPath(id) : null) }
+      },
       tailedPath: () => undefined,
       workerFile: testWorkerFile,
       ...options,
@@ -66,10 +74,10 @@ export function openTestSearch({
     folder: path,
     lines,
     transcriptPath,
-    addTerminalSession: (id, resumeHandle, lastActiveAt = new Date().toISOString()) =>
+    addTerminalSession: (id, resumeHandle, lastActiveAt = new Date().toISOString(), adapterId = 'teller') =>
       database.saveSessionMetadata({
         id,
-        adapterId: 'teller',
+        adapterId,
         createdAt,
         lastActiveAt,
         strategy: 'terminal',
@@ -85,6 +93,7 @@ export function openTestSearch({
     },
     async [Symbol.asyncDispose]() {
       await fixture.search.close()
+      await conversations.close()
       database.close()
       ownFolder?.[Symbol.dispose]()
     },

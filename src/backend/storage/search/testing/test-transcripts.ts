@@ -1,6 +1,6 @@
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { isRecord } from '#common/json/read.ts'
-import type { TranscriptReader } from '../documents/transcript-reader.ts'
+import type { ConversationFormat } from '#backend/agents/adapters/members/conversation-format.ts'
 
 /** A transcript of our own: one thing said or done on each line. */
 export interface TestLine {
@@ -19,7 +19,8 @@ export const user = (text: string, more: TestLine = {}): TestLine => ({ say: 'us
 export const agent = (text: string, more: TestLine = {}): TestLine => ({ say: 'agent', text, ...more })
 export const tool = (name = 'ls'): TestLine => ({ tool: name })
 
-export const testReader: TranscriptReader = {
+export const testFormat: ConversationFormat = {
+  unreadable: 'test conversation unreadable',
   translateLine(record) {
     if (!isRecord(record)) throw new Error('not a record')
     if ((record as TestLine).fatal) process.exit(1)

@@ -1,5 +1,4 @@
-import { testReader } from './test-transcripts.ts'
+import { createReaderClient } from '#backend/agents/conversations/thread/reader-port.ts'
 import { runSearchWorker } from '../worker/search-worker.ts'
 
-/** The search worker, for an agent program whose transcripts tests can write. */
-runSearchWorker({ teller: testReader })
+runSearchWorker(createReaderClient)

@@ -1,3 +1,4 @@
+import type { MessagePort } from 'node:worker_threads'
 import { z } from 'zod'
 import type {
   FileWindowRequest,
@@ -10,6 +11,7 @@ import type { FileReadOutcome, FileReadRequest } from '../documents/transcript-s
 import type { IndexMetaKey } from '../index/index-meta.ts'
 import type { MatchedDoc, MatchedSnippet } from '../index/matches.ts'
 import type { FileSourcePatch, LogPosition } from '../index/sources.ts'
+import type { ConversationRef } from '#backend/storage/conversations/conversation-reader.ts'
 import type { TerminalConversation } from '../transcript-search.ts'
 
 /** What the search worker is started with. */
@@ -56,9 +58,11 @@ export interface SearchQueries {
   'session-hits'(request: { fts: string; sessionIds: string[]; perSession: number }): MatchedSnippet[]
   anchors(request: { fts: string; sessionId: string; limit: number }): MatchedDoc[]
   /** What was read is held under the answered id, for a commit. */
-  'file-read'(request: FileReadRequest): { outcome: FileReadOutcome; readId: number }
-  'file-window'(request: { file: TranscriptFile; window: FileWindowRequest }): TranscriptFileWindow | null
-  'file-identity'(request: { path: string }): TranscriptFileIdentity | null
+  'file-read'(request: FileReadRequest & WithReader): { outcome: FileReadOutcome; readId: number }
+  'file-window'(
+    request: { conversation: ConversationRef; window: FileWindowRequest } & WithReader,
+  ): TranscriptFileWindow | null
+  'file-identity'(request: { conversation: ConversationRef } & WithReader): TranscriptFileIdentity | null
   'log-read'(request: { sessionId: string; whole: boolean }): {
     outcome: LogReadOutcome
     readId: number
@@ -73,10 +77,9 @@ export interface SearchQueries {
   close(request: object): void
 }
 
-export interface TranscriptFile {
-  path: string
-  adapterId: string
-  platformSessionId: string
+/** Leads to who reads conversations. Each request brings its own, and the worker closes it. */
+export interface WithReader {
+  reader: MessagePort
 }
 
 /** A session that may have changed since it was indexed. */

@@ -1,41 +1,34 @@
-import type { FileHandle } from 'node:fs/promises'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { MessagePort } from 'node:worker_threads'
+import type { ConversationReader } from '#backend/storage/conversations/conversation-reader.ts'
 import { readFileIdentity, readTranscriptWindow } from '../documents/file-window.ts'
 import type { SessionLogReader } from '../documents/session-log.ts'
-import { openTranscript } from '../documents/transcript-file.ts'
-import type { TranscriptReader, TranscriptReaders } from '../documents/transcript-reader.ts'
 import { readTranscriptFileSlice } from '../documents/transcript-slice.ts'
 import type { TranscriptIndexStore } from '../index/index-store.ts'
 import type { MatchedDoc } from '../index/matches.ts'
 import type { HeldReadRegistry } from './held-reads.ts'
 import type { RequestHandlers, SearchQueries } from './protocol.ts'
 
+/** Makes a reader of a port that leads to one. */
+export type OpenReader = (port: MessagePort) => ConversationReader & { close(): void }
+
 export interface QueryContext {
   store: TranscriptIndexStore
   heldReads: HeldReadRegistry
   logs: SessionLogReader
-  readers: TranscriptReaders
-  logger: ScopedLogger
+  openReader: OpenReader
   /** Tells whether a read was told to stop, and reports now and then that it is under way. */
   stopTest: (readId: number) => () => boolean
 }
 
 export function createQueryHandlers(context: QueryContext): RequestHandlers<Omit<SearchQueries, 'stop' | 'close'>> {
-  const { store, heldReads, logs, readers, logger, stopTest } = context
+  const { store, heldReads, logs, openReader, stopTest } = context
 
-  function readerOf(adapterId: string): TranscriptReader {
-    const reader = readers[adapterId]
-    if (!reader) throw new Error(`The transcripts of ${adapterId} cannot be read`)
-    return reader
-  }
-
-  async function withFile<T>(path: string, read: (file: FileHandle) => Promise<T>): Promise<T | null> {
-    const file = await openTranscript(path)
-    if (!file) return null
+  async function withReader<T>(port: MessagePort, read: (reader: ConversationReader) => Promise<T>): Promise<T> {
+    const reader = openReader(port)
     try {
-      return await read(file)
+      return await read(reader)
     } finally {
-      await file.close()
+      reader.close()
     }
   }
 
@@ -54,15 +47,17 @@ export function createQueryHandlers(context: QueryContext): RequestHandlers<Omit
     anchors: ({ fts, sessionId, limit }) =>
       withLogNames(store.matchDocs(fts, { sessionIds: [sessionId], limit, skipTombstoned: true })),
 
-    async 'file-read'(request, readId) {
-      const reader = readerOf(request.adapterId)
-      const { outcome, docs } = await readTranscriptFileSlice(request, reader, logger, stopTest(readId))
+    async 'file-read'({ reader: port, ...request }, readId) {
+      const { outcome, docs } = await withReader(port, (reader) =>
+        readTranscriptFileSlice(reader, request, stopTest(readId)),
+      )
       if (outcome.kind === 'read') heldReads.hold(readId, request.sessionId, docs)
       return { outcome, readId }
     },
-    'file-window': ({ file: { path, adapterId, platformSessionId }, window }) =>
-      withFile(path, (file) => readTranscriptWindow(file, window, readerOf(adapterId), platformSessionId, logger)),
-    'file-identity': ({ path }) => withFile(path, readFileIdentity),
+    'file-window': ({ conversation, window, reader: port }) =>
+      withReader(port, (reader) => readTranscriptWindow(reader, conversation, window)),
+    'file-identity': ({ conversation, reader: port }) =>
+      withReader(port, (reader) => readFileIdentity(reader, conversation)),
 
     async 'log-read'({ sessionId, whole }, readId) {
       const source = whole ? undefined : store.findAcpSource(sessionId)

@@ -5,28 +5,27 @@ import { toSafeReportValue } from '#backend/foundation/crash-privacy/safe-value.
 import { createScopedLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import { createSessionLogReader } from '../documents/session-log.ts'
-import type { TranscriptReaders } from '../documents/transcript-reader.ts'
 import { openTranscriptIndex } from '../index/index-database.ts'
 import { createTranscriptIndexStore } from '../index/index-store.ts'
 import { createHeldReadRegistry } from './held-reads.ts'
 import type { SearchWorkerData, SearchWorkerRequest, TranscriptSearchWorkerMessage } from './protocol.ts'
-import { createQueryHandlers } from './queries.ts'
+import { createQueryHandlers, type OpenReader } from './queries.ts'
 import { createWriteHandlers } from './writes.ts'
 
 const progressEveryMs = 100
 
 type Handler = (fields: unknown, id: number) => unknown
 
-/** The one writer of the index. It also runs the full-text queries and reads the conversations. */
-export function runSearchWorker(readers: TranscriptReaders): void {
+/** The one writer of the index. It also runs the full-text queries, and makes documents of what was said. */
+export function runSearchWorker(openReader: OpenReader): void {
   try {
-    serve(readers)
+    serve(openReader)
   } catch (err) {
     post({ type: 'open-failed', message: errorMessage(err) })
   }
 }
 
-function serve(readers: TranscriptReaders) {
+function serve(openReader: OpenReader) {
   const { indexPath, appDatabasePath } = workerData as SearchWorkerData
   const database = openTranscriptIndex(indexPath)
   const appDatabase = openSqliteConnection(appDatabasePath, { readOnly: true })
@@ -49,7 +48,7 @@ function serve(readers: TranscriptReaders) {
 
   const writes = createWriteHandlers({ database, store, heldReads })
   const queries = {
-    ...createQueryHandlers({ store, heldReads, logs, readers, logger, stopTest }),
+    ...createQueryHandlers({ store, heldReads, logs, openReader, stopTest }),
     stop: ({ readId }: { readId: number }) => void stopped.add(readId),
     close() {
       // A commit under way fails at its next step, as if the process had ended there.

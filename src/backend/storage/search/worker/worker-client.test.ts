@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { testWorkerFile } from '../testing/test-search.ts'
+import { readTestConversations, testWorkerFile } from '../testing/test-search.ts'
 import { toTranscript, user } from '../testing/test-transcripts.ts'
 import { createSearchWorker } from './worker-client.ts'
 
@@ -19,12 +19,16 @@ test('what was read is stored once, unless its session was deleted meanwhile', a
   })
   const path = join(folder.path, 'transcript.jsonl')
   writeFileSync(path, toTranscript(Array.from({ length: 5000 }, (_, each) => user(`text ${each}`))))
-  const { size, mtimeMs } = statSync(path)
+  const { size } = statSync(path)
+  await using closing = new AsyncDisposableStack()
+  const conversations = readTestConversations(createRecordingLogger().logger)
+  closing.defer(() => conversations.close())
 
   const read = async (sessionId: string) => {
-    const file = { path, from: 0, size, mtimeMs, headHash: null, toEnd: true, closesTrailingLine: true }
-    const conversation = { sessionId, adapterId: 'teller', platformSessionId: 'c' }
-    const { outcome, readId } = await worker.query('file-read', { ...conversation, ...file })
+    const conversation = { adapterId: 'teller', conversationId: 'c', path }
+    const plan = { from: 0, size, headHash: null, toEnd: true, closesTrailingLine: true }
+    const fields = { sessionId, conversation, ...plan, reader: conversations.connect() }
+    const { outcome, readId } = await worker.query('file-read', fields)
     expect(outcome.kind).toBe('read')
     return () =>
       worker.run('file-commit', {

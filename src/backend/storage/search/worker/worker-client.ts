@@ -126,7 +126,8 @@ export function createSearchWorker({
     const id = (lastId += 1)
     const repeat = isRepeatable ? () => void send(kind, fields, isWanted, false).then(resolve, reject) : undefined
     pending.set(id, { resolve: resolve as PendingRequest['resolve'], reject, isWanted, repeat })
-    thread.postMessage({ id, kind, fields } satisfies SearchWorkerRequest)
+    const ports = 'reader' in fields ? [fields.reader] : []
+    thread.postMessage({ id, kind, fields } satisfies SearchWorkerRequest, ports)
     return promise
   }
 

@@ -1,9 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { readChunks } from '#backend/foundation/files/read-chunks.ts'
 
-/** What is read whole must fit into this. */
-export const readBoundBytes = 33_554_432
-
 /** Passes the file as text, and fails on bytes that are no UTF-8. False when the file ends before `size`. */
 export async function readTextChunks(
   file: FileHandle,

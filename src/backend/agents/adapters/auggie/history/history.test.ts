@@ -2,13 +2,11 @@ import { linkSync, symlinkSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { SessionUpdate } from '#common/session/updates.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { AuggieLegacyDocumentValidator, validateLegacyDocument } from './legacy-document.ts'
 import { listCopies } from './listing.ts'
 import { assertResumable, probeCopy, v2SubfolderOf } from './locate.ts'
-import { replayHistory } from './replay.ts'
 
 const state = (ide_state_node: object) => ({ type: 4, ide_state_node })
 const call = (tool_use_id: string, tool_name: string, input: object) => ({
@@ -60,8 +58,7 @@ const files = {
 }
 
 async function replay(path: string, id: string) {
-  const updates: SessionUpdate[] = []
-  const { status } = await replayHistory(path, id, createRecordingLogger().logger, (update) => updates.push(update))
+  const { status, updates } = await readConversation({ adapterId: 'auggie', conversationId: id, path })
   return { status, updates: updates.map((update) => ('update' in update ? update.update : update)) }
 }
 
@@ -91,10 +88,9 @@ test.each([
 
 test('what is replayed has the time at which its exchange ended', async () => {
   using folder = temporaryFolder(files)
-  const times = new Set<string | undefined>()
-  const path = join(folder.path, 'sessions/old.json')
-  await replayHistory(path, 'old', createRecordingLogger().logger, (_update, at) => times.add(at))
-  expect([...times]).toEqual(['2026-01-01T00:00:00Z', '2026-01-01T00:01:00Z'])
+  const conversation = { adapterId: 'auggie', conversationId: 'old', path: join(folder.path, 'sessions/old.json') }
+  const { records } = await readConversation(conversation)
+  expect(records.map(({ at }) => at)).toEqual(['2026-01-01T00:00:00Z', '2026-01-01T00:01:00Z'])
 })
 
 test('both forms are replayed, and a damaged file gives nothing', async () => {

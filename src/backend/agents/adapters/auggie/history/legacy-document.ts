@@ -1,10 +1,8 @@
 import type { FileHandle } from 'node:fs/promises'
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
-import { recordOf, textOf } from '#common/json/read.ts'
 import { promptTitleOf } from '#backend/agents/adapters/shared/prompt-title.ts'
 import { storedTitleOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { standardChunkBytes } from '#backend/foundation/files/read-chunks.ts'
-import { readBoundBytes, readTextChunks } from './chunks.ts'
+import { readTextChunks } from './chunks.ts'
 import { JsonScanner, type JsonPath } from './json-scanner.ts'
 
 export interface LegacyFacts {
@@ -14,7 +12,7 @@ export interface LegacyFacts {
 }
 
 const largestChunkBytes = 1024 * 1024
-const requiredTexts = ['sessionId', 'created', 'modified']
+export const requiredTexts = ['sessionId', 'created', 'modified']
 /** Within a record of the editor's state, the best first. */
 const folderPlaces = [
   'current_terminal/current_working_directory',
@@ -85,24 +83,4 @@ export async function validateLegacyDocument(
   const validator = new AuggieLegacyDocumentValidator(expectedId)
   await readWhole(file, size, Math.min(chunkBytes, largestChunkBytes), (text) => validator.push(text))
   return validator.finish()
-}
-
-/** Passes the entries of the history, and none unless the document is sound. */
-export async function readLegacyEntries(
-  file: FileHandle,
-  size: number,
-  expectedId: string,
-  onEntry: (entry: unknown) => void,
-): Promise<void> {
-  if (size > readBoundBytes) throw new Error('History exceeds read bound')
-  let whole = ''
-  await readWhole(file, size, standardChunkBytes, (text) => (whole += text))
-  const document = recordOf(JSON.parse(whole)) ?? {}
-  const { chatHistory, sessionId } = document
-  if (!Array.isArray(chatHistory) || sessionId !== expectedId || !requiredTexts.every((name) => textOf(document[name])))
-    throw invalid()
-  for (const [index, entry] of chatHistory.entries()) {
-    onEntry(entry)
-    if (index % 50 === 49) await yieldToEventLoop()
-  }
 }

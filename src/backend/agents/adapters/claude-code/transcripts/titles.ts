@@ -47,6 +47,15 @@ export class ClaudeTitleFold implements TranscriptFold<string | null> {
   toState = () => ({ v: 1, ...this.#kept })
 }
 
+const titleRecords: unknown[] = ['custom-title', 'ai-title', 'agent-name', 'last-prompt']
+
+/** As much of a record as the fold looks at. */
+export function titlePart(record: unknown): unknown {
+  if (!isRecord(record)) return undefined
+  const { type, slug } = record
+  return titleRecords.includes(type) ? record : textOf(slug) && { slug }
+}
+
 function titleOf({ customTitle, aiTitle, agentName, slug, lastPrompt }: TitleSources): string | null {
   const prompt = (lastPrompt ?? '').replace(/\s+/g, ' ').trim().slice(0, longestPromptTitle)
   return customTitle || aiTitle || agentName || slug || prompt.replace(/[\ud800-\udbff]$/, '').trimEnd() || null

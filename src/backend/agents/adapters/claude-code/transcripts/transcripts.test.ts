@@ -2,8 +2,7 @@ import { realpathSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
-import type { SessionUpdate } from '#common/session/updates.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { toolCallAnswerState, verifyForkTranscript } from './checks.ts'
 import { findTranscriptPath, listStoredSessionIds, probeTranscript } from './locate.ts'
@@ -19,7 +18,6 @@ import { chooseClaudeTitle, ClaudeTitleFold, readTranscriptTitle } from './title
 import { reporterOf } from './tools/reporters.ts'
 import { parseTaskList } from './tools/task-results.ts'
 import { classifyToolError } from './tools/tool-errors.ts'
-import { replayTranscript } from './translate-line.ts'
 import { turnFactsOf } from './turn-facts.ts'
 
 const lines = (...records: object[]) => records.map((record) => JSON.stringify(record)).join('\n')
@@ -53,10 +51,9 @@ test('a replay shows prompts, true diffs, terminals and plans, and passes over d
       user('[Request interrupted by user]'),
     )}`,
   })
-  const updates: SessionUpdate[] = []
   const replay = (name: string) =>
-    replayTranscript(join(folder.path, name), 'c', createRecordingLogger().logger, (one) => updates.push(one))
-  expect(await replay('t')).toEqual({ status: 'ok', count: 14, truncated: false })
+    readConversation({ adapterId: 'claude-code', conversationId: 'c', path: join(folder.path, name) })
+  const { updates } = await replay('t')
   expect(updates.map((one) => (one.type === 'session_update' ? one.update : one))).toMatchObject([
     { text: 'Mend it' },
     { title: 'Edit f' },
@@ -101,8 +98,8 @@ test('a prompt that was pasted into the program is shown as it was written', asy
   const pasted = (text: string) => `\n\n<pasted_content id="9f29">\n${text}\n</pasted_content id="9f29">\n`
   const { text } = injectContextBlock('<orvane-inbox>News</orvane-inbox>', 'Mend\nthe cart')
   using folder = temporaryFolder({ t: lines(user(pasted(text)), user(`See${pasted('a\nb')}\n and go on`)) })
-  const updates: SessionUpdate[] = []
-  await replayTranscript(join(folder.path, 't'), 'c', createRecordingLogger().logger, (one) => updates.push(one))
+  const conversation = { adapterId: 'claude-code', conversationId: 'c', path: join(folder.path, 't') }
+  const { updates } = await readConversation(conversation)
   expect(updates).toMatchObject([{ text: 'Mend\nthe cart' }, { text: 'See\n\na\nb\n\n and go on' }])
 })
 

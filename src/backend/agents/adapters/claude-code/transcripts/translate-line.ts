@@ -3,30 +3,21 @@ import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { sessionOriginFromPromptHead } from '#common/prompts/prompt-origin.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { readFileLines } from '#backend/foundation/files/file-lines.ts'
-import { codeOf } from '#backend/foundation/files/error-codes.ts'
-import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
-import type { ExternalTranscripts } from '#backend/agents/adapters/members/transcripts.ts'
+import type { ConversationFormat } from '#backend/agents/adapters/members/conversation-format.ts'
 import { fromAgent, userChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { planOf, tasksAfter, type PlannedTask } from './plans.ts'
-import {
-  blocksOf,
-  contentOf,
-  interruptionMarker,
-  isUserPrompt,
-  parseRecord,
-  promptTextOf,
-  slashCommandOf,
-} from './records.ts'
+import { blocksOf, contentOf, interruptionMarker, isUserPrompt, promptTextOf, slashCommandOf } from './records.ts'
 import { ClaudeToolCallTranslator, type ToolUse } from './tools/translator.ts'
-import { turnFactsOf } from './turn-facts.ts'
+import { promptCacheEventOf } from './prompt-cache.ts'
+import { titlePart } from './titles.ts'
+import { observationOf, turnFactsOf } from './turn-facts.ts'
 
 /** Plain JSON, so that it can be stored between two reads of one file. */
 interface LineState {
   /** Calls that have no result yet. */
   open?: ToolUse[]
   tasks?: PlannedTask[]
-  /** A sub-agent's own file holds nothing but a side chain. */
+  /** It holds nothing but a side chain. Anywhere else, a side chain is what helpers have said. */
   isSubagentFile?: boolean
 }
 
@@ -43,7 +34,6 @@ export function translateLine(record: unknown, state: LineState): SessionUpdate[
     return currentModeId ? [fromAgent({ sessionUpdate: 'current_mode_update', currentModeId })] : []
   }
   if (record.type !== 'user' && record.type !== 'assistant' && record.type !== 'attachment') return []
-  state.isSubagentFile ??= record.isSidechain === true
   if (record.isSidechain && !state.isSubagentFile) return []
   if (record.type === 'attachment') return translateAttachment(record)
   return record.type === 'user' ? translateUser(record, state) : translateAnswer(record, state).map(fromAgent)
@@ -114,39 +104,16 @@ function translateResult(result: JsonRecord, record: JsonRecord, state: LineStat
   return [...(added ? [added] : []), ...updates, ...(tasks ? [planOf(tasks)] : [])]
 }
 
-export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = async (
-  path,
-  conversationId,
-  logger,
-  emit,
-  options,
-) => {
-  const state: LineState = {}
-  let count = 0
-  const translate = (line: string) => {
-    try {
-      return translateLine(parseRecord(line), state)
-    } catch (err) {
-      logger.debug('transcript line skipped', { conversationId, err })
-      return []
-    }
-  }
-  const onLine = (line: string) => {
-    for (const update of translate(line)) {
-      emit(update)
-      count++
-    }
-  }
-  const read = await readFileLines(path, onLine, options)
-  if (read.status === 'ok') return { ...read, count }
-  if (read.status === 'unreadable') {
-    logger.warn('external transcript replay unreadable', { conversationId, code: codeOf(read.error) })
-  }
-  return { status: read.status, count: 0, truncated: false }
-}
-
-export const claudeTranscriptReader: TranscriptReader = {
+export const claudeConversations: ConversationFormat = {
   translateLine,
+  ofSubagents: {
+    translateLine: (record, state) => translateLine(record, Object.assign(state, { isSubagentFile: true })),
+    observeTurnFacts: (record) => turnFactsOf({ ...recordOf(record), isSidechain: false }),
+  },
+  titlePart,
+  observe: observationOf,
   observeTurnFacts: turnFactsOf,
+  observePromptCache: promptCacheEventOf,
   hostBlockTags: ['system-reminder', 'ide_opened_file', 'ide_selection'],
+  unreadable: 'external transcript replay unreadable',
 }

@@ -1,10 +1,13 @@
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { LruMap } from '#common/collections/lru-map.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { SubagentLookup, SubagentTranscript } from '#backend/agents/adapters/members/transcripts.ts'
 import { collectFrom, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { isCompressedTranscript, readFileLines } from '#backend/foundation/files/file-lines.ts'
+import { createLineCursor, forEachLineInRange, type LineCursor } from '#backend/foundation/files/line-cursor.ts'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { RolloutLink } from '#backend/storage/insights/sources/rollout-links.ts'
 import { archiveFolderName } from '../home.ts'
 import { dayMs, recentDayFolders } from './files.ts'
@@ -63,18 +66,39 @@ function placeOf(transcriptPath: string): { home: string; day: number } | undefi
 }
 
 /** By the child's thread id. */
-async function readSpawns(path: string): Promise<Map<string, { spawnedAt: number; parentCallId?: string }>> {
-  const spawns = new Map<string, { spawnedAt: number; parentCallId?: string }>()
-  const take = (line: string) => {
-    const record = line.includes('SubAgentActivity') ? recordOf(parseJson(line)) : undefined
-    const item = completedItemOf(record, 'SubAgentActivity')
-    const child = item?.kind === 'started' && textOf(item.agent_thread_id)
-    if (!record || !child || spawns.has(child)) return
-    const spawnedAt = finiteNumberOf(recordOf(record.payload)?.started_at_ms ?? record.started_at_ms) ?? timeOf(record)
-    if (spawnedAt !== undefined) spawns.set(child, withoutUndefined({ spawnedAt, parentCallId: textOf(item.id) }))
+type Spawns = Map<string, { spawnedAt: number; parentCallId?: string }>
+
+const mostRead = 256
+/** By path: what was found up to where the file was read. It is asked for after every turn. */
+const readSpawnsOf = new LruMap<string, { inode: number; cursor: LineCursor; spawns: Spawns }>(mostRead)
+
+function noteSpawn(line: string, spawns: Spawns): void {
+  const record = line.includes('SubAgentActivity') ? recordOf(parseJson(line)) : undefined
+  const item = completedItemOf(record, 'SubAgentActivity')
+  const child = item?.kind === 'started' && textOf(item.agent_thread_id)
+  if (!record || !child || spawns.has(child)) return
+  const spawnedAt = finiteNumberOf(recordOf(record.payload)?.started_at_ms ?? record.started_at_ms) ?? timeOf(record)
+  if (spawnedAt !== undefined) spawns.set(child, withoutUndefined({ spawnedAt, parentCallId: textOf(item.id) }))
+}
+
+async function readSpawns(path: string): Promise<Spawns> {
+  const compressed: Spawns = new Map()
+  if (isCompressedTranscript(path)) {
+    await readFileLines(path, (line) => noteSpawn(line, compressed), { capBytes: Infinity })
+    return compressed
   }
-  await readFileLines(path, take, { capBytes: Infinity })
-  return spawns
+  try {
+    await using file = await openOutsideFile(path)
+    const { ino: inode, size } = await file.stat()
+    const known = readSpawnsOf.get(path)
+    const isSame = known?.inode === inode && known.cursor.position <= size
+    const { cursor, spawns } = isSame ? known : { cursor: createLineCursor(), spawns: new Map() as Spawns }
+    await forEachLineInRange(file, cursor.position, size, cursor, (line) => noteSpawn(line, spawns))
+    readSpawnsOf.set(path, { inode, cursor, spawns })
+    return spawns
+  } catch {
+    return new Map()
+  }
 }
 
 /** The rollouts of the agents that a thread spawned, and of those that they spawned: the nearest first. */

@@ -2,19 +2,18 @@ import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { zstdCompressSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
-import type { SessionUpdate } from '#common/session/updates.ts'
-import { replayTimedTranscript } from '#backend/agents/adapters/shared/timed-replay.ts'
+import { replayTimedTranscript } from '#backend/agents/conversations/timed-replay.ts'
 import { kindOf } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import { readConversation, readerHere } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { locateChildRollouts } from './children.ts'
-import { observationOf, promptCacheEventOf, stopReasonOf, touchedPathsOf, turnFactsOf } from './facts.ts'
+import { observationOf, promptCacheEventOf, touchedPathsOf, turnFactsOf } from './facts.ts'
 import { dayMs, locateRollout } from './files.ts'
 import { findTurnOfMessage, verifyFork } from './forks.ts'
 import { readLastPrompts, readLastRateLimits, readTurnFailure } from './last-turn.ts'
 import { storedThreads } from './stored-threads.ts'
 import { titleFolds } from './title.ts'
-import { replayTranscript, translateLine } from './translate-line.ts'
 
 const timestamp = '2026-03-01T10:00:00.000Z'
 const record = (type: string, payload: object) => ({ timestamp, type, payload })
@@ -102,9 +101,7 @@ test("a replay shows what was typed, patches as diffs and questions as text, and
     item('function_call', { call_id: 'q', name: 'request_user_input', arguments: JSON.stringify({ questions }) }),
     item('function_call_output', { call_id: 'q', output: [{ type: 'input_text', text: 'All' }] }),
   ])
-  const updates: SessionUpdate[] = []
-  const result = await replayTranscript(path, 'id', createRecordingLogger().logger, (update) => updates.push(update))
-  expect(result).toEqual({ status: 'ok', count: 6, truncated: false })
+  const { updates } = await readConversation({ adapterId: 'codex', conversationId: 'id', path })
   expect(updates).toMatchObject([
     { update: { sessionUpdate: 'user_message_chunk', content: { text: 'Go' } } },
     { update: { title: 'Edit a.ts', content: [{ path: 'a.ts', oldText: 'keep\nold\n', newText: 'keep\nnew\n' }] } },
@@ -189,9 +186,8 @@ test('a prompt that was stopped before its answer is apart from the next one', a
   const path = write(1, {}, [message('user', 'Mend the wal'), event('turn_aborted'), message('user', 'Mend the wall')])
   const kinds: string[] = []
   const { logger } = createRecordingLogger()
-  await replayTimedTranscript(path, { translateLine, stopReasonOf }, idOf(1), logger, (update) =>
-    kinds.push(kindOf(update)),
-  )
+  const conversation = { adapterId: 'codex', conversationId: idOf(1), path }
+  await replayTimedTranscript(readerHere(), conversation, logger, (update) => kinds.push(kindOf(update)))
   expect(kinds).toEqual(['user_message_chunk', 'turn_complete', 'user_message_chunk'])
 })
 

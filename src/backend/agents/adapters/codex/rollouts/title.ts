@@ -23,6 +23,17 @@ export function createTitleFold(kept = { title: null as string | null, seenEntry
   }
 }
 
+/** As much of a record as the fold looks at. */
+export function titlePart(record: unknown): unknown {
+  const first = recordOf(record)?.first_user_message
+  const message = eventOf(record, 'user_message')?.message
+  const typed = message ?? partTextsOf(completedItemOf(record, 'UserMessage')?.content).join('\n')
+  if (first === undefined && !typed) return undefined
+  return { first_user_message: promptTitleOf(first), ...userMessage(promptTitleOf(typed)) }
+}
+
+const userMessage = (message: string | null) => ({ type: 'event_msg', payload: { type: 'user_message', message } })
+
 export const titleFolds: FoldFactory<string | null> = {
   create: () => createTitleFold(),
   fromState(state) {
@@ -30,5 +41,4 @@ export const titleFolds: FoldFactory<string | null> = {
     const isOurs = version === 2 && isTextOrNull(title) && typeof seenEntry === 'boolean' && typeof sealed === 'boolean'
     return isOurs ? createTitleFold({ title, seenEntry, sealed }) : null
   },
-  mayContainTitle: (line) => /user_message|UserMessage/.test(line),
 }

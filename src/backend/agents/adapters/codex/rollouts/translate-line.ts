@@ -3,13 +3,13 @@ import { parseJson, recordOf, recordsOf, textOf, type JsonRecord } from '#common
 import type { ToolKind } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { patchDiffs, patchedPaths } from '#backend/agents/adapters/shared/patch-text.ts'
-import { createLineReplay } from '#backend/agents/adapters/shared/replay-lines.ts'
+import type { ConversationFormat } from '#backend/agents/adapters/members/conversation-format.ts'
 import { endedCall, fromAgent, kindIn, messageChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
 import { thoughtChunks, userChunk } from '#backend/agents/adapters/shared/transcript-updates.ts'
-import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
 import { readQuestions, renderQuestion } from '../questions.ts'
-import { turnFactsOf } from './facts.ts'
+import { observationOf, promptCacheEventOf, stopReasonOf, touchedPathsOf, turnFactsOf } from './facts.ts'
 import { outputTextsOf, partTextsOf, payloadOf, typedTextsOf } from './records.ts'
+import { titlePart } from './title.ts'
 
 interface LineState {
   /** The tool of each call that has no output yet. */
@@ -94,6 +94,13 @@ function planOf({ plan }: JsonRecord): SessionUpdate {
   return fromAgent({ sessionUpdate: 'plan', entries })
 }
 
-export const replayTranscript = createLineReplay('codex rollout replay unreadable', translateLine)
-
-export const codexTranscriptReader: TranscriptReader = { translateLine, observeTurnFacts: turnFactsOf }
+export const codexConversations: ConversationFormat = {
+  translateLine,
+  stopReasonOf,
+  titlePart,
+  observe: observationOf,
+  observeTurnFacts: turnFactsOf,
+  observeTouchedPaths: touchedPathsOf,
+  observePromptCache: promptCacheEventOf,
+  unreadable: 'codex rollout replay unreadable',
+}

@@ -1,5 +1,5 @@
 import { trackBackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
-import { ownMetaKey, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { ownMetaKey, parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { isToolUpdate, type AcpSessionUpdate, type ToolCallStatus } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
@@ -51,8 +51,7 @@ export function noteDeferredWork(session: ChatSession, update: AcpSessionUpdate,
 /** A sub-agent is alive as long as something of it is reported, under its own tool call or beside it. */
 function noteSignOfLife(session: ChatSession, update: AcpSessionUpdate, at: number): void {
   const { _meta: meta } = update
-  const parent = readToolCallMeta(meta)?.parentToolCallId ?? recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId
-  for (const id of [parent, 'toolCallId' in update && update.toolCallId]) {
+  for (const id of [parentToolCallOf(meta), 'toolCallId' in update && update.toolCallId]) {
     if (typeof id === 'string' && session.subagentLastSeenAt.has(id)) session.subagentLastSeenAt.set(id, at)
   }
 }

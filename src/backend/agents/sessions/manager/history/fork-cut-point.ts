@@ -1,4 +1,4 @@
-import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
@@ -60,7 +60,7 @@ const isChunkAt = (entries: readonly SequencedUpdate[], place: number) =>
 function messageIdOf(entry: SessionUpdate): string | undefined {
   if (entry.type !== 'session_update') return undefined
   const { update } = entry
-  return readToolCallMeta(update._meta)?.parentToolCallId ? undefined : textOf(recordOf(update)?.messageId)
+  return parentToolCallOf(update._meta) ? undefined : textOf(recordOf(update)?.messageId)
 }
 
 const settledPromptOf = (update: SessionUpdate) =>

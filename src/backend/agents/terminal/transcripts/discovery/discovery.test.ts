@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import { folderWorktreeId } from '#common/terminal/calls.ts'
+import { readerHere } from '#backend/agents/conversations/testing/read-conversation.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { openHookGround } from '#backend/agents/terminal/hooks/testing/test-hook-server.ts'
 import { writeFiles } from '#test/kit/folders.ts'
@@ -36,7 +37,7 @@ async function open(members: Partial<AgentAdapter> = {}) {
   const shared = { db, logger, getAdapterMap: () => adapters }
   const discovery = createConversationDiscovery({
     ...shared,
-    files: createTranscriptFiles({ ...shared, conversationScope: () => world.scope }),
+    files: createTranscriptFiles({ ...shared, reader: readerHere(), conversationScope: () => world.scope }),
     storesOf: (id) => [
       {
         accountId: null,

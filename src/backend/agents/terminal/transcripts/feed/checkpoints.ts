@@ -1,24 +1,33 @@
-import { stat } from 'node:fs/promises'
 import { parseJson } from '#common/json/read.ts'
-import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import type { ToldRecord } from '#backend/agents/conversations/told-record.ts'
+import type { ConversationRef, Position } from '#backend/storage/conversations/conversation-reader.ts'
 import type { TranscriptCheckpoint } from '#backend/storage/tables/transcript-files.ts'
 import { TranscriptFolds } from '../folds/transcript-folds.ts'
 import type { FeedSetting } from './feed-options.ts'
-import { FileFollower, fingerprintOf, isSameContent } from './file-follower.ts'
 
-/** How far one file was read, and what was made of it. It is replaced whole when the file is. */
+/** How far one conversation was read, and what was made of it. It is replaced whole when the conversation is. */
 export interface Reading {
-  follower: FileFollower
+  /** Undefined before the first read. */
+  position: Position | undefined
+  /** What came after it when it was last read, and may still change. */
+  open: readonly ToldRecord[]
+  size: number
+  /** What lies from here on may still change. */
+  settled: number
   folds: TranscriptFolds
-  /** The translator's own. */
-  toolUseCache: Record<string, unknown>
   savedLineEnd: number
 }
 
 export function beginReading({ transcripts, continuationsBeforeAttach }: FeedSetting): Reading {
   const folds = new TranscriptFolds(transcripts, continuationsBeforeAttach === 'history' ? undefined : 0)
-  return { follower: new FileFollower(), folds, toolUseCache: {}, savedLineEnd: 0 }
+  return { position: undefined, open: [], size: 0, settled: 0, folds, savedLineEnd: 0 }
 }
+
+export const refOf = ({ adapterId, platformSessionId }: FeedSetting, path: string): ConversationRef => ({
+  adapterId,
+  conversationId: platformSessionId,
+  path,
+})
 
 interface Resumed {
   outcome: string
@@ -57,16 +66,17 @@ async function resume(
   if (!Number.isSafeInteger(lineEnd) || lineEnd <= 0) return { outcome: 'skipped: malformed' }
   const folds = TranscriptFolds.fromState(feed.transcripts, parseJson(stateJson))
   if (!folds) return { outcome: 'skipped: unrecognized state' }
-  const status = await stat(path).catch(() => undefined)
-  if (!status) return { outcome: 'skipped: file missing' }
-  if (status.size < lineEnd) return { outcome: 'skipped: file shrank' }
-  const isFarBehind = status.size - lineEnd > feed.limits.historyLimitBytes
+  const conversation = refOf(feed, path)
+  const found = await feed.reader.look(conversation)
+  if (!found) return { outcome: 'skipped: file missing' }
+  if (found.size < lineEnd) return { outcome: 'skipped: file shrank' }
+  const isFarBehind = found.size - lineEnd > feed.limits.historyLimitBytes
   if (isFarBehind && !folds.title) return { outcome: 'skipped: too far behind' }
-  await using file = await openOutsideFile(path)
-  const found = await fingerprintOf(file, lineEnd)
-  const follower = await FileFollower.resume(file, status, lineEnd)
+  const after = { place: lineEnd, proof: fingerprint }
+  const start = await feed.reader.read(conversation, { after, until: lineEnd, only: 'notes' })
   if (isSuperseded()) return { outcome: 'skipped: superseded' }
-  if (!isSameContent(fingerprint, found)) return { outcome: 'skipped: file rewritten' }
+  if (start.status === 'rewritten') return { outcome: 'skipped: file rewritten' }
+  if (start.status !== 'ok') return { outcome: 'skipped: unreadable' }
   const fresh = beginReading(feed)
   if (isFarBehind) {
     if (folds.title?.value()) folds.title.finishPrefix?.()
@@ -74,29 +84,27 @@ async function resume(
     return { outcome: 'resumed title prefix', path, reading: fresh }
   }
   if (feed.continuationsBeforeAttach === 'history') folds.continuation = fresh.folds.continuation
-  return { outcome: 'resumed', path, reading: { ...fresh, follower, folds, savedLineEnd: lineEnd } }
+  return { outcome: 'resumed', path, reading: { ...fresh, position: start.position, folds, savedLineEnd: lineEnd } }
 }
 
 /** Saves a reading when it has moved; while a turn runs, only now and then. */
-export function createCheckpointSaver({ checkpoints, limits, logger, now, sessionId }: FeedSetting) {
+export function createCheckpointSaver(feed: FeedSetting) {
+  const { checkpoints, limits, logger, now, reader, sessionId } = feed
   let savedAt = -Infinity
   let isFailing = false
 
   return async (path: string, reading: Reading, isRunning: boolean, isCurrent: () => boolean): Promise<void> => {
-    const { folds, follower, savedLineEnd } = reading
-    const { lineEnd } = follower.cursor
-    if (lineEnd === 0 || lineEnd === savedLineEnd || folds.continuation.baseline === undefined) return
+    const { folds, position, savedLineEnd } = reading
+    if (!position || position.place === 0 || position.place === savedLineEnd) return
+    if (folds.continuation.baseline === undefined) return
     if (isRunning && now() - savedAt < limits.checkpointIntervalMs) return
     try {
       const stateJson = JSON.stringify(folds.toState())
-      await using file = await openOutsideFile(path)
-      const status = await file.stat()
-      // The fingerprint must be of the bytes that were folded.
-      if (await follower.isRewritten(file, status, () => !isCurrent())) return
-      const fingerprint = await fingerprintOf(file, lineEnd)
-      if (!isCurrent()) return
-      checkpoints.save({ filePath: path, lineEnd, fingerprint, stateJson })
-      reading.savedLineEnd = lineEnd
+      // It must be of what was folded.
+      const sealed = await reader.seal(refOf(feed, path), position)
+      if (!sealed || !isCurrent()) return
+      checkpoints.save({ filePath: path, lineEnd: sealed.place, fingerprint: sealed.proof, stateJson })
+      reading.savedLineEnd = sealed.place
       savedAt = now()
       isFailing = false
     } catch (err) {

@@ -4,6 +4,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy, type SessionState } from '#common/session/state.ts'
 import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import type { ConversationReader } from '#backend/agents/conversations/told-record.ts'
 import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -29,6 +30,7 @@ export interface TranscriptFeedManager extends TranscriptFeeds {
 }
 
 export interface FeedManagerOptions {
+  reader: ConversationReader
   db: AppDatabase
   events: BackendEventEmitter
   logger: ScopedLogger
@@ -65,7 +67,7 @@ const phaseOf = (state: SessionState): FeedPhase =>
   state === 'terminated' ? 'terminated' : isBusy(state) ? 'running' : 'idle'
 
 export function createTranscriptFeedManager(options: FeedManagerOptions): TranscriptFeedManager {
-  const { db, events, logger, getAdapterMap, files, outside, announceSession } = options
+  const { db, events, logger, getAdapterMap, files, outside, reader, announceSession } = options
   const followed = new Map<string, Followed>()
   /** Stopped, but still reading what their program wrote last. */
   const ending = new Set<ExternalTranscriptFeed>()
@@ -93,7 +95,9 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
     if (!transcripts || isDisposed) return
     const key = { adapterId, platformSessionId, accountId }
     const feed = new ExternalTranscriptFeed({
+      reader,
       sessionId,
+      adapterId,
       platformSessionId,
       transcripts,
       logger,

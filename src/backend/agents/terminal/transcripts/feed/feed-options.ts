@@ -4,6 +4,7 @@ import type { ExternalTranscripts, FeedObservation } from '#backend/agents/adapt
 import type { TranscriptPass } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
 import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ConversationReader } from '#backend/agents/conversations/told-record.ts'
 import type { PromptCacheObservation } from '#backend/storage/tables/prompt-cache-observations.ts'
 import type { TranscriptCheckpoint } from '#backend/storage/tables/transcript-files.ts'
 
@@ -28,13 +29,15 @@ export interface FeedReports {
 }
 
 export interface FeedOptions extends FeedReports {
+  reader: ConversationReader
   sessionId: string
+  adapterId: string
   platformSessionId: string
   transcripts: ExternalTranscripts
   phase: FeedPhase
   transcriptPath?: string
   locate: () => string | undefined | Promise<string | undefined>
-  /** For a transcript that is no file of lines, or has no title fold. */
+  /** For an agent whose conversations have no title fold. */
   lookUpTitle: () => Promise<string | null>
   checkpoints: { load(): TranscriptCheckpoint | null; save(checkpoint: TranscriptCheckpoint): void }
   /** The session's stream, as pages get it. */
@@ -58,8 +61,6 @@ export const feedLimits = {
   historyWindowBytes: 2 * 1024 * 1024,
   runningPollMs: 250,
   idlePollMs: 2000,
-  /** A transcript that can only be read whole is read at most so often. */
-  replayGapMs: 1000,
   locateGapMs: 3000,
   historyLocateGapMs: 250,
   unwatchedGraceMs: 60_000,

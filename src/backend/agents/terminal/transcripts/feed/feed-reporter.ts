@@ -1,4 +1,3 @@
-import { parseJson } from '#common/json/read.ts'
 import type { Reading } from './checkpoints.ts'
 import type { FeedSetting } from './feed-options.ts'
 
@@ -8,7 +7,6 @@ const longestLoggedSetting = 200
 export class FeedReporter {
   readonly #feed: FeedSetting
   title: string | null = null
-  #previewedAt = -1
   #promptCache: string | undefined
   #promptCacheAt = -Infinity
 
@@ -22,11 +20,6 @@ export class FeedReporter {
     } catch (err) {
       this.#feed.logger.warn(failure, { sessionId: this.#feed.sessionId, err })
     }
-  }
-
-  /** The file is read from its start again. */
-  rewind(): void {
-    this.#previewedAt = -1
   }
 
   reportFolds(reading: Reading, isRunning: boolean): void {
@@ -45,8 +38,7 @@ export class FeedReporter {
     folds.touchedPaths.clear()
     if (paths.length > 0) this.guard('external transcript observation failed', () => onTouchedPaths?.(paths))
 
-    if (folds.title && reading.follower.cursor.position !== this.#previewedAt)
-      this.reportTitle(this.#previewTitle(reading))
+    if (folds.title) this.reportTitle(this.#previewTitle(reading))
 
     const { pending } = continuation
     if (pending === null || pending === continuation.reported) return
@@ -61,14 +53,10 @@ export class FeedReporter {
   }
 
   /** A last line without its line end counts too, but only for a copy: the fold gets it when it is finished. */
-  #previewTitle({ folds: { title }, follower: { cursor } }: Reading): string | null {
-    const factory = this.#feed.transcripts.title
-    this.#previewedAt = cursor.position
-    const mayCount =
-      cursor.partial.endsWith('}') && !title?.complete?.() && factory?.mayContainTitle?.(cursor.partial) !== false
-    const record = mayCount ? parseJson(cursor.partial) : undefined
-    const copy = record === undefined ? undefined : factory?.fromState(title?.toState())
-    copy?.accept(record)
+  #previewTitle({ folds: { title }, open }: Reading): string | null {
+    const named = title?.complete?.() ? undefined : open.findLast(({ notes }) => notes?.titled)?.notes?.titled
+    const copy = named === undefined ? undefined : this.#feed.transcripts.title?.fromState(title?.toState())
+    copy?.accept(named)
     return (copy ?? title)?.value() ?? null
   }
 

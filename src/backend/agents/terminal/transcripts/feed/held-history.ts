@@ -1,14 +1,14 @@
-import { isDeepStrictEqual } from 'node:util'
-import { parseJson } from '#common/json/read.ts'
 import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts'
-import { timeOfRecord, TurnBoundaries } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import { TurnBoundaries } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import {
   createSessionUpdateLog,
   type SessionUpdateLog,
 } from '#backend/agents/sessions/update-log/session-update-log.ts'
-import { createLineCursor, forEachLineInRange } from '#backend/foundation/files/line-cursor.ts'
-import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import type { ToldRecord } from '#backend/agents/conversations/told-record.ts'
+import type { ConversationRef } from '#backend/storage/conversations/conversation-reader.ts'
+import { readToEnd } from '#backend/storage/conversations/read-to-end.ts'
 import type { FeedSetting } from './feed-options.ts'
+import { OpenRecords } from './open-records.ts'
 
 /** A conversation in memory while somebody wants it. It is seeded in silence, and emits once it was handed out. */
 export class HeldHistory {
@@ -17,9 +17,8 @@ export class HeldHistory {
   truncated = false
   wantedAt: number
   #isLive = false
+  readonly #shown = new OpenRecords()
   #last: SessionUpdate | undefined
-  /** All that the last whole read of the transcript gave. */
-  #replayed: readonly SessionUpdate[] = []
 
   constructor({ stream, now }: FeedSetting) {
     this.log = createSessionUpdateLog(undefined, (update, stamp) => stream.emit(update, stamp))
@@ -29,6 +28,13 @@ export class HeldHistory {
       if (this.#isLive) this.log.emit(update, at ?? new Date(now()).toISOString())
       else this.log.seed([{ update, at }])
     })
+  }
+
+  /** False when the conversation says no longer what was shown of it. */
+  take(records: readonly ToldRecord[], open: readonly ToldRecord[]): boolean {
+    const news = this.#shown.take(records, open)
+    for (const { record, updates } of news ?? []) this.turns.pass(updates, record.at, record.stopReason)
+    return news !== null
   }
 
   goLive(): void {
@@ -46,47 +52,29 @@ export class HeldHistory {
       return
     this.turns.pass([{ type: 'turn_closed', scope, outcome: 'failed' }], null)
   }
-
-  /** Takes a new read of the whole transcript; false when that doesn't begin with the last one. */
-  extend(updates: readonly SessionUpdate[]): boolean {
-    const known = this.#replayed
-    if (!known.every((update, place) => isDeepStrictEqual(update, updates[place]))) return false
-    this.turns.pass(updates.slice(known.length), null)
-    this.#replayed = updates
-    return true
-  }
 }
 
-/** Nothing for a record that the agent's translator fails on. */
-export function translate(feed: FeedSetting, record: unknown, toolUseCache: Record<string, unknown>): SessionUpdate[] {
-  const { transcripts, platformSessionId, logger, sessionId } = feed
-  try {
-    return transcripts.translateLine?.(record, toolUseCache, platformSessionId, logger) ?? []
-  } catch (err) {
-    logger.debug('transcript line skipped', { sessionId, err })
-    return []
-  }
-}
-
-/** The conversation up to `lineEnd`, and the translator's state there. Undefined when it fails or is stopped. */
-export async function backfill(feed: FeedSetting, path: string, lineEnd: number, shouldStop: () => boolean) {
-  const { limits, logger, sessionId, transcripts } = feed
+/** The conversation up to a place. Undefined when it fails or is stopped. */
+export async function backfill(
+  feed: FeedSetting,
+  conversation: ConversationRef,
+  until: number,
+  shouldStop: () => boolean,
+): Promise<HeldHistory | undefined> {
+  const { limits, logger, reader, sessionId } = feed
   const history = new HeldHistory(feed)
-  const toolUseCache = {}
-  history.truncated = lineEnd > limits.historyLimitBytes
-  const start = history.truncated ? Math.max(0, lineEnd - limits.historyWindowBytes) : 0
-  const onLine = (line: string) => {
-    const record = parseJson(line)
-    if (record === undefined) return
-    const updates = translate(feed, record, toolUseCache)
-    history.turns.pass(updates, timeOfRecord(transcripts, record), transcripts.stopReasonOf?.(record))
-  }
-  try {
-    await using file = await openOutsideFile(path)
-    await forEachLineInRange(file, start, lineEnd, createLineCursor(start, start > 0), onLine, { shouldStop })
-  } catch (err) {
-    logger.warn('external transcript history read failed', { sessionId, err })
-    return undefined
-  }
-  return shouldStop() ? undefined : { history, toolUseCache }
+  const end = { limitBytes: limits.historyLimitBytes, windowBytes: limits.historyWindowBytes }
+  const last = await readToEnd(reader, conversation, { end, until, anew: true }, (batch) => {
+    history.truncated ||= batch.isTruncated
+    history.take(batch.records, [])
+    return !shouldStop()
+  })
+  if (last.status === 'ok') return shouldStop() ? undefined : history
+  const { status } = last
+  logger.warn('external transcript history read failed', {
+    sessionId,
+    status,
+    ...('reason' in last && { reason: last.reason }),
+  })
+  return undefined
 }

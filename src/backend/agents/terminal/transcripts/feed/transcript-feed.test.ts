@@ -1,11 +1,13 @@
-import { appendFileSync, readFileSync, renameSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import { appendFileSync, renameSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { open as openFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { kindOf } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import { readerHere } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { openCodeStore } from '#test/kit/terminal-programs/opencode-store.ts'
 import { answer, claudeCodeIn, feedsOn, prompt, timeAt, title, toLines } from '../testing/test-feed.ts'
 import type { FeedOptions } from './feed-options.ts'
 
@@ -206,23 +208,52 @@ test.each([
   expect(heard.continuations).toEqual(reported)
 })
 
-test('a store that can only be replayed streams what is added, and resets pages when the past changes', async () => {
-  const { path, open } = transcript('a')
-  const replay: FeedOptions['transcripts']['replay'] = async (file, _id, _logger, emit) => {
-    for (const text of readFileSync(file, 'utf8')) emit({ type: 'user_prompt', text })
-    return { status: 'ok', count: 0, truncated: false }
-  }
-  const { feed, heard } = open({
-    transcripts: { replay },
-    phase: 'running',
-    limits: { replayGapMs: 0 },
-    lookUpTitle: async () => 'Stored',
+/** As of a program that keeps its conversations in a database. */
+function openCodeTranscript(options: Partial<FeedOptions> = {}) {
+  const folder = temporaryFolder()
+  const path = join(folder.path, 'opencode.db')
+  const store = openCodeStore(path)
+  onTestFinished(() => {
+    store[Symbol.dispose]()
+    folder.remove()
   })
-  expect(kindsOf(await feed.history())).toEqual(['user_prompt'])
-  writeFileSync(path, 'ab')
+  store.addSession('s', '/work')
+  const { feed, heard } = feedsOn(path, {
+    adapterId: 'opencode',
+    platformSessionId: 's',
+    reader: readerHere(),
+    transcripts: {},
+    phase: 'running',
+    ...options,
+  }).open()
+  return { store, feed, heard }
+}
+
+test('a message that grows in a database streams what is added, and pages begin anew when the past changes', async () => {
+  const { store, feed, heard } = openCodeTranscript({ lookUpTitle: async () => 'Stored' })
+  store.say('s', 'user', 'One')
+  const message = store.begin('s', 'assistant')
+  const partId = message.write({ type: 'text', text: 'He' })
+  expect(kindsOf(await feed.history())).toEqual(['user_message_chunk', 'agent_message_chunk'])
+
+  message.write({ type: 'text', text: 'Hello' }, partId)
+  const call = { type: 'tool', tool: 'bash', callID: 'c' }
+  const callId = message.write({ ...call, state: { status: 'pending' } })
   await feed.pollOnce()
-  expect(heard).toMatchObject({ updates: [{ text: 'b' }], resets: 0, titles: ['Stored'] })
-  writeFileSync(path, 'xb')
+  message.write({ ...call, state: { status: 'completed', input: { command: 'ls' }, output: 'a' } }, callId)
+  message.complete()
+  await feed.pollOnce()
+  await feed.pollOnce()
+  expect(heard).toMatchObject({ resets: 0, titles: ['Stored'] })
+  expect(heard.updates).toMatchObject([
+    { update: { sessionUpdate: 'agent_message_chunk', content: { text: 'llo' } } },
+    { update: { sessionUpdate: 'tool_call', toolCallId: 'c' } },
+    { update: { sessionUpdate: 'tool_call_update', title: 'ls' } },
+    { update: { status: 'completed' } },
+  ])
+
+  store.db.exec('DELETE FROM message; DELETE FROM part')
+  store.say('s', 'user', 'Another')
   await feed.pollOnce()
   expect(heard.resets).toBe(1)
 })

@@ -1,21 +1,16 @@
-import { stat } from 'node:fs/promises'
-import { parseJson } from '#common/json/read.ts'
-import type { SessionUpdate } from '#common/session/updates.ts'
-import { timeOfRecord } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import type { ToldRecord } from '#backend/agents/conversations/told-record.ts'
 import type { TranscriptFeed } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
-import { isMissing } from '#backend/foundation/files/error-codes.ts'
-import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
-import { isFileOfLines } from '../transcript-files.ts'
-import { beginReading, createCheckpointSaver, restoreCheckpoint, type Reading } from './checkpoints.ts'
+import type { ReadRecords } from '#backend/storage/conversations/conversation-reader.ts'
+import { beginReading, createCheckpointSaver, refOf, restoreCheckpoint, type Reading } from './checkpoints.ts'
 import { feedLimits, type FeedOptions, type FeedPhase, type FeedSetting } from './feed-options.ts'
 import { FeedReporter } from './feed-reporter.ts'
-import { backfill, HeldHistory, translate } from './held-history.ts'
+import { backfill, HeldHistory } from './held-history.ts'
+import { OpenRecords } from './open-records.ts'
 
 type History = Awaited<ReturnType<TranscriptFeed['history']>>
 
 /**
- * Follows the transcript that an agent program writes for one conversation. A file of lines is read on from where the
- * last read stopped; a database or a document is replayed whole, and only while its history is held.
+ * Follows the conversation that an agent program writes, from where it last stopped.
  *
  * All reads run one after the other, so only disposal and the phase can change during one.
  */
@@ -31,14 +26,14 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
   #attached = false
   #reading: Reading
   #history: HeldHistory | undefined
+  /** What `onLiveUpdate` was told of records that may still change. */
+  readonly #told = new OpenRecords()
   #pendingClosure: 'hook' | 'history' | undefined
   /** Pages may show another history than the file has: at once after a refusal, or with the next change after a drop. */
   #resetOwed: 'when-readable' | 'when-changed' | undefined
   #restoreTried = false
   #locatedAt = -Infinity
-  #replayedAt = -Infinity
-  /** The phase revision at which a transcript that is replayed, and its title, were last looked at. */
-  #replayedRevision = -1
+  /** The phase revision at which the title was last looked up. */
   #titleRevision = -1
   #unwatchedSince: number | undefined
   #reads: Promise<unknown> = Promise.resolve()
@@ -141,10 +136,6 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
 
   readonly #shouldStop = () => this.#disposing
 
-  get #followsLines(): boolean {
-    return this.transcriptPath !== undefined && isFileOfLines(this.#feed.transcripts, this.transcriptPath)
-  }
-
   async #poll(locateGapMs: number): Promise<void> {
     const revision = this.#phaseRevision
     await this.#follow(locateGapMs)
@@ -153,9 +144,9 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
     const isRead = path !== undefined && this.#status === 'ok'
     if (isRead && !this.#disposing) await this.#lookUpTitle()
     if (this.#disposing) return
-    if (isRead && this.#followsLines) {
+    if (isRead) {
       this.#reporter.reportFolds(reading, isRunning)
-      const pass = { path, size: reading.follower.cursor.position }
+      const pass = { path, size: reading.size }
       this.#reporter.guard('external transcript pass report failed', () => this.#feed.onPass?.(pass))
     }
     if (!this.#disposing) this.#settleConversation()
@@ -167,15 +158,14 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
       if (!this.#restoreTried) await this.#restore()
       const path = await this.#resolvePath(locateGapMs)
       if (path === undefined) this.#noteMissing()
-      else if (this.#followsLines) await this.#followLines(path)
-      else await this.#replay(path)
-    } catch (err) {
-      if (isMissing(err)) this.#noteMissing()
-      else this.#status = 'unreadable'
+      else await this.#readOn(path)
+    } catch {
+      // The thread that reads has ended, and begins anew with the next question.
+      this.#status = 'unreadable'
     }
   }
 
-  /** All that a file holds which appears later is news. */
+  /** All that a conversation holds which appears later is news. */
   #noteMissing(): void {
     this.#status = 'not-found'
     this.#reading.folds.continuation.baseline ??= 0
@@ -201,91 +191,62 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
     return this.transcriptPath
   }
 
-  async #followLines(path: string): Promise<void> {
-    if (!this.#reading.follower.isUpToDate(await stat(path))) {
-      await using file = await openOutsideFile(path)
-      const status = await file.stat()
-      if (await this.#reading.follower.isRewritten(file, status, this.#shouldStop)) this.#rewindFollower()
-      const { follower, folds } = this.#reading
-      const baseline = (folds.continuation.baseline ??= status.size)
-      const ends = [folds.titlePrefixEnd, baseline].filter((end) => end > follower.cursor.position && end < status.size)
-      for (const end of [...ends.toSorted((a, b) => a - b), status.size]) {
-        const offset = follower.cursor.position
-        await follower.readTo(file, end, status, (line) => this.#handleLine(line, offset), this.#shouldStop)
-        if (this.#attached && follower.cursor.position > offset) this.#noteChange()
+  async #readOn(path: string): Promise<void> {
+    const { reader, onLiveUpdate } = this.#feed
+    for (;;) {
+      const reading = this.#reading
+      // What was there before the feed is translated only when a page asks for it.
+      const translates = this.#history !== undefined || (this.#attached && onLiveUpdate !== undefined)
+      const batch = await reader.read(refOf(this.#feed, path), {
+        after: reading.position ?? { place: 0 },
+        isTurnOver: this.#phase !== 'running',
+        ...(!translates && { only: 'notes' }),
+      })
+      if (this.#disposing) return
+      if (batch.status === 'rewritten') this.#rewind()
+      else if (batch.status === 'ok') this.#take(reading, batch)
+      else {
+        if (batch.status === 'not-found') this.#noteMissing()
+        else this.#status = 'unreadable'
+        return
       }
+      if (batch.status === 'ok' && batch.isLatest) break
     }
-    const { follower, folds, toolUseCache } = this.#reading
-    folds.continuation.baseline ??= follower.cursor.position
-    if (this.#phase !== 'running') this.#take(this.#feed.transcripts.flush?.(toolUseCache) ?? [], null)
     this.#status = 'ok'
     this.#attached = true
   }
 
-  #rewindFollower(): void {
+  #rewind(): void {
     this.#reading = beginReading(this.#feed)
-    this.#reporter.rewind()
     this.#attached = false
     if (this.#history || this.#resetOwed) this.#resetOwed = 'when-readable'
     this.#dropHistory()
   }
 
-  #handleLine(line: string, offset: number): void {
-    const { transcripts, onLiveUpdate } = this.#feed
-    const { folds, toolUseCache } = this.#reading
-    // What was there before the feed is translated only when a page asks for it.
-    const translates = this.#history !== undefined || (this.#attached && onLiveUpdate !== undefined)
-    const record = translates || !folds.isEmpty ? parseJson(line) : undefined
-    if (record === undefined) return
-    try {
-      folds.accept(record, offset)
-      if (!translates) return
-      const updates = translate(this.#feed, record, toolUseCache)
-      this.#take(updates, timeOfRecord(transcripts, record), transcripts.stopReasonOf?.(record))
-    } catch (err) {
-      this.#feed.logger.debug('transcript line skipped', { sessionId: this.#feed.sessionId, err })
+  #take(reading: Reading, { records, open, position, size, settled }: ReadRecords<ToldRecord>): void {
+    reading.folds.continuation.baseline ??= size
+    if (this.#attached && position.place !== reading.position?.place) this.#noteChange()
+    for (const { notes, start } of records) if (notes) reading.folds.accept(notes, start)
+    Object.assign(reading, { position, open, size, settled })
+    if (this.#history?.take(records, open) === false) {
+      this.#dropHistory()
+      this.#resetOwed = 'when-readable'
     }
-  }
-
-  #take(updates: SessionUpdate[], at: string | null, stopReason?: string): void {
     const { onLiveUpdate, now } = this.#feed
-    this.#history?.turns.pass(updates, at, stopReason)
-    for (const update of onLiveUpdate ? updates : []) {
-      this.#reporter.guard('external transcript update report failed', () => {
-        onLiveUpdate?.(update, at ?? new Date(now()).toISOString())
-      })
+    if (!this.#attached || !onLiveUpdate) return
+    for (const { record, updates } of this.#told.take(records, open) ?? []) {
+      for (const update of updates) {
+        this.#reporter.guard('external transcript update report failed', () =>
+          onLiveUpdate(update, record.at ?? new Date(now()).toISOString()),
+        )
+      }
     }
-  }
-
-  async #replay(path: string, into = this.#history): Promise<void> {
-    const { transcripts, platformSessionId, logger, limits, now } = this.#feed
-    const hasMoved = this.#replayedRevision !== this.#phaseRevision
-    const isDue =
-      hasMoved ||
-      into !== this.#history ||
-      (this.#phase === 'running' && now() - this.#replayedAt >= limits.replayGapMs)
-    this.#replayedRevision = this.#phaseRevision
-    this.#attached = true
-    if (!into) {
-      this.#status = 'ok'
-      if (hasMoved) this.#noteChange()
-    }
-    if (!into || !isDue) return
-    const updates: SessionUpdate[] = []
-    const read = await transcripts.replay?.(path, platformSessionId, logger, (update) => void updates.push(update))
-    this.#replayedAt = now()
-    this.#status = read?.status ?? 'unreadable'
-    if (read?.status !== 'ok') return
-    into.truncated = read.truncated
-    if (into.extend(updates)) return
-    this.#dropHistory()
-    this.#resetOwed = 'when-readable'
   }
 
   /** Where no fold tells the title, the agent's store is asked whenever a turn begins or ends. */
   async #lookUpTitle(): Promise<void> {
     const { transcripts, onTitle, lookUpTitle } = this.#feed
-    if (!onTitle || (transcripts.title && this.#followsLines) || this.#titleRevision === this.#phaseRevision) return
+    if (!onTitle || transcripts.title || this.#titleRevision === this.#phaseRevision) return
     this.#titleRevision = this.#phaseRevision
     const title = await lookUpTitle().catch(() => null)
     if (title && !this.#disposing) this.#reporter.reportTitle(title)
@@ -303,6 +264,9 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
       }
       this.#history = history
       this.#resetOwed = undefined
+      // The translator goes on from the state in which the history ends.
+      await this.#readOn(path!)
+      if (this.#disposing || this.#history !== history) return this.#emptyHistory('unavailable', 'unreadable')
       if (this.#phase !== 'running') {
         // A turn that its hook has ended is complete, and closing it as failed afterwards changes nothing.
         this.#flushPendingClosure()
@@ -319,18 +283,7 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
   }
 
   async #backfill(path: string): Promise<HeldHistory | undefined> {
-    if (!this.#followsLines) {
-      const history = new HeldHistory(this.#feed)
-      await this.#replay(path, history)
-      return this.#status === 'ok' ? history : undefined
-    }
-    const read = await backfill(this.#feed, path, this.#reading.follower.cursor.lineEnd, this.#shouldStop)
-    if (!read) return undefined
-    // The translator goes on from the state in which the history ends.
-    this.#reading.toolUseCache = read.toolUseCache
-    const { turns } = read.history
-    if (this.#phase !== 'running') turns.pass(this.#feed.transcripts.flush?.(read.toolUseCache) ?? [], turns.lastAt)
-    return read.history
+    return backfill(this.#feed, refOf(this.#feed, path), this.#reading.position?.place ?? 0, this.#shouldStop)
   }
 
   #emptyHistory(epoch: 'empty' | 'unavailable', transcriptStatus: string = this.#status): History {
@@ -339,9 +292,10 @@ export class ExternalTranscriptFeed implements TranscriptFeed {
 
   #flushPendingClosure(): void {
     const [history, closure, isOver] = [this.#history, this.#pendingClosure, this.#phase === 'terminated']
-    const { position, lineEnd } = this.#reading.follower.cursor
+    const { position, settled } = this.#reading
     if (!closure || !history?.turns.emittedAny) return
-    if (!isOver && (this.#status !== 'ok' || position !== lineEnd)) return
+    // A line without its end is still to come.
+    if (!isOver && (this.#status !== 'ok' || (position?.place ?? 0) < settled)) return
     this.#pendingClosure = undefined
     if (closure === 'hook') history.turns.endTurn()
     else history.close(isOver ? 'process' : 'turn')

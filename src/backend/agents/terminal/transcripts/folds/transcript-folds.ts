@@ -6,6 +6,7 @@ import type {
   FeedObservation,
   TranscriptFold,
 } from '#backend/agents/adapters/members/transcripts.ts'
+import type { RecordNotes } from '#backend/agents/conversations/told-record.ts'
 import { PromptCacheFold } from './prompt-cache-fold.ts'
 import { SpendFold } from './spend-fold.ts'
 
@@ -83,25 +84,14 @@ export class TranscriptFolds {
     return folds
   }
 
-  get isEmpty(): boolean {
-    const { title, observe, observeTouchedPaths, observePromptCache, observeSpend, continuation } = this.#rules
-    return !(title ?? observe ?? observeTouchedPaths ?? observePromptCache ?? observeSpend ?? continuation)
-  }
-
-  /** `offset` lies on the same side of the title prefix and the baseline as the record. */
-  accept(record: unknown, offset: number): void {
+  /** Takes what the record at this place tells. */
+  accept({ titled, continuation: next, observed, touchedPaths = [], promptCache, spent }: RecordNotes, place: number) {
     const { title, continuation } = this
-    const rules = this.#rules
-    if (title && offset >= this.titlePrefixEnd && !title.complete?.()) title.accept(record)
-    if (rules.continuation && offset >= (continuation.baseline ?? Infinity)) {
-      continuation.pending = rules.continuation(record) ?? continuation.pending
-    }
-    const observation = rules.observe?.(record)
-    if (observation) this.observe(observation)
-    for (const path of rules.observeTouchedPaths?.(record) ?? []) this.touchedPaths.add(path)
-    const cacheEvent = rules.observePromptCache?.(record)
-    if (cacheEvent) this.promptCache?.accept(cacheEvent)
-    const spent = rules.observeSpend?.(record)
+    if (titled !== undefined && place >= this.titlePrefixEnd && !title?.complete?.()) title?.accept(titled)
+    if (next !== undefined && place >= (continuation.baseline ?? Infinity)) continuation.pending = next
+    if (observed) this.observe(observed)
+    for (const path of touchedPaths) this.touchedPaths.add(path)
+    if (promptCache) this.promptCache?.accept(promptCache)
     if (spent) this.spend?.apply(spent)
   }
 

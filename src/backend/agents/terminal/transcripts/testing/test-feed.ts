@@ -1,6 +1,9 @@
 import type { AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import { createClaudeCodeAdapter } from '#backend/agents/adapters/claude-code/claude-code.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import { claudeConversations } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
+import type { ConversationFormat } from '#backend/agents/adapters/members/conversation-format.ts'
+import { createConversationReads } from '#backend/agents/conversations/conversation-reads.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { TranscriptCheckpoint } from '#backend/storage/tables/transcript-files.ts'
 import type { FeedOptions, WatchKind } from '../feed/feed-options.ts'
@@ -34,11 +37,15 @@ export function feedsOn(path: string, shared: Partial<FeedOptions> = {}) {
 
   function open(options: Partial<FeedOptions> = {}) {
     const { logger, lines } = createRecordingLogger()
+    const transcripts = options.transcripts ?? shared.transcripts ?? claudeCodeIn('/nowhere').externalTranscripts!
+    const format: ConversationFormat = { ...claudeConversations, ...transcripts }
     const heard = { titles: [] as string[], updates: [] as SessionUpdate[], continuations: [] as string[], resets: 0 }
     const feed = new ExternalTranscriptFeed({
+      reader: createConversationReads({ 'claude-code': format }, logger),
       sessionId: 'session',
+      adapterId: 'claude-code',
       platformSessionId: 'conversation',
-      transcripts: claudeCodeIn('/nowhere').externalTranscripts!,
+      transcripts,
       phase: 'idle',
       locate: () => path,
       lookUpTitle: async () => null,

@@ -1,7 +1,6 @@
-import { readSubagentThreadLink } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf, readSubagentThreadLink } from '#common/agents/tool-call-meta.ts'
 import { toolCallPresentationKind } from '#ui/session/transcript/rows/entries/presentation-kind.ts'
 import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { parentToolCallOf } from '#ui/session/transcript/stream/reducer/tool-call-facts.ts'
 import { isApproving } from './approval-state.ts'
 
 /** Which permission requests show inside the row of their tool call, and not as rows of their own. */

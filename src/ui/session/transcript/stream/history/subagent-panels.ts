@@ -4,7 +4,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { applySessionStreamFrame, foldHistoryUpdates } from '../apply-frame.ts'
 import { AppendOnlyRows } from '../append-only-rows.ts'
 import { foldUpdates } from '../reducer/reduce.ts'
-import { parentToolCallOf } from '../reducer/tool-call-facts.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { createEmptySessionStream, type SessionStreamState, type SubagentPanelData } from '../stream-state.ts'
 import type { LoadedPage } from './earlier-pages.ts'
 import {

@@ -25,7 +25,7 @@ import {
   applyPermissionResolved,
 } from './requests.ts'
 import { StreamEdit, type UpdateRecord } from './stream-edit.ts'
-import { parentToolCallOf } from './tool-call-facts.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { applyToolCall } from './tool-calls.ts'
 import { applyTurnEnd } from './turn-ends.ts'
 

@@ -8,7 +8,7 @@ import type {
 import type { ElicitationQuestion, TranscriptEntry } from '../entries.ts'
 import { commitAssistantDraft } from './assistant-text.ts'
 import type { StreamEdit } from './stream-edit.ts'
-import { parentToolCallOf } from './tool-call-facts.ts'
+import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 
 export function applyPermissionRequest(edit: StreamEdit, update: PermissionRequestUpdate): void {
   const { requestId, toolCall, options } = update

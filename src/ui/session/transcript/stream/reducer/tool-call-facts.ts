@@ -1,6 +1,6 @@
 import { parsePublishAction } from '#common/agents/artifact-input.ts'
 import { readArtifactCall } from '#common/agents/artifact-result.ts'
-import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { parentToolCallOf, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallStatus, ToolCallUpdate } from '#common/session/acp.ts'
 import type { ArtifactCall, ToolCallFacts } from '../entries.ts'
@@ -47,11 +47,6 @@ export function toolCallFields(update: ToolCallUpdate, defaultStatus?: ToolCallS
 }
 
 const listOf = <Item>(list: Item[] | null | undefined) => (Array.isArray(list) ? list : undefined)
-
-/** The call that stands for the subagent to which an update belongs. */
-export function parentToolCallOf(meta: unknown): string | undefined {
-  return readToolCallMeta(meta)?.parentToolCallId ?? textOf(recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId)
-}
 
 function outputChunkOf(meta: JsonRecord | undefined): string | undefined {
   const output = recordOf(meta?.terminal_output_delta) ?? recordOf(meta?.terminal_output)

@@ -1,0 +1,93 @@
+import { appendFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { zstdCompressSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { ReadRequest } from '#backend/storage/conversations/conversation-reader.ts'
+import { readToEnd } from '#backend/storage/conversations/read-to-end.ts'
+import {
+  agent,
+  testFormat,
+  toTranscript,
+  user,
+  type TestLine,
+} from '#backend/storage/search/testing/test-transcripts.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { createConversationReads } from './conversation-reads.ts'
+
+/** A conversation of one thing said on each line, and what was translated of it. */
+function openConversation(lines: TestLine[], name = 'c.jsonl') {
+  const folder = temporaryFolder()
+  const path = join(folder.path, name)
+  const text = toTranscript(lines)
+  writeFileSync(path, name.endsWith('.zst') ? zstdCompressSync(text) : text)
+  const translated: string[] = []
+  const format: typeof testFormat = {
+    ...testFormat,
+    translateLine(record, ...rest) {
+      translated.push((record as TestLine).text!)
+      return testFormat.translateLine(record, ...rest)
+    },
+  }
+  const reader = createConversationReads({ teller: format }, createRecordingLogger().logger)
+  const ref = { adapterId: 'teller', conversationId: 'c', path }
+  return {
+    path,
+    reader,
+    ref,
+    translated,
+    append: (...more: TestLine[]) => appendFileSync(path, toTranscript(more)),
+    async read(request: ReadRequest = {}) {
+      const texts: string[] = []
+      const last = await readToEnd(reader, ref, request, ({ records }) => {
+        for (const { updates } of records) {
+          texts.push(
+            ...updates.map((update) => (update as { update: { content: { text: string } } }).update.content.text),
+          )
+        }
+      })
+      return { texts, last }
+    },
+    [Symbol.dispose]: () => folder.remove(),
+  }
+}
+
+test('what one follower has read is translated once for all that come after it', async () => {
+  using talk = openConversation([user('one'), agent('two')])
+  const { last } = await talk.read()
+  if (last.status !== 'ok') throw new Error(last.status)
+  talk.append(user('three'), agent('four'))
+  talk.translated.length = 0
+  expect((await talk.read({ after: last.position })).texts).toEqual(['three', 'four'])
+  expect((await talk.read({ after: last.position, only: 'words' })).texts).toEqual(['three', 'four'])
+  expect((await talk.read({ after: { place: 0 } })).texts).toEqual(['one', 'two', 'three', 'four'])
+  expect(talk.translated).toEqual(['three', 'four'])
+})
+
+test('a position holds across restarts, until what lies before it is rewritten', async () => {
+  using talk = openConversation([user('one'), agent('two')])
+  const { last } = await talk.read()
+  const sealed = last.status === 'ok' && (await talk.reader.seal(talk.ref, last.position))
+  if (!sealed) throw new Error('The position was not sealed')
+  talk.append(user('three'))
+  const anew = () => createConversationReads({ teller: testFormat }, createRecordingLogger().logger)
+  expect(await anew().read(talk.ref, { after: sealed })).toMatchObject({
+    status: 'ok',
+    records: [{ start: sealed.place }],
+  })
+  writeFileSync(talk.path, toTranscript([user('uno'), agent('two'), user('three')]))
+  expect(await anew().read(talk.ref, { after: sealed })).toEqual({ status: 'rewritten' })
+})
+
+test('a compressed conversation is read on from any place, batch by batch', async () => {
+  const texts = Array.from({ length: 300 }, (_, each) => `${each} ${'x'.repeat(1000)}`)
+  using talk = openConversation(
+    texts.map((text) => agent(text)),
+    'c.jsonl.zst',
+  )
+  expect((await talk.read({ bytes: 20_000 })).texts).toEqual(texts)
+  const place = toTranscript(texts.slice(0, 200).map((text) => agent(text))).length
+  expect((await talk.read({ after: { place }, bytes: 20_000 })).texts).toEqual(texts.slice(200))
+  const end = { limitBytes: 1000, windowBytes: 3500 }
+  expect((await talk.read({ end })).texts).toEqual(texts.slice(-3))
+})

@@ -1,0 +1,322 @@
+import { stat } from 'node:fs/promises'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { LruMap } from '#common/collections/lru-map.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { recordOf } from '#common/json/read.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { isCompressedTranscript } from '#backend/foundation/files/file-lines.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type {
+  ConversationBatch,
+  ConversationRef,
+  Position,
+  ReadRequest,
+} from '#backend/storage/conversations/conversation-reader.ts'
+import { isLineCopy } from '#backend/storage/conversations/line-copies.ts'
+import type { ConversationFormat, ConversationFormats } from '../adapters/members/conversation-format.ts'
+import { isPrompt } from '../adapters/shared/turn-boundaries.ts'
+import { createRecordTranslator, wordsIn, type TranslatorState } from './record-translator.ts'
+import { openCompressedLines } from './stores/compressed-lines.ts'
+import type { ConversationStore, StoredRecord } from './stores/conversation-store.ts'
+import { openLineStore } from './stores/line-store.ts'
+import type { ConversationReader, ToldRecord } from './told-record.ts'
+
+const batchBytes = 1024 * 1024
+const rememberedConversations = 32
+const rememberedBytes = 4 * 1024 * 1024
+/** All followers come soon after the first. */
+const rememberedMs = 60_000
+const rememberedStates = 128
+const looksAtOnce = 8
+
+/** The end of a conversation as it was last translated. Followers that are behind it get the same records. */
+interface Recent {
+  proof: string
+  start: number
+  end: number
+  records: RememberedRecord[]
+  /** The calls that were open where it begins are known. */
+  isInPlace: boolean
+  timer?: NodeJS.Timeout
+}
+
+type RememberedRecord = ToldRecord & { bytes: number }
+
+type OkBatch = Extract<ConversationBatch<ToldRecord>, { status: 'ok' }>
+
+/** The reader itself, as it works in its thread. */
+export function createConversationReads(formats: ConversationFormats, logger: ScopedLogger): ConversationReader {
+  const turns = createKeyedQueue()
+  const recents = new LruMap<string, Recent>(rememberedConversations)
+  /** The translators' states behind the places where reads have ended. */
+  const states = new LruMap<string, TranslatorState>(rememberedStates)
+  /** What the last read of a conversation found at its end, while its files stay as they were. */
+  const ends = new LruMap<string, { version: string; batch: OkBatch; request: ReadRequest }>(rememberedConversations)
+
+  const formatOf = ({ adapterId, path, isSubagent }: ConversationRef): ConversationFormat => {
+    const format = formats[adapterId]
+    if (!format) throw new Error(`The transcripts of ${adapterId} cannot be read`)
+    if (isLineCopy(path)) return lineCopies
+    return isSubagent ? { ...format, ...format.ofSubagents } : format
+  }
+
+  async function open(ref: ConversationRef): Promise<ConversationStore | undefined> {
+    const { open: openOwn, lineSkip } = formatOf(ref)
+    try {
+      if (openOwn) return await openOwn(ref.path, ref.conversationId)
+      return await (isCompressedTranscript(ref.path)
+        ? openCompressedLines(ref.path)
+        : openLineStore(ref.path, lineSkip))
+    } catch (err) {
+      // It was moved or deleted, perhaps while it was being read.
+      if (['ENOENT', 'ENOTDIR', 'ESTALE'].includes(codeOf(err) ?? '')) return undefined
+      throw err
+    }
+  }
+
+  async function read(ref: ConversationRef, request: ReadRequest): Promise<ConversationBatch<ToldRecord>> {
+    const key = JSON.stringify(ref)
+    const version = await versionOf(ref.path)
+    const last = ends.get(key)
+    if (last && last.version === version && isAtEnd(last, request)) return { ...last.batch, records: [] }
+
+    await using store = await open(ref)
+    if (!store) return { status: 'not-found' }
+    const { after } = request
+    const isProven = after && 'proof' in after
+    if (isProven && !(await holds(store, after))) return { status: 'rewritten' }
+
+    let recent = recents.get(key)
+    if (recent && !(await isSameAs(store, recent))) {
+      recents.delete(key)
+      recent = undefined
+    }
+    const batch = await readOn(ref, store, request, { ...findStart(store, request), recent })
+    if (!batch) return { status: 'rewritten' }
+    if (batch.isLatest && request.until === undefined && version) ends.set(key, { version, batch, request })
+    return batch
+  }
+
+  async function readOn(
+    ref: ConversationRef,
+    store: ConversationStore,
+    { only, until, bytes = batchBytes, anew = false, isTurnOver = false }: ReadRequest,
+    { place: from, isCut, isTruncated, recent }: Start & { recent: Recent | undefined },
+  ): Promise<OkBatch | undefined> {
+    const key = JSON.stringify(ref)
+    const format = formatOf(ref)
+    const translate = createRecordTranslator(format, ref, logger)
+    const stateKey = async (place: number) => [key, place, await proofOf(store, place), only].join('@')
+    const to = until ?? Infinity
+    const isShared = recent !== undefined && !anew && from >= recent.start && from < recent.end && to >= recent.end
+
+    if (only === 'notes' && format.open && !tellsNotes(format)) return passOver()
+
+    let records: ToldRecord[]
+    let next: number
+    let isDone: boolean
+    let state: TranslatorState
+    if (isShared) {
+      records = recent.records.filter(({ start }) => start >= from)
+      next = recent.end
+      isDone = next >= store.settled
+      state = states.get(await stateKey(next)) ?? {}
+    } else {
+      const known = states.get(await stateKey(from))
+      state = known ? structuredClone(known) : {}
+      const read: RememberedRecord[] = []
+      // Whoever is far behind meets the others where their records begin.
+      const meets = recent?.isInPlace && !anew && from < recent.start && recent.start < to
+      const options = { to: meets ? recent.start : to, bytes, isCut, wordsOnly: only === 'words' }
+      const onRecord = (record: StoredRecord) =>
+        void read.push(Object.assign(translate(record, state, only), { bytes: record.bytes }))
+      const found = await store.read(from, options, onRecord)
+      if (!found) return undefined
+      records = read
+      next = found.next
+      isDone = found.isDone && !meets
+      if (only !== 'notes') states.set(await stateKey(next), state)
+      const isInPlace = known !== undefined || from === 0 || beginsWithPrompt(read)
+      const isOfEnd = isDone || recents.get(key)?.end === from
+      if (!only && !anew && isOfEnd)
+        remember(key, { proof: await proofOf(store, next), start: from, end: next, records: read, isInPlace })
+    }
+
+    const open = isDone && to >= store.size ? await readOpen() : []
+    if (isDone && isTurnOver && !only) holdNothingBack()
+    return {
+      status: 'ok',
+      records: (isShared && only ? records.map((record) => reduce(record, only)) : records).filter(saysSomething),
+      position: { place: next, proof: await proofOf(store, next) },
+      open,
+      isLatest: isDone,
+      isTruncated,
+      start: from,
+      size: store.size,
+      settled: store.settled,
+      ...(only === 'words' && { hostBlockTags: format.hostBlockTags }),
+    }
+
+    /** Nothing is looked at of rows that would tell nothing. */
+    async function passOver(): Promise<OkBatch> {
+      const { size, settled } = store
+      const place = Math.max(from, settled)
+      const position = { place, proof: await proofOf(store, place) }
+      return { status: 'ok', records: [], open: [], position, isLatest: true, isTruncated, start: from, size, settled }
+    }
+
+    async function readOpen() {
+      const found: StoredRecord[] = await store.readOpen(next)
+      const own = found.length > 0 ? structuredClone(state) : state
+      return found.map((record) => translate(record, own, only)).filter(saysSomething)
+    }
+
+    /** All followers get it with the last record. */
+    function holdNothingBack() {
+      const held = format.flush?.(state) ?? []
+      if (held.length === 0) return
+      recents
+        .get(key)
+        ?.records.at(-1)
+        ?.updates.push(...held)
+      if (records.length === 0) records.push({ start: next, end: next, at: null, updates: held })
+    }
+  }
+
+  function remember(key: string, found: Recent): void {
+    const before = recents.get(key)
+    clearTimeout(before?.timer)
+    const goesOn = before?.end === found.start
+    const recent = goesOn
+      ? { ...before, proof: found.proof, end: found.end, records: [...before.records, ...found.records] }
+      : { ...found, records: [...found.records] }
+    let bytes = recent.records.reduce((sum, record) => sum + record.bytes, 0)
+    while (recent.records.length > 1 && bytes > rememberedBytes) {
+      bytes -= recent.records.shift()!.bytes
+      recent.start = recent.records[0]!.start
+      recent.isInPlace = true
+    }
+    const timer = setTimeout(() => recents.delete(key), rememberedMs).unref()
+    recents.set(key, { ...recent, timer })
+  }
+
+  const inTurn = <Result>(ref: ConversationRef, work: () => Promise<Result>) => turns.run(ref.path, work)
+
+  /** Null when there is no such conversation. */
+  const withStore = <Result>(ref: ConversationRef, use: (store: ConversationStore) => Result | Promise<Result>) =>
+    inTurn(ref, async () => {
+      await using store = await open(ref)
+      return store ? await use(store) : null
+    })
+
+  return {
+    read: (ref, request) =>
+      inTurn(ref, async () => {
+        try {
+          return await read(ref, request)
+        } catch (err) {
+          const message = formats[ref.adapterId]?.unreadable ?? 'conversation unreadable'
+          return { status: 'unreadable', reason: errorMessage(err), message }
+        }
+      }),
+    look: (ref, place = 0) =>
+      withStore(ref, async (store) => {
+        const { size, settled, changedAt } = store
+        return { size, settled, changedAt, digest: await store.digest(place) }
+      }),
+    seal: (ref, position, place = position.place) =>
+      withStore(ref, async (store) => {
+        if (!(await holds(store, position))) return null
+        return { place, proof: await (store.proofs?.seal(place) ?? store.digest(place)) }
+      }),
+    async listChanges(refs) {
+      const found = await mapSettledWithConcurrency(refs, looksAtOnce, async (ref) => {
+        // A file tells it by its status.
+        if (!formatOf(ref).open) return stat(ref.path).then(({ size, mtimeMs: changedAt }) => ({ size, changedAt }))
+        return withStore(ref, ({ size, changedAt }) => ({ size, changedAt }))
+      })
+      return found.map((outcome) => (outcome.status === 'fulfilled' ? outcome.value : null))
+    },
+  }
+}
+
+const tellsNotes = (format: ConversationFormat) =>
+  [
+    format.observe,
+    format.observeTouchedPaths,
+    format.observeSpend,
+    format.observePromptCache,
+    format.continuation,
+    format.titlePart,
+  ].some(Boolean)
+
+const proofOf = (store: ConversationStore, place: number) => store.proofs?.current() ?? store.digest(place)
+
+const holds = async (store: ConversationStore, { place, proof }: Position) =>
+  store.proofs ? store.proofs.holds(proof, place) : place <= store.size && (await store.digest(place)) === proof
+
+const isSameAs = async (store: ConversationStore, { proof, end }: Recent) => holds(store, { place: end, proof })
+
+interface Start {
+  place: number
+  isCut: boolean
+  isTruncated: boolean
+}
+
+function findStart(store: ConversationStore, { after, bytesBefore, end, until }: ReadRequest): Start {
+  const isWhole = { isCut: false, isTruncated: false }
+  const last = Math.min(until ?? Infinity, store.size)
+  if (end) {
+    if (store.back(last, end.limitBytes) === 0) return { place: 0, ...isWhole }
+    const place = store.back(last, end.windowBytes)
+    return { place, isCut: place > 0, isTruncated: place > 0 }
+  }
+  if (bytesBefore === undefined) return { place: after?.place ?? 0, ...isWhole }
+  const place = store.back(Math.min(after?.place ?? last, last), bytesBefore)
+  return { place, isCut: place > 0, isTruncated: false }
+}
+
+const saysSomething = ({ updates, facts, notes, stopReason }: ToldRecord) =>
+  updates.length > 0 || facts !== undefined || notes !== undefined || stopReason !== undefined
+
+function reduce(record: ToldRecord, only: 'words' | 'notes'): ToldRecord {
+  const { start, end, at, updates, facts, notes } = record
+  if (only === 'notes') return { start, end, at, updates: [], ...(notes && { notes }) }
+  return { start, end, at, updates: wordsIn(updates, facts?.notPrompt) }
+}
+
+/** Whether the same was asked before, and answered with the end of the conversation. */
+function isAtEnd(last: { batch: OkBatch; request: ReadRequest }, request: ReadRequest): boolean {
+  const { after, bytesBefore, end, only, anew, isTurnOver } = request
+  const { position } = last.batch
+  const isThere = after && 'proof' in after && after.place === position.place && after.proof === position.proof
+  const isSameKind = only === last.request.only && (!isTurnOver || last.request.isTurnOver === true)
+  return isThere === true && isSameKind && !anew && !end && bytesBefore === undefined
+}
+
+function beginsWithPrompt(records: readonly ToldRecord[]): boolean {
+  const first = records.find(({ updates }) => updates.length > 0)
+  return first !== undefined && first.updates.some(isPrompt)
+}
+
+/** Another one when the file, or the log of a database, was written to. */
+async function versionOf(path: string): Promise<string | undefined> {
+  const told = [path, `${path}-wal`].map((file) =>
+    stat(file).then(
+      ({ ino, size, mtimeMs }) => [ino, size, mtimeMs].join(':'),
+      () => '',
+    ),
+  )
+  const [file, log] = await Promise.all(told)
+  return file ? `${file}|${log}` : undefined
+}
+
+const lineCopies: ConversationFormat = {
+  unreadable: 'conversation copy unreadable',
+  translateLine(record) {
+    const update = recordOf(recordOf(record)?.update)
+    return update ? [update as unknown as SessionUpdate] : []
+  },
+}

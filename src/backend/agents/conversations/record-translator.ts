@@ -1,0 +1,78 @@
+import { finiteNumberOf, recordOf } from '#common/json/read.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ConversationRef, ReadRequest } from '#backend/storage/conversations/conversation-reader.ts'
+import type { ConversationFormat } from '../adapters/members/conversation-format.ts'
+import { isPrompt, timeOfRecord } from '../adapters/shared/turn-boundaries.ts'
+import type { StoredRecord } from './stores/conversation-store.ts'
+import type { RecordNotes, ToldRecord } from './told-record.ts'
+
+/** The translator's own, for one conversation up to one place. */
+export type TranslatorState = Record<string, unknown>
+
+export function createRecordTranslator(format: ConversationFormat, ref: ConversationRef, logger: ScopedLogger) {
+  /** Programs write records that no version of their reader knows yet; the rest of the conversation still counts. */
+  function attempt<Result>(read: () => Result): Result | undefined {
+    try {
+      return read()
+    } catch (err) {
+      logger.debug('transcript line skipped', { conversationId: ref.conversationId, err })
+      return undefined
+    }
+  }
+
+  function notesOf(record: unknown): RecordNotes | undefined {
+    const notes = withoutUndefined({
+      observed: attempt(() => format.observe?.(record)) ?? undefined,
+      touchedPaths: attempt(() => format.observeTouchedPaths?.(record)),
+      spent: attempt(() => format.observeSpend?.(record)) ?? undefined,
+      promptCache: attempt(() => format.observePromptCache?.(record)),
+      continuation: attempt(() => format.continuation?.(record)),
+      titled: attempt(() => format.titlePart?.(record)),
+    })
+    return Object.keys(notes).length > 0 ? notes : undefined
+  }
+
+  return ({ record, start, end }: StoredRecord, state: TranslatorState, only: ReadRequest['only']): ToldRecord => {
+    const facts = only === 'notes' ? undefined : attempt(() => format.observeTurnFacts?.(record))
+    const updates =
+      only === 'notes' ? [] : attempt(() => format.translateLine(record, state, ref.conversationId, logger))
+    return {
+      start,
+      end,
+      at: attempt(() => timeOf(format, record)) ?? null,
+      updates: only === 'words' ? wordsIn(updates ?? [], facts?.notPrompt) : (updates ?? []),
+      ...withoutUndefined({
+        stopReason: only ? undefined : attempt(() => format.stopReasonOf?.(record)),
+        facts: (only ? undefined : facts) ?? undefined,
+        factsFollow: facts ? format.holdsWholeTurns : undefined,
+        notes: only === 'words' ? undefined : notesOf(record),
+      }),
+    }
+  }
+}
+
+/** Programs write ISO times, milliseconds or seconds. */
+function timeOf(format: ConversationFormat, record: unknown): string | null {
+  const time = format.timeOf ? undefined : finiteNumberOf(recordOf(record)?.timestamp)
+  if (time === undefined) return timeOfRecord(format, record)
+  const earliestMilliseconds = 1e11
+  return new Date(Math.round(time < earliestMilliseconds ? time * 1000 : time)).toJSON()
+}
+
+const somethingElse: SessionUpdate = { type: 'turn_complete', stopReason: 'end_turn' }
+
+const isSaid = (update: SessionUpdate) =>
+  update.type === 'user_prompt' ||
+  (update.type === 'session_update' &&
+    ['user_message_chunk', 'agent_message_chunk'].includes(update.update.sessionUpdate))
+
+/** All else ends a message, and may be large. */
+export function wordsIn(updates: readonly SessionUpdate[], notPrompt = false): SessionUpdate[] {
+  const said = updates.filter((update) => !notPrompt || !isPrompt(update))
+  return said.flatMap((update, index) => {
+    if (isSaid(update)) return [update]
+    return index > 0 && !isSaid(said[index - 1]!) ? [] : [somethingElse]
+  })
+}

@@ -1,0 +1,104 @@
+import { createHash, randomUUID, type Hash } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
+import { readChunks } from '#backend/foundation/files/read-chunks.ts'
+
+const keptBytes = 512
+const headBytes = 4096
+
+const identityOf = ({ dev, ino }: Stats) => `${dev}:${ino}`
+
+async function readAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position)
+  return buffer.subarray(0, bytesRead)
+}
+
+/** What was read of a growing file, and whether that is still what the file begins with. */
+export class FileContent {
+  /** Another one as soon as the file was rewritten. */
+  proof: string = randomUUID()
+  /** All before it is known. */
+  #end = 0
+  /** Of all bytes before the end; undefined when the first read began in the middle. */
+  #hash: Hash | undefined = createHash('sha256')
+  /** The first and the last bytes that are known. */
+  #head: Buffer = Buffer.alloc(0)
+  #tail: Buffer = Buffer.alloc(0)
+  #seen: Stats | undefined
+
+  async check(file: FileHandle, status: Stats): Promise<void> {
+    if (!(await this.#isRewritten(file, status))) return
+    this.proof = randomUUID()
+    this.#end = 0
+    this.#hash = createHash('sha256')
+    this.#head = this.#tail = Buffer.alloc(0)
+    this.#seen = undefined
+  }
+
+  /** A read begins here. What lies before was read in another life of the back end. */
+  async startAt(file: FileHandle, status: Stats, place: number): Promise<void> {
+    if (this.#end >= place) return
+    this.#head = await readAt(file, 0, Math.min(place, keptBytes))
+    this.#tail = await readAt(file, Math.max(0, place - keptBytes), Math.min(place, keptBytes))
+    this.#hash = undefined
+    this.#end = place
+    this.#seen = status
+  }
+
+  note(status: Stats, bytes: Buffer, offset: number): void {
+    this.#seen = status
+    if (offset > this.#end || offset + bytes.length <= this.#end) return
+    const fresh = bytes.subarray(this.#end - offset)
+    this.#hash?.update(fresh)
+    if (this.#end < keptBytes) this.#head = Buffer.concat([this.#head, fresh.subarray(0, keptBytes - this.#end)])
+    this.#tail = Buffer.concat([this.#tail, fresh.subarray(-keptBytes)]).subarray(-keptBytes)
+    this.#end += fresh.length
+  }
+
+  /** Cheapest first. The whole file is hashed only when it was written to without growing. */
+  async #isRewritten(file: FileHandle, status: Stats): Promise<boolean> {
+    const end = this.#end
+    if (!this.#seen || end === 0) return false
+    if (identityOf(this.#seen) !== identityOf(status) || status.size < end) return true
+    if (!this.#tail.equals(await readAt(file, end - this.#tail.length, this.#tail.length))) return true
+    if (!this.#head.equals(await readAt(file, 0, this.#head.length))) return true
+    if (status.size > end || status.mtimeMs === this.#seen.mtimeMs) return false
+    return !this.#hash || this.#hash.copy().digest('hex') !== (await hashFile(file, end))
+  }
+}
+
+async function hashFile(file: FileHandle, size: number): Promise<string> {
+  const hash = createHash('sha256')
+  await readChunks(file, 0, size, {}, (bytes) => void hash.update(bytes))
+  return hash.digest('hex')
+}
+
+/** Of the first bytes, at most up to the place: a file that grows keeps it, one that is rewritten does not. */
+export async function digestHead(file: FileHandle, place: number): Promise<string> {
+  const bytes = await readAt(file, 0, Math.min(headBytes, place))
+  return createHash('sha256').update(bytes).digest('hex')
+}
+
+const samples = 16
+const sampleBytes = 4096
+
+/**
+ * Tells the file's content up to `lineEnd` from another without reading it all: by which file it is, by samples from
+ * its first to its last bytes, and by when it had which size.
+ */
+export async function fingerprintOf(file: FileHandle, lineEnd: number): Promise<string> {
+  const { ino, size, mtimeMs } = await file.stat()
+  const length = Math.min(sampleBytes, lineEnd)
+  const count = Math.min(samples, Math.ceil(lineEnd / sampleBytes))
+  const hash = createHash('sha256').update(`${ino}:${lineEnd}`)
+  for (let sample = 0; sample < count; sample++) {
+    hash.update(await readAt(file, Math.floor(((lineEnd - length) * sample) / Math.max(1, count - 1)), length))
+  }
+  return [hash.digest('hex'), size, mtimeMs].join(':')
+}
+
+/** A file that was written to and has not grown was not appended to. */
+export function isSameContent(saved: string, found: string): boolean {
+  const [[digest, size, time], [foundDigest, foundSize, foundTime]] = [saved.split(':'), found.split(':')]
+  return digest === foundDigest && (size !== foundSize || time === foundTime)
+}
