@@ -58,6 +58,7 @@ import { createProjectStore } from './tables/projects.ts'
 import { createPromptCacheObservationStore } from './tables/prompt-cache-observations.ts'
 import { createProviderConnectionStore } from './tables/provider-connections.ts'
 import { createPushBaselinesStore } from './tables/push-baselines.ts'
+import { createRenamedBranchStore } from './tables/renamed-branches.ts'
 import { createPushSubscriptionStore } from './tables/push-subscriptions.ts'
 import { createQuotaHoldReads } from './tables/quota-holds.ts'
 import { createRemoteSessionStore } from './tables/remote-sessions.ts'
@@ -143,6 +144,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     worktrees,
     createWorktreeStore(context),
     createMovedWorktreeStore(context),
+    createRenamedBranchStore(context),
     createTaskPlannedPlacesStore(context),
     createPendingWorktreeDeletionsStore(context),
     createPushBaselinesStore(context),

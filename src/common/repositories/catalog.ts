@@ -29,7 +29,21 @@ export type RepoPatch = Partial<
 
 /** Nothing becomes trusted by being added. */
 export type RepoToAdd = Pick<RepoRecord, 'path'> &
-  Partial<Pick<RepoRecord, 'name' | 'customName' | 'description' | 'branchPrefix' | 'addedAt' | 'lastActivityAt'>>
+  Partial<Pick<RepoRecord, 'name' | 'customName' | 'description' | 'branchPrefix' | 'addedAt' | 'lastActivityAt'>> & {
+    /** What a person answers to `maybeMovedCode`: the id of the repository that was moved, or null for a copy. */
+    movedFrom?: string | null
+  }
+
+/** The code of the refusal to add what may be a repository that is missing, or a copy of it. */
+export const maybeMovedCode = 'repo_maybe_moved'
+
+/** The data of that refusal. */
+export interface MaybeMovedRepo {
+  path: string
+  repoId: string
+  name: string
+  formerPath: string
+}
 
 /** A folder that is no repository, or a file, that tasks can be bound to. */
 export interface FsResourceRecord {

@@ -115,6 +115,7 @@ export const gitRequests = defineRequestGroup('git', {
   unstage: { lane: 'interactive', body: namedBody(['repoPath', 'files']) },
   discard: { lane: 'interactive', body: namedBody(['repoPath', 'files', 'options']) },
   commit: { lane: 'interactive', body: namedBody(['repoPath', 'message', 'options']) },
+  stopRemoteWork: { path: '/git/remote-work/stop', lane: 'interactive', body: namedBody(['place']) },
   cancelCommit: { path: '/git/commit/cancel', lane: 'interactive', body: namedBody(['repoPath']) },
   getLastCommit: { get: true, path: '/git/last-commit', lane: 'interactive', query: positionalQuery(['repoPath']) },
   isHeadPushed: { get: true, path: '/git/head-pushed', lane: 'interactive', query: positionalQuery(['repoPath']) },

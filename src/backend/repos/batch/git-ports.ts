@@ -66,8 +66,16 @@ export function createBatchUpdatePorts({ lib, db, git, events, remoteAccess, syn
       const target = await findPublishTarget(repo, await repo.branches.getBranch(branch))
       if (!target) return undefined
       refuseOptionLike(target.remote)
-      const { stdout } = await remoteAccess.withRemote(repo, target.remote, 'user', ({ env }) =>
-        runGit(lib, repo.path, ['ls-remote', '--refs', target.remote, headsPrefix + target.branch], { env }),
+      const { stdout } = await remoteAccess.withRemote(
+        repo,
+        target.remote,
+        'user',
+        ({ env, timeout, cancellation: signal }) =>
+          runGit(lib, repo.path, ['ls-remote', '--refs', target.remote, headsPrefix + target.branch], {
+            env,
+            timeout,
+            signal,
+          }),
       )
       return { remote: target.remote, remoteBranch: target.branch, blocked: stdout !== '' }
     }),

@@ -3,6 +3,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
+import type { Identities } from '../identity/identity.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { GitService } from '../service/git-service.ts'
 
@@ -11,6 +12,7 @@ export interface CatalogParts {
   db: AppDatabase
   lib: GitLibrary
   git: GitService
+  identities: Identities
   events: BackendEventEmitter
   logger: ScopedLogger
   insights: Pick<InsightsService, 'deletedNames'>

@@ -2,22 +2,23 @@ import { realpath } from 'node:fs/promises'
 import { basename, isAbsolute } from 'node:path'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
-import type {
-  BranchPrefixMatch,
-  RepoImport,
-  RepoPatch,
-  RepoRecord,
-  RepositoriesScan,
-  RepoToAdd,
+import {
+  maybeMovedCode,
+  type BranchPrefixMatch,
+  type MaybeMovedRepo,
+  type RepoImport,
+  type RepoPatch,
+  type RepoRecord,
+  type RepositoriesScan,
+  type RepoToAdd,
 } from '#common/repositories/catalog.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
-import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
+import { findAtPath } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout, readCheckout } from './checkout-files.ts'
-import { findMovedRepository, type MovedRepository } from './moved-repository.ts'
 import { createRepoSettingsUpdater } from './repo-settings.ts'
 
 export function requireRepo(db: CatalogParts['db'], repoId: string): RepoRecord {
@@ -30,26 +31,39 @@ export function requireAbsolute(path: string): void {
   if (!isAbsolute(path)) throw invalidRequest(`The path must be absolute: ${path}`)
 }
 
+/** A person has to say, and asks again with `movedFrom`. */
+function maybeMoved({ id, path: formerPath, name, customName }: RepoRecord, path: string): CodedError {
+  const known = customName ?? name
+  const message = `${path} may be the repository ${known}, which is no longer at ${formerPath}, or a copy of it. Add it in the settings, and say which.`
+  const data: MaybeMovedRepo = { repoId: id, name: known, formerPath, path }
+  return new CodedError(maybeMovedCode, message, { kind: 'conflict', data })
+}
+
 /** How repositories enter the catalog, change and leave it. */
 export function createRepoRegistry(parts: CatalogParts) {
-  const { db, lib, git, events, logger, telemetry } = parts
+  const { db, lib, git, events, logger, telemetry, identities } = parts
   const updateSettings = createRepoSettingsUpdater(parts)
   const rowAt = (path: string) => db.getRepos().find((repo) => locationKey(repo.path) === locationKey(path))
 
   /** Adds the repository that holds the path, or answers the row that it has. */
-  async function registerRepo(input: RepoToAdd, { rootResolved = false } = {}): Promise<RepoRecord> {
+  async function registerRepo({ movedFrom, ...input }: RepoToAdd, { rootResolved = false } = {}): Promise<RepoRecord> {
     requireAbsolute(input.path)
     const known = rowAt(input.path)
     if (known) return known
     const checkout = await findCheckout(input.path)
     const path = (rootResolved ? undefined : checkout?.repoRoot) ?? input.path
-    const moved = checkout && (await findMovedRepository(db, checkout.commonGitDir))
+    const recognized = checkout && (await identities.recognizeRepository(checkout.commonGitDir))
     // The second look is after the last wait: two registrations may overlap.
     const present = (await findAtPath(db.getRepos(), path)) ?? rowAt(path)
     if (present) return present
 
     const name = (locationKey(path) === locationKey(input.path) && input.name) || basename(path)
-    if (moved) return adoptMoved(moved, path, name)
+    if (recognized?.is === 'unclear' && movedFrom === undefined) throw maybeMoved(recognized.repo, path)
+    if (recognized?.is === 'same' || (recognized?.is === 'unclear' && recognized.repo.id === movedFrom)) {
+      const { id } = recognized.repo
+      if (await identities.moveRepository(id, { path, name, commonGitDir: checkout!.commonGitDir }))
+        return requireRepo(db, id)
+    }
     const { id } = db.transaction(() => {
       const added = db.addRepo({ ...input, path, name })
       db.recordRepoUse(added.id, added.lastActivityAt)
@@ -59,39 +73,31 @@ export function createRepoRegistry(parts: CatalogParts) {
     return requireRepo(db, id)
   }
 
-  /** Its tasks, conversations and worktrees stay its own. What lies at the new place has yet to be trusted. */
-  async function adoptMoved({ repo, reconnect }: MovedRepository, path: string, name: string): Promise<RepoRecord> {
-    const worktrees = db.listWorktrees(repo.id)
-    db.transaction(() => {
-      db.relocateRepo(repo.id, path, name)
-      db.updateRepo(repo.id, { trusted: false })
-      // So that discovery takes it for the one that it finds at the new place.
-      db.clearWorktreeGone(worktreeIdOf(repo.id, repo.path))
-    })
-    await reconnect()
-    for (const place of [repo.path, ...worktrees.map((worktree) => worktree.path)]) if (place) lib.close(place)
-    for (const taskId of new Set(worktrees.flatMap(({ id }) => db.boundTaskIds(id))))
-      events.emit('task-resources-changed', { taskId })
-    return requireRepo(db, repo.id)
-  }
-
   /** What the catalog has, and what the person once removed from it. */
   const listSkipped = () =>
     new Set([...db.getRepos().map(({ path }) => locationKey(path)), ...db.listRemovedLocations()])
 
-  async function adoptMovedAmong(paths: readonly string[]): Promise<string[]> {
+  /** Nobody is there to ask, so one that may have been moved waits until a person adds it. */
+  async function recognizeAmong(paths: readonly string[]) {
     const skipped = listSkipped()
-    const found: { path: string; moved: MovedRepository }[] = []
+    const found = { movedIds: [] as string[], unclear: new Set<string>() }
+    const unknown: { path: string; commonGitDir: string }[] = []
     for (const path of paths) {
       const checkout = skipped.has(locationKey(path)) ? undefined : await readCheckout(path)
-      const moved = checkout && (await findMovedRepository(db, checkout.commonGitDir))
-      if (moved) found.push({ path, moved })
+      if (!checkout) continue
+      const { commonGitDir } = checkout
+      const recognized = await identities.recognizeRepository(commonGitDir)
+      if (recognized.is === 'unclear') unknown.push({ path, commonGitDir })
+      if (recognized.is !== 'same' || rowAt(path)) continue
+      if (await identities.moveRepository(recognized.repo.id, { path, commonGitDir }))
+        found.movedIds.push(recognized.repo.id)
     }
-    const adopted: string[] = []
-    for (const { path, moved } of found.toSorted((a, b) => Number(b.moved.isOriginal) - Number(a.moved.isOriginal)))
-      if (!adopted.includes(moved.repo.id) && !rowAt(path))
-        adopted.push((await adoptMoved(moved, path, basename(path))).id)
-    return adopted
+    // What was taken for a copy is one for sure once the repository itself is found.
+    for (const { path, commonGitDir } of unknown)
+      if ((await identities.recognizeRepository(commonGitDir)).is === 'unclear') found.unclear.add(path)
+    if (found.unclear.size > 0)
+      logger.info('left out repositories that may be copies of missing ones', { paths: [...found.unclear] })
+    return found
   }
 
   function importDiscoveredRepos(paths: readonly string[], { trusted }: { trusted: boolean }): RepoImport {
@@ -161,9 +167,12 @@ export function createRepoRegistry(parts: CatalogParts) {
         Promise.all(places.map((path) => realpath(path).catch(() => path)))
       const known = new Set(await realPathsOf(db.getRepos().map(({ path }) => path)))
       const unknown = (await realPathsOf(paths)).filter((path) => !known.has(path))
-      const moved = await adoptMovedAmong(unknown)
-      const { addedRepoIds } = importDiscoveredRepos(unknown, { trusted: false })
-      return { added: moved.length + addedRepoIds.length, addedRepoIds: [...moved, ...addedRepoIds], ...scan }
+      const { movedIds, unclear } = await recognizeAmong(unknown)
+      const { addedRepoIds } = importDiscoveredRepos(
+        unknown.filter((path) => !unclear.has(path)),
+        { trusted: false },
+      )
+      return { added: movedIds.length + addedRepoIds.length, addedRepoIds: [...movedIds, ...addedRepoIds], ...scan }
     },
 
     updateRepo: (id: string, patch: RepoPatch): RepoRecord => updateSettings(id, patch) ?? requireRepo(db, id),

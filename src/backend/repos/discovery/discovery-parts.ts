@@ -1,4 +1,5 @@
 import type { CatalogParts } from '../catalog/catalog-parts.ts'
+import type { Identities } from '../identity/identity.ts'
 import type { DiscoveredWorktree } from './task-binding.ts'
 
 /** What the background passes over the catalog may ask for. Each picks the members that it uses. */
@@ -9,8 +10,7 @@ export interface DiscoveryParts extends Pick<CatalogParts, 'db' | 'lib' | 'git' 
   breadcrumbDir: string
   /** Never fails. */
   claimLock: (request: { repoPath: string; worktreePath: string; worktreeId: string; taskId: string }) => Promise<void>
-  /** Takes the sessions and terminals of a worktree to where it was moved. Never fails. */
-  moveWhatRuns: (formerWorktreeId: string, worktree: { id: string; path: string }) => Promise<void>
+  identities: Identities
   /** Keeps the sessions of a worktree that is gone from making its folder anew. Never fails. */
   restSessions: (worktreeId: string) => Promise<void>
   recordAsAgents: (repoId: string, worktree: DiscoveredWorktree, sessionId: string) => void

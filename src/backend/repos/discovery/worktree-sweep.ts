@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import type { MovedWorktree, WorktreeEntry } from '#common/git/worktrees.ts'
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
-import { commonGitDirOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
-import { readGitDirId } from '../catalog/moved-repository.ts'
+import { isOtherWorktree, readGitDirId, readWorktreeGitDirId } from '../identity/git-dir-ids.ts'
 import { listBreadcrumbNames } from '../session-hooks/breadcrumbs.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
 import { readWorktreeAdminSnapshot } from './admin-snapshot.ts'
@@ -15,32 +15,19 @@ import type { Sweep } from './sweep-coalescer.ts'
 import { bindDiscoveredWorktree } from './task-binding.ts'
 
 const concurrentRepos = 4
-/** Until its old folder is missed and its new one found. */
-const longestMoveMs = 60_000
 
 /** Git goes on listing a locked worktree whose folder is gone. */
 export const isOnDisk = ({ path, bare }: WorktreeEntry): boolean => existsSync(bare ? path : join(path, '.git'))
 
-/** By worktree id. Each names the git directory of the repository, and then the worktree's own. */
+/** By worktree id. */
 async function readGitDirIds(worktrees: readonly WorktreeEntry[]): Promise<Map<string, string>> {
-  const found = worktrees.map(async ({ id, path }): Promise<[string, string][]> => {
-    const gitDir = await resolveGitDirUris(path).catch(() => undefined)
-    const ids = gitDir ? await Promise.all([commonGitDirOf(gitDir), gitDir.uri].map(readGitDirId)) : [undefined]
-    return ids.includes(undefined) ? [] : [[id, ids.join('/')]]
-  })
-  return new Map((await Promise.all(found)).flat())
-}
-
-/** A repository that was copied back from a backup has other directories throughout, and the same worktrees. */
-function isOtherWorktree(known: string, found: string): boolean {
-  const [repository, own] = known.split('/')
-  const [repositoryNow, ownNow] = found.split('/')
-  return repository === repositoryNow && own !== ownNow
+  const found = worktrees.map(async ({ id, path }) => [id, await readWorktreeGitDirId(path)] as const)
+  return new Map((await Promise.all(found)).flatMap(([id, gitDirId]) => (gitDirId ? [[id, gitDirId] as const] : [])))
 }
 
 /** Makes what brings the rows of worktrees in line with git, in trusted repositories. */
 export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
-  const { db, lib, git, events, logger, aborted, breadcrumbDir } = parts
+  const { db, lib, git, events, logger, aborted, breadcrumbDir, identities } = parts
   /** By repository id. */
   const lastListings = new Map<string, { fingerprint: string; worktrees: WorktreeEntry[] }>()
 
@@ -68,34 +55,6 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   const notifyTasks = (worktreeId: string) =>
     db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
 
-  /**
-   * A worktree that is moved has another path, and so another id. Where the file system can't tell which one it is: a
-   * repository has one main worktree, and a branch is checked out only once, so such a row whose folder has just gone is
-   * the same worktree.
-   */
-  function findMoved(rows: readonly Worktree[], { branch, isMainWorktree }: WorktreeEntry, gitDirId?: string) {
-    const isGone = ({ path, reclaimedAt }: Worktree) => path !== null && !reclaimedAt && !existsSync(path)
-    return (
-      rows.find((row) => row.gitDirId !== null && row.gitDirId === gitDirId && isGone(row)) ??
-      rows.find(
-        (row) =>
-          ((isMainWorktree && row.isMain) || (branch !== null && row.branch === branch)) &&
-          !(row.gitDirId && gitDirId && isOtherWorktree(row.gitDirId, gitDirId)) &&
-          (!row.goneAt || Date.now() - Date.parse(row.goneAt) < longestMoveMs) &&
-          isGone(row),
-      )
-    )
-  }
-
-  function announceMove(move: MovedWorktree) {
-    const { former, now } = move
-    // Pages must know it before they see the worktree under its new id.
-    events.emit('worktree-moved', move)
-    for (const taskId of db.boundTaskIds(now.id)) events.emit('review-items-changed', { taskId })
-    notifyTasks(now.id)
-    void parts.moveWhatRuns(former.id, now)
-  }
-
   /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
   function record(repoId: string, present: readonly WorktreeEntry[], gitDirIds: ReadonlyMap<string, string>): boolean {
     const rows = new Map(db.listWorktrees(repoId).map((row) => [row.id, row]))
@@ -106,17 +65,17 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       const gitDirId = gitDirIds.get(id)
       const isKnown = row && (gitDirId === undefined || row.gitDirId === gitDirId)
       if (isKnown && !row.goneAt && row.branch === branch && row.head === head) return []
-      const moved = row && !row.goneAt ? undefined : findMoved([...rows.values()], entry, gitDirId)
+      const moved = row && !row.goneAt ? undefined : identities.findFormerWorktree([...rows.values()], entry, gitDirId)
       const { base = null, createdBy = null, sessionId = null } = moved ?? {}
       const isAnother = row?.gitDirId && gitDirId && isOtherWorktree(row.gitDirId, gitDirId)
       const move = moved && { former: { id: moved.id, path: moved.path! }, now: { id, path } }
       // A worktree that is known at its new place is no longer taken for a moved one.
-      db.transaction(() => {
+      const announceMove = db.transaction(() => {
         if (isAnother) db.forgetWorktreeOrigin(id, branch)
         db.upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId, gitDirId })
-        if (move) db.moveWorktree(move)
+        return move && identities.moveWorktree(move)
       })
-      if (move) announceMove(move)
+      announceMove?.()
       // A task shows which branch is checked out, but no commit.
       if (row && (row.goneAt || row.branch !== branch || isAnother)) notifyTasks(id)
       return [row !== undefined || !isMain]
@@ -134,18 +93,15 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   async function sweepRepo(repo: RepoRecord, unthrottled: boolean): Promise<void> {
     if (aborted.aborted) return
     await recordGitDir(repo)
+    await identities
+      .followRenamedBranches(repo)
+      .catch((err: unknown) => logger.warn('renamed branches could not be followed', { repoId: repo.id, err }))
+    if (aborted.aborted) return
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
     const worktrees = await list(repo, unthrottled)
     const gitDirIds = await readGitDirIds(worktrees)
     const named = await Promise.all(worktrees.map(withRebasedBranch))
     const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))
-    for (const [at, { path, branch }] of before.entries()) {
-      const branchNow = stillListed[at]?.branch
-      if (!branch || !branchNow || branchNow === branch) continue
-      await lib.provider.branches
-        .followRenamedBranch(path, branch, branchNow)
-        .catch(degradeTo(undefined, 'following a renamed branch'))
-    }
     if (aborted.aborted || !db.getRepos().some(({ id }) => id === repo.id)) return
 
     const deleting = new Set(db.listPendingWorktreeDeletions().map(({ worktreeId }) => worktreeId))

@@ -45,8 +45,12 @@ export function createBranchDeletion(
     parts.remoteAccess.fetch(repo, { remote, refspecs, preserveFetchHead: true }, 'unattended')
 
   async function listTips(repo: RepositoryHandle, remote: string): Promise<ReadonlyMap<string, string>> {
-    const { stdout } = await parts.remoteAccess.withRemote(repo, remote, 'unattended', ({ env, timeout }) =>
-      runGit(parts.lib, repo.path, ['ls-remote', '--heads', '--refs', '--', remote], { env, timeout }),
+    const { stdout } = await parts.remoteAccess.withRemote(
+      repo,
+      remote,
+      'unattended',
+      ({ env, timeout, cancellation: signal }) =>
+        runGit(parts.lib, repo.path, ['ls-remote', '--heads', '--refs', '--', remote], { env, timeout, signal }),
     )
     return parseTips(stdout)
   }

@@ -19,14 +19,14 @@ export function deleteRemoteBranchAt(
   { remote, branch }: PublishTarget,
   expectedSha: string,
 ): Promise<'deleted' | 'moved'> {
-  return remoteAccess.withRemote(repo, remote, 'user', async ({ env, timeout }) => {
+  return remoteAccess.withRemote(repo, remote, 'user', async ({ env, timeout, cancellation: signal }) => {
     refuseOptionLike(remote)
     if (!isValidRefName(branch) || !isFullSha(expectedSha))
       throw invalidRequest('A lease needs a valid branch name and a full commit id.')
     const ref = headsPrefix + branch
     try {
       const args = ['push', `--force-with-lease=${ref}:${expectedSha}`, remote, `:${ref}`]
-      await runGit(lib, repo.path, args, { env, timeout })
+      await runGit(lib, repo.path, args, { env, timeout, signal })
       return 'deleted'
     } catch (err) {
       if (!(err instanceof GitError)) throw err
@@ -34,7 +34,11 @@ export function deleteRemoteBranchAt(
         throw new PushError({ reason: findFailureReason('push', err) ?? 'other', branch, remote }, err)
     }
     // Git calls the lease stale also when somebody has deleted the branch already.
-    const { stdout } = await runGit(lib, repo.path, ['ls-remote', '--refs', remote, ref], { env, timeout })
+    const { stdout } = await runGit(lib, repo.path, ['ls-remote', '--refs', remote, ref], {
+      env,
+      timeout,
+      signal,
+    })
     if (stdout !== '') return 'moved'
     await repo.refs.deleteReference(`${remotesPrefix}${remote}/${branch}`, { expected: expectedSha }).catch(() => {})
     return 'deleted'

@@ -1,7 +1,7 @@
 import type { FetchIntent, PushLease } from '#common/git/network.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
-import { runGit } from '../facade/run-git.ts'
+import { runGit, type RunGitOptions } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { RemoteAccess } from './remote-access.ts'
@@ -27,8 +27,8 @@ export async function prepareSyncPushLease(
   { branch: name, expectedLocalSha, mode, resultSha = expectedLocalSha, intent = 'user' }: PushLeaseRequest,
 ): Promise<PushLeaseAnswer> {
   const ref = `refs/heads/${name}`
-  const firstWord = (args: string[], env?: NodeJS.ProcessEnv) =>
-    runGit(lib, repo.path, args, { env }).then(({ stdout }) => stdout.split(/\s/, 1)[0]!)
+  const firstWord = (args: string[], options?: RunGitOptions) =>
+    runGit(lib, repo.path, args, options).then(({ stdout }) => stdout.split(/\s/, 1)[0]!)
   const [branch, localSha] = await Promise.all([
     repo.branches.getBranch(name, { force: true }),
     firstWord(['rev-parse', '--verify', ref]).catch(() => ''),
@@ -48,8 +48,8 @@ export async function prepareSyncPushLease(
 
   refuseOptionLike(remote)
   const remoteTip = await remoteAccess
-    .withRemote(repo, remote, intent, ({ env }) =>
-      firstWord(['ls-remote', '--exit-code', '--refs', remote, `refs/heads/${remoteBranch}`], env),
+    .withRemote(repo, remote, intent, ({ env, timeout, cancellation: signal }) =>
+      firstWord(['ls-remote', '--exit-code', '--refs', remote, `refs/heads/${remoteBranch}`], { env, timeout, signal }),
     )
     .catch(() => '')
   if (!isFullSha(remoteTip))

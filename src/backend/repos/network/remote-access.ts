@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { FetchIntent } from '#common/git/network.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { parseGitBoolean } from '#backend/git/config/config-output.ts'
 import type { FetchOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import {
@@ -12,10 +13,13 @@ import {
   refusedTokenFailure,
 } from '../errors/sign-in-failures.ts'
 import type { Environment } from '../facade/config-environment.ts'
+import { GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { allRemotes, createFetchCooldown } from './fetch-cooldown.ts'
+import { createHostAnswers, isSilentHostError, silentHostError } from './host-answers.ts'
+import { gitHostOf, type GitHost } from './host-probe.ts'
 import type { GitCredentials } from './git-credentials.ts'
 import { providerCredentialEnv, type ProviderCredentialLookup } from './provider-credentials.ts'
 
@@ -36,6 +40,8 @@ export interface RemoteAccess {
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result>
   fetch(repo: RepositoryHandle, options: FetchOptions, intent: FetchIntent): Promise<void>
+  /** Ends what a person has begun with remotes: in a repository, from whichever of its worktrees, or with an address. */
+  stop(place: string): void
 }
 
 interface RemoteAccessOptions {
@@ -54,6 +60,12 @@ const refusedAccess =
 const outputOf = (failure: unknown): string =>
   failureOutput(failure).stderr || (failure instanceof Error ? failureOutput(failure.cause).stderr : '')
 
+/**
+ * The last resort over HTTP, for a host that answers others and has forgotten us: git servers say something every few seconds,
+ * however long they compute. SSH has its own. Settings of the person count more.
+ */
+const silenceLimit: Environment = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '300' }
+
 /** The host says what the token lacks. That git has no sign-in of its own would tell the person less. */
 const lackedRight = /returned error: 403|refusing to allow/i
 
@@ -65,6 +77,43 @@ export function createRemoteAccess({
   logger,
 }: RemoteAccessOptions): RemoteAccess {
   const cooldown = createFetchCooldown()
+  const hostAnswers = createHostAnswers({ mayAsk: async (host) => !(await usesProxy(host)) })
+  /** What persons have begun, by the place that they know it by. */
+  const stoppable = new Set<{ place: string; controller: AbortController }>()
+
+  /** Git's own settings and the environment may send a request through a proxy, and then only git can tell. */
+  async function usesProxy({ protocol }: GitHost): Promise<boolean> {
+    if (protocol === 'ssh') return false
+    const env = await getEnvironment()
+    if (Object.entries(env).some(([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name))) return true
+    const settings = await lib.provider.config.getConfigRegexCore(
+      undefined,
+      String.raw`^(http\..*proxy|core\.gitproxy)$`,
+    )
+    return settings.values().some(Boolean)
+  }
+
+  /** Ends `work` when a host falls silent, or when a person stops it. Both kill git, which then leaves no lock. */
+  async function whileAnswering<Result>(
+    place: string,
+    addresses: readonly string[],
+    intent: FetchIntent,
+    work: (signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    const [silent] = await hostAnswers.findSilent(addresses, intent)
+    if (silent !== undefined) throw silentHostError(gitHostOf(silent)!.name)
+    const controller = new AbortController()
+    const begun = { place, controller }
+    if (intent === 'user') stoppable.add(begun)
+    using _watch = hostAnswers.watch(addresses, (err) => controller.abort(err))
+    try {
+      return await work(controller.signal)
+    } catch (err) {
+      throw controller.signal.aborted && hasGitErrorCode(err, 'CANCELLED') ? controller.signal.reason : err
+    } finally {
+      stoppable.delete(begun)
+    }
+  }
 
   const withRemote: RemoteAccess['withRemote'] = async (repo, remote, intent, work) => {
     await lib.open(repo.path)
@@ -73,9 +122,13 @@ export function createRemoteAccess({
     if (intent === 'unattended') cooldown.assertNotCoolingDown(repository, key)
 
     // Of all remotes: one that lies inside another's address must not get that one's header.
-    const addresses = (await repo.remotes.getRemotes()).flatMap(({ urls }) => urls.map(({ url }) => url))
+    const remotes = await repo.remotes.getRemotes()
+    const addressesOf = (some: typeof remotes) => some.flatMap(({ urls }) => urls.map(({ url }) => url))
+    const asked = remote === undefined ? remotes : remotes.filter(({ name }) => name === remote)
     try {
-      const result = await withCredentials(addresses, repo.path, intent, work)
+      const result = await whileAnswering(repository, addressesOf(asked), intent, (signal) =>
+        withCredentials(addressesOf(remotes), repo.path, intent, (run) => work({ ...run, cancellation: signal })),
+      )
       cooldown.recordSuccess(repository, key)
       return result
     } catch (failure) {
@@ -96,7 +149,7 @@ export function createRemoteAccess({
     const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
       runWithAskpass(path, asked, (askpass) =>
         work({
-          env: { ...providerEnv, ...askpass },
+          env: { ...silenceLimit, ...providerEnv, ...askpass },
           timeout: 0,
           priority: intent === 'unattended' ? 'background' : undefined,
         }),
@@ -146,12 +199,52 @@ export function createRemoteAccess({
     }
   }
 
+  const fetch: RemoteAccess['fetch'] = async (repo, options, intent) => {
+    const fetchFrom = (remote: string | undefined) =>
+      withRemote(repo, remote, intent, (run) =>
+        repo.operations.fetch(remote ? { ...options, all: false, remote } : options, run),
+      )
+    if (!options.all) return fetchFrom(options.branch?.remoteName ?? options.remote)
+    try {
+      await fetchFrom(undefined)
+    } catch (err) {
+      if (!isSilentHostError(err)) throw err
+      await fetchFromOthers(repo, intent, fetchFrom, err)
+    }
+  }
+
+  /** One remote whose host is silent keeps nobody from the others. */
+  async function fetchFromOthers(
+    repo: RepositoryHandle,
+    intent: FetchIntent,
+    fetchFrom: (remote: string) => Promise<void>,
+    failure: GitCommandError,
+  ): Promise<void> {
+    const left: string[] = []
+    for (const { name, urls } of await repo.remotes.getRemotes()) {
+      const addresses = urls.map(({ url }) => url)
+      const isSkipped = parseGitBoolean(await repo.config.getConfig(`remote.${name}.skipfetchall`))
+      if (isSkipped) continue
+      if ((await hostAnswers.findSilent(addresses, 'unattended')).length > 0) left.push(name)
+      else await fetchFrom(name)
+    }
+    // As git names them, by which callers tell what is missing.
+    const stderr = left.map((name) => `error: could not fetch ${name}`).join('\n')
+    throw new GitCommandError(failure.code, failure.message, { stderr })
+  }
+
   return {
     withRemote,
-    withAddress: (url, ...rest) => withCredentials([url], ...rest),
-    fetch: (repo, options, intent) =>
-      withRemote(repo, options.all ? undefined : (options.branch?.remoteName ?? options.remote), intent, (run) =>
-        repo.operations.fetch(options, run),
+    withAddress: (url, folder, intent, work) =>
+      whileAnswering(url, [url], intent, (signal) =>
+        withCredentials([url], folder, intent, (run) => work({ ...run, cancellation: signal })),
       ),
+    fetch,
+    stop(place) {
+      const repository = lib.provider.cache.getCommonPath(place)
+      for (const begun of stoppable)
+        if (begun.place === place || begun.place === repository)
+          begun.controller.abort(new GitCommandError('CANCELLED', 'It was stopped.'))
+    },
   }
 }

@@ -41,6 +41,8 @@ export function createRemoteOperations({
 
   return {
     fetch,
+    /** What a person has begun: fetches, pushes, and clones by their address. */
+    stopRemoteWork: (place: string): void => remoteAccess.stop(place),
 
     fetchRepoRemotes(repoIds: readonly string[], intent: FetchIntent): Promise<RepoFetchOutcome[]> {
       const paths = new Map(db.getRepos().map(({ id, path }) => [id, path]))
@@ -138,9 +140,10 @@ export function createRemoteOperations({
             }
         }
       }
+      // All has come by now. Whoever stops it, or a host that falls silent, must not leave half of the files.
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
-          leavingFilesWhole(lib, repo, { ref, how }, () => integrate(run)),
+          leavingFilesWhole(lib, repo, { ref, how }, () => integrate({ ...run, cancellation: undefined })),
         )
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())

@@ -10,12 +10,15 @@ import { createManualRuns } from '#backend/repos/commands/manual-runs.ts'
 import { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
 import { installTaskPushWatch, type PushWatcher } from '#backend/repos/discovery/push-watch.ts'
+import { branchesInDatabase, keysInRepository } from '#backend/repos/identity/branch-facts.ts'
+import { createIdentities } from '#backend/repos/identity/identity.ts'
 import { createAttendanceGate } from '#backend/repos/interest/attendance.ts'
 import { createBranchActivity } from '#backend/repos/interest/branch-activity.ts'
 import { holdBusyCheckouts, isActiveSession } from '#backend/repos/interest/holders.ts'
 import { resolveCheckoutRoots } from '#backend/repos/interest/wanted-checkouts.ts'
 import { createWatchInterest } from '#backend/repos/interest/watch-interest.ts'
 import type { GitCostLog } from '#backend/repos/library/git-cost-log.ts'
+import { updatesOfBranches } from '#backend/sync/engine/renamed-branch.ts'
 import { claimWorktreeLock } from '#backend/tasks/locks/worktree-locks.ts'
 import { recordWorktreeInRegistry } from '#backend/tasks/locks/worktree-registry.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
@@ -38,7 +41,17 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   const { db, background: aborted, onRelease } = context
   const { lib, git, events, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours
   const logger = context.logger.child('repos')
-  const parts = { db, lib, git, events, logger, telemetry, aborted, isInUse }
+  const identities = createIdentities({
+    db,
+    lib,
+    events,
+    branchFacts: [keysInRepository(lib), branchesInDatabase(db), updatesOfBranches({ lib, events })],
+    async moveWhatRuns(formerWorktreeId, worktree) {
+      terminal.followWorktree(formerWorktreeId, worktree)
+      await agent.followWorktree(formerWorktreeId, worktree)
+    },
+  })
+  const parts = { db, lib, git, identities, events, logger, telemetry, aborted, isInUse }
 
   function isInUse(id: string) {
     const hasSession = agent.listOpenSessions().some((session) => session.repoId === id && isActiveSession(session))
@@ -66,10 +79,6 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     ...parts,
     breadcrumbDir,
     claimLock: (request) => claimWorktreeLock(parts, request),
-    async moveWhatRuns(formerWorktreeId, worktree) {
-      terminal.followWorktree(formerWorktreeId, worktree)
-      await agent.followWorktree(formerWorktreeId, worktree)
-    },
     restSessions: agent.restWhereFolderIsGone,
     recordAsAgents: (repoId, worktree, sessionId) =>
       recordWorktreeInRegistry(db, logger, repoId, worktree, 'agent', sessionId),

@@ -4,11 +4,12 @@ import { decodeErrorText } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { terminalEventChannel } from '#contract/desktop-channels/terminal-ipc.ts'
 import { eventNames, isEventName } from '#contract/events.ts'
-import { createRequestClient } from '#contract/requests/calls.ts'
+import { createRequestClient, type RequestMethod } from '#contract/requests/calls.ts'
 import { takeCallersSignal } from './abort-signal.ts'
 import type { BackendClient } from './backend-client.ts'
 import { createEventHub } from './event-hub.ts'
 import { createPageLanes } from './page-lanes.ts'
+import { notingRemoteWork } from './remote-work.ts'
 import { createTerminalTraffic } from './terminal-traffic.ts'
 
 /** The channels of the application's main process, as its bridge offers them to the page under `__ipc`. */
@@ -27,7 +28,7 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
   const { events, emit } = createEventHub()
   const lanes = createPageLanes('desktop')
 
-  const requests = createRequestClient('ipc', async ({ name, entry }, args) => {
+  const send = async ({ name, entry }: RequestMethod, args: unknown[]) => {
     const signal = takeCallersSignal()
     const call = () =>
       rejectOnAbort(link.invoke(name, ...args), signal).catch((err: unknown) => {
@@ -35,7 +36,8 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
         throw decodeErrorText(errorMessage(err))
       })
     return lanes.run(entry.lane, call, signal)
-  })
+  }
+  const requests = createRequestClient('ipc', notingRemoteWork(send))
 
   const terminals = createTerminalTraffic({
     attach: (message) => link.send('terminal.attachView', message),

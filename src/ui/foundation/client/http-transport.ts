@@ -16,6 +16,7 @@ import { createDeliveryConfirmation } from './delivery-confirmation.ts'
 import { createEventHub, ListenerSet } from './event-hub.ts'
 import { createHttpRequests } from './http-requests.ts'
 import { createPageLanes } from './page-lanes.ts'
+import { notingRemoteWork } from './remote-work.ts'
 import { checkSessionToken, readSessionToken } from './session-token.ts'
 import { createSessionStreamChannel, createSubscriptions } from './subscriptions.ts'
 import { createReplyCorrelator } from './terminal-replies.ts'
@@ -150,9 +151,9 @@ export function createHttpTransport({
       (requestId) => mustPost({ type: 'view.request', data: { requestId, op: method, args } }),
       (value): value is unknown => value !== undefined,
     )
-  const client = createRequestClient('http', (method, args) =>
-    socket.isOpen && isViewOperation(method) ? askView(method, args) : requests.send(method, args),
-  )
+  const send = (method: RequestMethod, args: unknown[]) =>
+    socket.isOpen && isViewOperation(method) ? askView(method, args) : requests.send(method, args)
+  const client = createRequestClient('http', notingRemoteWork(send))
   const terminals = createTerminalTraffic({
     attach: (data) => mustPost({ type: 'terminal.attachView', data }),
     act: (action) => mustPost({ type: 'terminal.action', data: { action } }),

@@ -10,6 +10,7 @@ import { useTheme } from '../theme/apply/theme-provider.tsx'
 import { restoreShellFocus } from '../hooks/shell-focus.ts'
 import { installCauseFormatter, toast } from '#ui/components/toasts/toast.tsx'
 import styles from '#ui/components/toasts/toasts.module.css'
+import { decorateMaybeMovedToast } from './maybe-moved-repo.ts'
 import { quoteGitOutput } from './quote-git-output.ts'
 import { decorateTrustRefusalToast } from './trust-refusal.ts'
 
@@ -34,8 +35,9 @@ export function ToastHost() {
   const top = hasButton ? tops.withButton : tops.plain
 
   useEffect(() => {
-    const decorateRefusal = decorateTrustRefusalToast({ translate: t, app, queryClient, toast })
-    return installCauseFormatter((options) => decorateRefusal(quoteGitOutput(options)))
+    const surroundings = { translate: t, app, queryClient, toast }
+    const decorators = [quoteGitOutput, decorateTrustRefusalToast(surroundings), decorateMaybeMovedToast(surroundings)]
+    return installCauseFormatter((options) => decorators.reduce((shown, decorate) => decorate(shown), options))
   }, [t, app, queryClient])
   return (
     // Pressing a toast leaves the dialogs and menus open that it lies above.

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { maybeMovedCode, type RepoRecord, type RepoToAdd } from '#common/repositories/catalog.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import {
   DropdownMenu,
@@ -43,14 +44,15 @@ const dialog = (
 interface HostOptions {
   repos?: Place[]
   trust?: () => Promise<void>
+  addRepo?: (repo: RepoToAdd) => Promise<RepoRecord>
   children?: ReactNode
 }
 
-async function showHost({ repos = [], trust = async () => {}, children = dialog }: HostOptions = {}) {
+async function showHost({ repos = [], trust = async () => {}, addRepo, children = dialog }: HostOptions = {}) {
   const queryClient = new QueryClient()
   queryClient.setQueryData(queryKeys.repos(), repos)
   const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(trust)
-  const client = fakeClient({ app: { trustLocations } })
+  const client = fakeClient({ app: { trustLocations, addRepo } })
   await render(
     <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>
@@ -74,6 +76,23 @@ test('a failure of git shows what git said, unless the message says it already',
   await expect.element(page.getByText('remote: error: Protected branch')).toBeVisible()
   await expect.element(page.getByText('Invalid name: x y')).toBeVisible()
   expect(page.getByText('fatal: Invalid name').query()).toBeNull()
+})
+
+test('a repository that may be a missing one is added as what the person says it is', async () => {
+  const addRepo = vi.fn<(repo: RepoToAdd) => Promise<RepoRecord>>(async () => ({}) as RepoRecord)
+  await showHost({ addRepo })
+  const data = { path: '/backup/shop', repoId: 'r', name: 'shop', formerPath: '/drive/shop' }
+  const cause = new Error('Not added', { cause: new CodedError(maybeMovedCode, 'Which?', { data }) })
+  for (const answer of ['It’s a copy', 'It was moved']) {
+    toast.error({ title: 'Unable to add it', cause })
+    await expect.element(page.getByText('Is this shop, or a copy of it?')).toBeVisible()
+    await button(answer).click()
+    await expect.element(button(answer)).not.toBeInTheDocument()
+  }
+  expect(addRepo.mock.calls).toEqual([
+    [{ path: '/backup/shop', movedFrom: null }],
+    [{ path: '/backup/shop', movedFrom: 'r' }],
+  ])
 })
 
 test('a refusal for want of trust says whose, and offers to trust and try again', async () => {

@@ -4,6 +4,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ToastAction, ToastOptions } from '#ui/components/toasts/toast-options.ts'
+import { findRefusal } from './find-refusal.ts'
 
 /** A place whose code nobody has allowed to run yet. */
 interface RefusedLocation {
@@ -53,17 +54,9 @@ export const decorateTrustRefusalToast =
     }
   }
 
-const longestCauseChain = 8
-
 function findRefusedLocations(error: unknown): readonly RefusedLocation[] {
-  let cause = error
-  for (let depth = 0; depth < longestCauseChain && isRecord(cause); depth += 1) {
-    const { code, data } = cause
-    if (code === 'REPO_UNTRUSTED' && isRecord(data) && Array.isArray(data.locations))
-      return data.locations.filter(isRefusedLocation)
-    cause = cause.cause
-  }
-  return []
+  const data = findRefusal(error, 'REPO_UNTRUSTED')
+  return isRecord(data) && Array.isArray(data.locations) ? data.locations.filter(isRefusedLocation) : []
 }
 
 const isRefusedLocation = (value: unknown): value is RefusedLocation =>

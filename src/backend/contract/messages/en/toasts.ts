@@ -5,6 +5,11 @@ export const toasts = {
   'chat.voice.suggestedReview': 'Add them to your vocabulary, and dictation will spell them right.',
   'chat.voice.suggestedTitle': 'New words for dictation',
   'notification.dismissAll': { one: 'Dismiss {count} notification', other: 'Dismiss all {count} notifications' },
+  'repo.maybeMoved.body':
+    '{path} has the same history, and {formerPath} is missing. If it was moved, its tasks and worktrees go along. If {formerPath} is only on a drive that is unplugged, this is a copy.',
+  'repo.maybeMoved.copy': 'It’s a copy',
+  'repo.maybeMoved.moved': 'It was moved',
+  'repo.maybeMoved.title': 'Is this {name}, or a copy of it?',
   'repo.trust.action': 'Trust',
   'repo.trust.actionRetry': 'Trust and try again',
   'repo.trust.failed': 'Unable to trust the repository',

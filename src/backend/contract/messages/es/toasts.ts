@@ -9,6 +9,11 @@ export const toasts: TranslationOf<typeof english> = {
     one: 'Descartar {count} notificación',
     other: 'Descartar las {count} notificaciones',
   },
+  'repo.maybeMoved.body':
+    '{path} tiene el mismo historial, y {formerPath} no se encuentra. Si se ha movido, sus tareas y worktrees van con él. Si {formerPath} solo está en un disco desconectado, esto es una copia.',
+  'repo.maybeMoved.copy': 'Es una copia',
+  'repo.maybeMoved.moved': 'Se ha movido',
+  'repo.maybeMoved.title': '¿Es {name} o una copia?',
   'repo.trust.action': 'Confiar',
   'repo.trust.actionRetry': 'Confiar y reintentar',
   'repo.trust.failed': 'No se pudo marcar el repositorio como de confianza',

@@ -13,6 +13,8 @@ import type {
 export interface GitWriteSignatures {
   'git.commit': (repoPath: string, message: string, options?: CommitOptions) => void
   'git.cancelCommit': (repoPath: string) => void
+  /** Ends the fetches and pushes that persons have begun in the repository, or the clone of an address. */
+  'git.stopRemoteWork': (place: string) => void
   /** Null declines. */
   'git.provideGpgPassphrase': (sessionId: string, passphrase: string | null) => void
   'git.getLastCommit': (repoPath: string) => LastCommit | null

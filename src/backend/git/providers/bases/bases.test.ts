@@ -80,6 +80,20 @@ test('a branch is measured against what it came from, until it is rebased onto t
   expect(await baseOf('empty')).toBe('unborn')
 })
 
+test('a branch keeps its base when either of them is renamed, whoever renames it', async () => {
+  const { repository, baseOf, branch } = await openWithColleague()
+  await branch('develop', 'main', 'a', 'b', 'c')
+  await branch('topic', undefined, 'mine')
+  expect(await baseOf('topic')).toBe('develop +1 recorded')
+  await repository.git('branch', '-m', 'topic', 'better')
+  expect(await baseOf('better')).toBe('develop +1 recorded')
+  await repository.git('branch', '-m', 'develop', 'next')
+  await repository.git('branch', '-m', 'next', 'later')
+  expect(await baseOf('better')).toBe('later +1 recorded')
+  await repository.git('branch', '-D', 'later')
+  expect(await baseOf('better')).toBe('origin/main +4 default')
+})
+
 test("a stale local default branch gives way to its remote's, and a fork's to upstream", async () => {
   const { repository, repo, baseOf, branch, colleague, publish } = await openWithColleague()
   expect(await baseOf('main')).toBe('self')

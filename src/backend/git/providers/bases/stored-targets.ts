@@ -2,7 +2,7 @@ import type { QmWriteOptions } from '#backend/git/config/types.ts'
 import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { findRef } from '../refs/ref-list.ts'
-import { getCheckoutSource, getReflogCreatedFrom } from './created-from.ts'
+import { getCheckoutSource, getPresentName, getReflogCreatedFrom } from './created-from.ts'
 import { unreliable, type BaseQuestion } from './question.ts'
 import type { StoredMergeKeys, StoredMergeTargets } from './types.ts'
 
@@ -92,13 +92,14 @@ export async function readBaseBranchName(question: BaseQuestion, branch: string)
     if (!missing) return name ?? stored
   }
 
-  const upstreamOrOwnName = (name: string | undefined) => {
-    const record = name === undefined ? undefined : findRef(refs, name)
+  const upstreamOrOwnName = async (name: string | undefined) => {
+    const record = name === undefined ? undefined : findRef(refs, await getPresentName(question, name))
     return record && shortRefName(record.upstream || record.symref || record.name)
   }
   const created = await getReflogCreatedFrom(question, branch)
   return (
     created &&
-    (upstreamOrOwnName(created.name) ?? upstreamOrOwnName(await getCheckoutSource(question, branch, created.sha)))
+    ((await upstreamOrOwnName(created.name)) ??
+      (await upstreamOrOwnName(await getCheckoutSource(question, branch, created))))
   )
 }

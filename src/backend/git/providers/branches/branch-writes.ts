@@ -44,13 +44,6 @@ export function createBranchWrites({ git, cache, hooks, provider }: SubProviderC
     await provider.config.removeQmConfigBranchSection(repoPath, name)
   }
 
-  async function moveStored(repoPath: string, oldName: string, newName: string) {
-    // Git doesn't merge sections, and refuses to write a key that stands in two.
-    if (newName !== oldName) await provider.config.removeQmConfigBranchSection(repoPath, newName)
-    await provider.config.renameQmConfigBranchSection(repoPath, oldName, newName)
-    for (const name of [oldName, newName]) forgetMemos(repoPath, name)
-  }
-
   /** When git can't tell, none counts as gone. */
   async function findGone(cwd: string, names: readonly string[]) {
     const refs = names.map((name) => headsPrefix + name)
@@ -117,19 +110,12 @@ export function createBranchWrites({ git, cache, hooks, provider }: SubProviderC
       refuseOptionLike(oldName, newName)
       try {
         await runBranch(repoPath, { action: 'rename', branch: oldName }, ['-m', oldName, newName])
-        await moveStored(repoPath, oldName, newName)
+        // One that was deleted outside of Orvane may have left keys under the new name.
+        if (newName !== oldName) await forgetDeletedBranch(repoPath, newName)
+        await provider.branches.moveBranchKeys(repoPath, oldName, newName)
       } finally {
         announce(repoPath, [oldName, newName])
       }
-    },
-
-    async followRenamedBranch(repoPath, oldName, newName) {
-      const chosenFor = (name: string) => provider.branches.getStoredUserMergeTargetBranchName(repoPath, name)
-      if (!(await chosenFor(oldName)) || (await chosenFor(newName))) return
-      if (await provider.refs.validateReference(repoPath, headsPrefix + oldName, { force: true })) return
-      const history = await provider.refs.getReflogEntries(repoPath, headsPrefix + newName)
-      const rename = `Branch: renamed ${headsPrefix}${oldName} to `
-      if (history.some(({ message }) => message.startsWith(rename))) await moveStored(repoPath, oldName, newName)
     },
 
     async setUpstreamBranch(repoPath, branch, upstream) {

@@ -5,6 +5,7 @@ import { createBranchListReads } from './branch-list.ts'
 import { createBranchWrites } from './branch-writes.ts'
 import { createCurrentBranchReads } from './current-branch.ts'
 import { createDefaultBranchReads } from './default-branch.ts'
+import { createBranchRenames } from './renames.ts'
 import type { BranchesGitSubProvider } from './types.ts'
 
 export const createBranchesSubProvider = (context: SubProviderContext): BranchesGitSubProvider => ({
@@ -13,5 +14,6 @@ export const createBranchesSubProvider = (context: SubProviderContext): Branches
   ...createDefaultBranchReads(context),
   ...createBranchActivity(context),
   ...createBranchWrites(context),
+  ...createBranchRenames(context),
   ...createBranchBases(context),
 })

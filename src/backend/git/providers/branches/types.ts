@@ -3,6 +3,7 @@ import type { _GitBranch, BranchActivityKey, GitBranchMetadata } from '#backend/
 import type { GitBranchReference } from '#backend/git/records/reference.ts'
 import type { BranchBases } from '../bases/types.ts'
 import type { PriorityOption } from '../refs/types.ts'
+import type { BranchRenames } from './renames.ts'
 
 export interface CurrentHead {
   /** During a rebase, the branch that is being rebased. */
@@ -104,12 +105,17 @@ export interface BranchWrites {
     runOptions?: GitRunOptions,
   ): Promise<void>
   renameBranch(repoPath: string, oldName: string, newName: string): Promise<void>
-  /** Takes the merge target that a person chose along when another shell has renamed their branch, if it did. */
-  followRenamedBranch(repoPath: string, oldName: string, newName: string): Promise<void>
   setUpstreamBranch(repoPath: string, branch: string, upstream: string | undefined): Promise<void>
   /** Forgets what Orvane stored about a branch, so that a new one of that name does not inherit it. */
   forgetDeletedBranch(repoPath: string, name: string): Promise<void>
 }
 
 export interface BranchesGitSubProvider
-  extends CurrentBranchReads, BranchListReads, DefaultBranchReads, BranchActivity, BranchWrites, BranchBases {}
+  extends
+    CurrentBranchReads,
+    BranchListReads,
+    DefaultBranchReads,
+    BranchActivity,
+    BranchWrites,
+    BranchRenames,
+    BranchBases {}

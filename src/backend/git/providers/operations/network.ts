@@ -140,7 +140,9 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       return fetchFrom(fetched ? '.' : remote, `${fetched ?? source}:${branch.refName}`)
     }
     const options = { fastForward: 'only', spareLocalFiles: true } as const
-    await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, options, run)
+    // Whoever ends the fetch must not leave half of the files.
+    const whole = { ...run, cancellation: undefined }
+    await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, options, whole)
   }
 
   /** Left to itself, a pull in a clone that mirrors its remote also overwrites branches that are checked out. */

@@ -1,10 +1,16 @@
 import { realpath } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { pathToFileURL } from 'node:url'
 import type { CacheController } from '#common/collections/promise-cache.ts'
 import { localize } from '#backend/git/errors/messages.ts'
 import { isAtOrBelow, normalizePath, resolvePath } from '#backend/git/paths.ts'
-import { readSmallFile, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import {
+  commonGitDirOf,
+  parseGitPointer,
+  readSmallFile,
+  resolveGitDirUris,
+} from '#backend/git/process/git-dir-files.ts'
 import type { Git } from '#backend/git/process/git.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { SubProviderContext } from '../context.ts'
@@ -71,6 +77,12 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
     return path === main.path ? worktrees : [{ ...main, path, uri: pathToFileURL(path) }, ...linked]
   }
 
+  /** Adds what only the folders tell, and not git's list. */
+  async function describeFolders(worktrees: GitWorktree[], cwd: string): Promise<GitWorktree[]> {
+    const found = await withMainFolder(worktrees, cwd)
+    return found.length < 2 ? found : withOthersPrunable(found, commonGitDirOf(await provider.config.getGitDir(cwd)))
+  }
+
   async function readWorktrees(commonPath: string, controller: CacheController, signal: AbortSignal) {
     const readBranches = async () => (await provider.branches.getBranches(commonPath, {}, signal)).values
     const [output, branches, ignoredRoots, branchesKnowWorktrees] = await Promise.all([
@@ -95,7 +107,7 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
       for (const path of cache.getRepositoryPaths(commonPath)) provider.notifyHost(path, ['heads'])
     }
     // Only now: the branches name the main worktree as git lists it.
-    worktrees = await withMainFolder(worktrees, commonPath)
+    worktrees = await describeFolders(worktrees, commonPath)
     worktrees = worktrees.filter(({ path }) => !ignoredRoots.some((root) => isAtOrBelow(path, root)))
     return (await git.supports('git:worktree:list:lock-reason'))
       ? worktrees
@@ -117,11 +129,34 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
 
     async listWorktreesNow(cwd, cancellation) {
       const { stdout } = await git.run({ cwd, cancellation }, 'worktree', 'list', '--porcelain')
-      return withMainFolder(parseWorktreeList(stdout, cwd, []), cwd)
+      return describeFolders(parseWorktreeList(stdout, cwd, []), cwd)
     },
   }
   return reads
 }
+
+/**
+ * A copy of a repository lists the worktrees of the original, too. Their folders lead to that one, so to the copy they are
+ * as good as gone: whatever is done to them there would be done to the original's.
+ */
+async function withOthersPrunable(worktrees: GitWorktree[], commonGitDir: string): Promise<GitWorktree[]> {
+  const own = `${commonGitDir}/worktrees`
+  return Promise.all(
+    worktrees.map(async (worktree) => {
+      if (worktree.isDefault || worktree.prunable) return worktree
+      const pointer = await readSmallFile(`${worktree.path}/.git`).then(parseGitPointer, () => undefined)
+      const leadsTo = pointer && dirname(resolvePath(worktree.path, pointer))
+      if (!leadsTo || leadsTo === own || (await isSameFolder(leadsTo, own))) return worktree
+      return { ...worktree, prunable: 'it belongs to another repository' }
+    }),
+  )
+}
+
+const isSameFolder = (...folders: [string, string]) =>
+  Promise.all(folders.map((folder) => realpath(folder))).then(
+    ([one, other]) => one === other,
+    () => false,
+  )
 
 /** An older git does not list locks, so the lock file itself is read. */
 async function withLockReason(worktree: GitWorktree): Promise<GitWorktree> {

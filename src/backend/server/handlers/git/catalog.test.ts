@@ -197,7 +197,7 @@ test.each(['added', 'found by a scan'])(
     cpSync(path, copy, { recursive: true })
     renameSync(path, moved)
     await app.setSetting('defaultRepositoriesRoot', '"~/code"')
-    if (way === 'added') for (const place of [copy, moved]) await app.addRepo({ path: place })
+    if (way === 'added') for (const place of [copy, moved]) await app.addRepo({ path: place, movedFrom: null })
     else await app.rescanDefaultRepositoriesRoot()
     const repos = await app.getRepos()
     expect([repos.length, repos.find(({ id }) => id === repoId)]).toMatchObject([2, { path: moved, trusted: false }])

@@ -11,7 +11,10 @@ const described = z.object({
   branchPrefix: z.string().max(maxBranchPrefixLength).refine(isBranchPrefix, 'No branch can begin with it').nullable(),
 })
 const time = z.iso.datetime()
-const repoToAdd = described.extend({ name: text, addedAt: time, lastActivityAt: time }).partial().extend({ path: id })
+const repoToAdd = described
+  .extend({ name: text, addedAt: time, lastActivityAt: time })
+  .partial()
+  .extend({ path: id, movedFrom: id.nullish() })
 const repoPatch = described
   .extend({
     aliases: z.array(id),

@@ -30,6 +30,7 @@ export const createGitWriteHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
       git.commit(repoPath, message, parseCommitOptions(options), currentCaller()),
     ),
     cancelCommit: checked([id], git.cancelCommit),
+    stopRemoteWork: checked([id], git.stopRemoteWork),
     provideGpgPassphrase: checked([id, orNull(z.string())], git.provideGpgPassphrase),
     getLastCommit: checked([id], git.getLastCommit),
     isHeadPushed: checked([id], git.isHeadPushed),

@@ -111,6 +111,8 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   )
   const [progress, setProgress] = useState<readonly SyncProgressEvent[]>([])
   const isBusy = useRef(false)
+  /** The person has stopped the run under way, which may still wait for a remote. */
+  const isStopped = useRef(false)
 
   const defaultBase = detection?.target ?? null
   const shownBase = state.base ?? defaultBase
@@ -163,11 +165,12 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
   async function during(busy: BusyStep, work: () => Promise<void>) {
     if (isBusy.current) return
     isBusy.current = true
+    isStopped.current = false
     dispatch({ type: 'busy', busy })
     try {
       await work()
     } catch (err) {
-      reportFailure(busy.action, err)
+      if (!isStopped.current) reportFailure(busy.action, err)
     } finally {
       isBusy.current = false
       // A run has had it read anew itself.
@@ -190,6 +193,7 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
         push,
         publishedTo: base === publishedTo ? null : publishedTo,
       })
+      if (isStopped.current) return
       const ai = state.ai && hasModel
       const answer = await runSync({ type: state.operation, target: base, ...(ai && { ai }), ...(push && { push }) })
       if (answer.status === 'failed') keepRun({ answer, head: localSha })
@@ -289,7 +293,12 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
       undoPushRetry: retry?.status === 'retry',
     }),
     run: () => void run(),
-    stop: () => void client.sync.stop(path).catch((err: unknown) => reportFailure('stop', err)),
+    stop() {
+      isStopped.current = true
+      Promise.all([client.git.stopRemoteWork(path), client.sync.stop(path)]).catch((err: unknown) =>
+        reportFailure('stop', err),
+      )
+    },
     discard: () =>
       void during({ action: 'discard', phase: 'discarding' }, async () => {
         await client.sync.abort(path, branch)
