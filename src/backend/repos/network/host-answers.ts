@@ -8,15 +8,22 @@ import { gitHostOf, probeHost, type GitHost, type HostAnswer } from './host-prob
  */
 export interface HostAnswers {
   /** Those of the addresses whose host is silent. Nobody waits long for one that was so a moment ago. */
-  findSilent(addresses: readonly string[], intent: FetchIntent): Promise<string[]>
+  findSilent(asked: Asked, intent: FetchIntent): Promise<string[]>
   /** Calls `onSilent` once one of them has fallen silent. */
-  watch(addresses: readonly string[], onSilent: (error: GitCommandError) => void): Disposable
+  watch(asked: Asked, onSilent: (error: GitCommandError) => void): Disposable
 }
 
-export const hostAnswerTimes = {
+interface Asked {
+  addresses: readonly string[]
+  /** Where git runs, whose settings may lead to the host through a proxy. */
+  cwd: string
+}
+
+const hostAnswerTimes = {
   /** Most of what is asked of a host is over by then. */
   firstLookMs: 3_000,
-  lookEveryMs: 20_000,
+  /** Doubles each time. */
+  nextLookMs: 20_000,
   /** For the answer to one question; a host is silent when it leaves two in a row without. */
   answerMs: 4_000,
   /** For one that was silent a moment ago, when a person asks again. */
@@ -44,7 +51,7 @@ export function createHostAnswers({
   times = hostAnswerTimes,
 }: {
   /** False where a proxy stands between, so that only git can tell. */
-  mayAsk: (host: GitHost) => Promise<boolean>
+  mayAsk: (host: GitHost, cwd: string) => Promise<boolean>
   probe?: typeof probeHost
   times?: typeof hostAnswerTimes
 }): HostAnswers {
@@ -53,11 +60,11 @@ export function createHostAnswers({
   const questions = new Map<string, Promise<HostAnswer>>()
 
   /** Whoever asks at the same time gets the same answer. */
-  function ask(host: GitHost, limitMs: number): Promise<HostAnswer> {
-    const key = `${host.key} ${limitMs}`
+  function ask(host: GitHost, cwd: string, limitMs: number): Promise<HostAnswer> {
+    const key = `${host.key} ${limitMs} ${cwd}`
     return questions.getOrInsertComputed(key, async () => {
       try {
-        const answer = (await mayAsk(host)) ? await probe(host, limitMs) : 'unknown'
+        const answer = (await mayAsk(host, cwd)) ? await probe(host, limitMs) : 'unknown'
         if (answer === 'answers') silent.delete(host.key)
         return answer
       } finally {
@@ -66,46 +73,52 @@ export function createHostAnswers({
     })
   }
 
-  function noteSilent(host: GitHost): void {
+  function noteSilent(host: GitHost, cwd: string): void {
     if (silent.has(host.key)) return
     silent.set(host.key, { wantedAt: performance.now() })
     const askAgain = async () => {
       const state = silent.get(host.key)
       if (!state) return
       if (performance.now() - state.wantedAt > times.wantedForMs) silent.delete(host.key)
-      else if ((await ask(host, times.answerMs)) !== 'answers') setTimeout(askAgain, times.retryMs).unref()
+      else if ((await ask(host, cwd, times.answerMs)) === 'silent') setTimeout(askAgain, times.retryMs).unref()
     }
     setTimeout(askAgain, times.retryMs).unref()
   }
 
-  async function isSilent(host: GitHost, intent: FetchIntent): Promise<boolean> {
+  async function isSilent(host: GitHost, cwd: string, intent: FetchIntent): Promise<boolean> {
     const state = silent.get(host.key)
     if (!state) return false
     state.wantedAt = performance.now()
-    return intent === 'unattended' || (await ask(host, times.shortAnswerMs)) === 'silent'
+    return intent === 'unattended' || (await ask(host, cwd, times.shortAnswerMs)) === 'silent'
   }
 
   return {
-    async findSilent(addresses, intent) {
+    async findSilent({ addresses, cwd }, intent) {
       const found = addresses.map(async (address) => {
         const host = gitHostOf(address)
-        return host && (await isSilent(host, intent)) ? [address] : []
+        return host && (await isSilent(host, cwd, intent)) ? [address] : []
       })
       return (await Promise.all(found)).flat()
     },
 
-    watch(addresses, onSilent) {
+    watch({ addresses, cwd }, onSilent) {
       const hosts = new Map(addresses.flatMap((address) => gitHostOf(address) ?? []).map((host) => [host.key, host]))
       let timer: NodeJS.Timeout | undefined
       let isOver = false
+      let pauseMs = times.nextLookMs
       async function look() {
         for (const host of hosts.values()) {
-          const isQuiet = async () => !isOver && (await ask(host, times.answerMs)) === 'silent'
-          if (!(await isQuiet()) || !(await isQuiet()) || isOver) continue
-          noteSilent(host)
-          return onSilent(silentHostError(host.name))
+          const isQuiet = async () => !isOver && (await ask(host, cwd, times.answerMs)) === 'silent'
+          if ((await isQuiet()) && (await isQuiet()) && !isOver) {
+            noteSilent(host, cwd)
+            return onSilent(silentHostError(host.name))
+          }
+          // Once connected, ssh notices a dead connection itself, and servers ban whoever knocks often.
+          if (host.protocol === 'ssh') hosts.delete(host.key)
         }
-        if (!isOver) timer = setTimeout(look, times.lookEveryMs).unref()
+        if (isOver || hosts.size === 0) return
+        timer = setTimeout(look, pauseMs).unref()
+        pauseMs *= 2
       }
       if (hosts.size > 0) timer = setTimeout(look, times.firstLookMs).unref()
       return {

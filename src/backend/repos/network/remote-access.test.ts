@@ -17,7 +17,10 @@ const git = (args: string[], options: { env: NodeJS.ProcessEnv }) => promisify(e
 
 const accessWithToken = (env: NodeJS.ProcessEnv, tokens = ['old']) =>
   createRemoteAccess({
-    lib: { untrustedLocations: () => [] } as Partial<GitLibrary> as GitLibrary,
+    lib: {
+      untrustedLocations: () => [],
+      provider: { config: { getConfigRegexCore: async () => new Map() } },
+    } as unknown as GitLibrary,
     credentials: {
       credentialsFor: async () => ({
         env: { GIT_TERMINAL_PROMPT: '0' },

@@ -62,7 +62,7 @@ const outputOf = (failure: unknown): string =>
 
 /**
  * The last resort over HTTP, for a host that answers others and has forgotten us: git servers say something every few seconds,
- * however long they compute. SSH has its own. Settings of the person count more.
+ * however long they compute. SSH has its own.
  */
 const silenceLimit: Environment = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '300' }
 
@@ -77,35 +77,42 @@ export function createRemoteAccess({
   logger,
 }: RemoteAccessOptions): RemoteAccess {
   const cooldown = createFetchCooldown()
-  const hostAnswers = createHostAnswers({ mayAsk: async (host) => !(await usesProxy(host)) })
+  const hostAnswers = createHostAnswers({ mayAsk: async (host, cwd) => !(await usesProxy(host, cwd)) })
   /** What persons have begun, by the place that they know it by. */
   const stoppable = new Set<{ place: string; controller: AbortController }>()
 
-  /** Git's own settings and the environment may send a request through a proxy, and then only git can tell. */
-  async function usesProxy({ protocol }: GitHost): Promise<boolean> {
-    if (protocol === 'ssh') return false
+  /** Settings and the environment may lead git there another way, and then only git can tell. */
+  async function usesProxy({ protocol }: GitHost, cwd: string): Promise<boolean> {
+    const [variables, keys] =
+      protocol === 'ssh'
+        ? [/^GIT_SSH(?:_COMMAND)?$/, String.raw`^core\.sshcommand$`]
+        : [/^(?:(?:https?|all)_proxy|git_proxy_command)$/i, String.raw`^((http|remote)\..*proxy|core\.gitproxy)$`]
     const env = await getEnvironment()
-    if (Object.entries(env).some(([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name))) return true
-    const settings = await lib.provider.config.getConfigRegexCore(
-      undefined,
-      String.raw`^(http\..*proxy|core\.gitproxy)$`,
-    )
+    if (Object.entries(env).some(([name, value]) => value && variables.test(name))) return true
+    const settings = await lib.provider.config.getConfigRegexCore(cwd, keys)
     return settings.values().some(Boolean)
+  }
+
+  /** The person's own settings count more, and the variables would hide them from git. */
+  async function hasSilenceLimit(env: NodeJS.ProcessEnv, cwd: string): Promise<boolean> {
+    if (Object.keys(silenceLimit).some((name) => env[name])) return true
+    const keys = String.raw`^http\.(.*\.)?lowspeed(limit|time)$`
+    return (await lib.provider.config.getConfigRegexCore(cwd, keys).catch(() => new Map())).size > 0
   }
 
   /** Ends `work` when a host falls silent, or when a person stops it. Both kill git, which then leaves no lock. */
   async function whileAnswering<Result>(
     place: string,
-    addresses: readonly string[],
+    asked: { addresses: readonly string[]; cwd: string },
     intent: FetchIntent,
     work: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
-    const [silent] = await hostAnswers.findSilent(addresses, intent)
+    const [silent] = await hostAnswers.findSilent(asked, intent)
     if (silent !== undefined) throw silentHostError(gitHostOf(silent)!.name)
     const controller = new AbortController()
     const begun = { place, controller }
     if (intent === 'user') stoppable.add(begun)
-    using _watch = hostAnswers.watch(addresses, (err) => controller.abort(err))
+    using _watch = hostAnswers.watch(asked, (err) => controller.abort(err))
     try {
       return await work(controller.signal)
     } catch (err) {
@@ -126,8 +133,12 @@ export function createRemoteAccess({
     const addressesOf = (some: typeof remotes) => some.flatMap(({ urls }) => urls.map(({ url }) => url))
     const asked = remote === undefined ? remotes : remotes.filter(({ name }) => name === remote)
     try {
-      const result = await whileAnswering(repository, addressesOf(asked), intent, (signal) =>
-        withCredentials(addressesOf(remotes), repo.path, intent, (run) => work({ ...run, cancellation: signal })),
+      const result = await whileAnswering(
+        repository,
+        { addresses: addressesOf(asked), cwd: repo.path },
+        intent,
+        (signal) =>
+          withCredentials(addressesOf(remotes), repo.path, intent, (run) => work({ ...run, cancellation: signal })),
       )
       cooldown.recordSuccess(repository, key)
       return result
@@ -146,10 +157,11 @@ export function createRemoteAccess({
     const baseEnv = await getEnvironment()
     const credentialsOf = (account: number) =>
       providerCredentialEnv(lookupProviderGitCredential, addresses, logger, { account, baseEnv })
+    const limit = (await hasSilenceLimit(baseEnv, path)) ? {} : silenceLimit
     const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
       runWithAskpass(path, asked, (askpass) =>
         work({
-          env: { ...silenceLimit, ...providerEnv, ...askpass },
+          env: { ...limit, ...providerEnv, ...askpass },
           timeout: 0,
           priority: intent === 'unattended' ? 'background' : undefined,
         }),
@@ -222,10 +234,10 @@ export function createRemoteAccess({
   ): Promise<void> {
     const left: string[] = []
     for (const { name, urls } of await repo.remotes.getRemotes()) {
-      const addresses = urls.map(({ url }) => url)
+      const asked = { addresses: urls.map(({ url }) => url), cwd: repo.path }
       const isSkipped = parseGitBoolean(await repo.config.getConfig(`remote.${name}.skipfetchall`))
       if (isSkipped) continue
-      if ((await hostAnswers.findSilent(addresses, 'unattended')).length > 0) left.push(name)
+      if ((await hostAnswers.findSilent(asked, 'unattended')).length > 0) left.push(name)
       else await fetchFrom(name)
     }
     // As git names them, by which callers tell what is missing.
@@ -236,7 +248,7 @@ export function createRemoteAccess({
   return {
     withRemote,
     withAddress: (url, folder, intent, work) =>
-      whileAnswering(url, [url], intent, (signal) =>
+      whileAnswering(url, { addresses: [url], cwd: folder }, intent, (signal) =>
         withCredentials([url], folder, intent, (run) => work({ ...run, cancellation: signal })),
       ),
     fetch,
