@@ -117,15 +117,23 @@ export interface SyncStatus extends SyncPush {
   upstreamInPreSyncHistory?: boolean
 }
 
+/** Whether an update would conflict, and in which files. */
+export interface ConflictForecast {
+  /** For whom only asks whether there are any, an unknown means that there may be some. */
+  conflicts: boolean | 'unknown'
+  files: string[]
+  /** Why that is unknown. */
+  unpredicted?: string
+}
+
 /** What a branch has of its own, and what an update would bring. */
-export interface SyncDetection {
+export interface SyncDetection extends BranchDistance, ConflictForecast {}
+
+export interface BranchDistance {
   /** Null when the branch has none; then there is nothing to tell. */
   target: string | null
   /** The commit that was compared with the target; null where there was nothing to compare. */
   head: string | null
-  /** An update would conflict, in `files`. */
-  conflicts: boolean
-  files: string[]
   /** Commits that the target lacks. */
   ahead: number
   /** Commits that the branch lacks. */

@@ -1,5 +1,6 @@
 import type { PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { BranchEvidence } from './branch-inventory.ts'
+import type { ConflictForecast } from './branch-sync.ts'
 import type { WorktreeDeletionGuard, WorktreeLoss } from './deletion-guard.ts'
 
 /**
@@ -12,11 +13,9 @@ export type UpstreamState =
   /** `namesake`: the remote branch that it was pushed to all the same, as by a plain `git push`. */
   { kind: 'none'; namesake?: string } | { kind: 'gone' } | { kind: 'counts'; toPush: number; toPull: number }
 
-export interface BaseCheck {
+export interface BaseCheck extends ConflictForecast {
   target: string
   behind: number
-  conflicts: boolean
-  files: string[]
 }
 
 /** What takes a status and a trial merge to find out. Its members replace those of the inventory's entry. */

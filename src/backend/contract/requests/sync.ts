@@ -4,11 +4,11 @@ import { namedBody, positionalQuery } from './forms.ts'
 /** Bringing one branch, or several worktrees of a repository, up to date. */
 export const syncRequests = defineRequestGroup('sync', {
   // Branch sync of one branch
-  detect: { get: true, lane: 'background', query: positionalQuery(['repoPath', 'target']) },
+  detect: { get: true, lane: 'background', query: positionalQuery(['repoPath', 'target', 'operation']) },
   landed: { get: true, lane: 'background', query: positionalQuery(['repoPath', 'target']) },
   incoming: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'target']) },
   landedOnTarget: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'target']) },
-  conflictPreview: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'target']) },
+  conflictPreview: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'target', 'operation']) },
   baseCandidates: { get: true, lane: 'interactive', query: positionalQuery(['repoPath']) },
   status: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'branch']) },
   review: { get: true, lane: 'interactive', query: positionalQuery(['repoPath', 'branch']) },

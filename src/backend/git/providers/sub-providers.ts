@@ -8,6 +8,8 @@ import type { CommitsGitSubProvider } from './commits/types.ts'
 import { createDiffSubProvider } from './diff/diff.ts'
 import type { DiffGitSubProvider } from './diff/types.ts'
 import { createGraphSubProvider, type GraphGitSubProvider } from './graph/graph.ts'
+import { createLandedSubProvider } from './landed/landed.ts'
+import type { LandedGitSubProvider } from './landed/types.ts'
 import { createMaintenanceSubProvider, type MaintenanceGitSubProvider } from './maintenance/maintenance.ts'
 import { createOperationsSubProvider } from './operations/operations.ts'
 import type { OperationsGitSubProvider } from './operations/types.ts'
@@ -31,6 +33,7 @@ export interface SubProviders {
   commits: CommitsGitSubProvider
   diff: DiffGitSubProvider
   graph: GraphGitSubProvider
+  landed: LandedGitSubProvider
   maintenance: MaintenanceGitSubProvider
   operations: OperationsGitSubProvider
   pausedOps: PausedOperationsGitSubProvider
@@ -52,6 +55,7 @@ export const subProviderFactories: {
   commits: createCommitsSubProvider,
   diff: createDiffSubProvider,
   graph: createGraphSubProvider,
+  landed: createLandedSubProvider,
   maintenance: createMaintenanceSubProvider,
   operations: createOperationsSubProvider,
   pausedOps: createPausedOperationsSubProvider,

@@ -117,7 +117,7 @@ export async function planItem(
   const status = await engine.status(branch)
   if (status.locked) return skip('locked')
   if (status.state === 'backup' && status.hasResolved) return skip('review-pending')
-  const detected = await engine.detect(undefined, branch)
+  const detected = await engine.detect(undefined, branch, settings.operation)
   if (!detected) return skip('error')
   if (!detected.target) return skip('no-base')
   const { target: base, ahead } = detected
@@ -127,7 +127,8 @@ export async function planItem(
 
   if (behind === 0 && (upstream || !settings.publish))
     return { item: { ...item, verdict: 'up-to-date' }, source: { ...located, capture: {} } }
-  if (behind > 0 && detected.conflicts) return skip('conflict')
+  // Where nobody can tell, the update finds out, and leaves the branch as it is if it runs into any.
+  if (behind > 0 && detected.conflicts === true) return skip('conflict')
   const { push, capture } = await planPush(ports, located, upstream, settings)
   const verdict = behind > 0 ? 'will-update' : push === 'will-publish' ? push : 'up-to-date'
   const pushTarget = destinationOf(capture)

@@ -1,5 +1,5 @@
 import type { BatchOperation, BatchUpdateOptions, BatchUpdateRun } from '#common/git/batch-update.ts'
-import type { SyncDetection } from '#common/git/branch-sync.ts'
+import type { ConflictForecast, SyncDetection } from '#common/git/branch-sync.ts'
 import type { PushLease } from '#common/git/network.ts'
 import type { PushLeaseAnswer } from '../network/push-lease.ts'
 
@@ -11,7 +11,8 @@ export interface BranchSyncEngine {
   detect(
     target: string | undefined,
     branch: string,
-  ): Promise<Pick<SyncDetection, 'target' | 'behind' | 'ahead' | 'conflicts' | 'files'> | undefined>
+    operation: BatchOperation,
+  ): Promise<Pick<SyncDetection, 'target' | 'behind' | 'ahead' | keyof ConflictForecast> | undefined>
   /** Applies the result at once and pushes nothing. Conflicts leave the branch as it was; other failures are raised. */
   update(request: { branch: string; operation: BatchOperation; onto: string }): Promise<'updated' | 'conflict'>
   /** Undoes the last update of the branch, unless its result is another one than the caller's. */

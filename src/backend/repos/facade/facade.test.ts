@@ -3,69 +3,16 @@ import { chmodSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
-import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
+import { createRepository } from '#test/kit/repositories.ts'
 import { createTestLibrary } from '../library/testing/test-library.ts'
 import { readCurrentHead, readTrackingConfiguration } from './current-head.ts'
 import { getDefaultBranch } from './default-branch.ts'
-import { countUnlandedOnTarget } from './landed-count.ts'
 import { findPullRequestOfCommit, groupCommitsByPullRequest } from './pull-request-groups.ts'
 import { parseRefDecorations, toStatusRecord } from './records.ts'
 import { leavingFilesWhole } from './refused-operation.ts'
 import { createGitExecPort } from './run-git.ts'
 import { switchBranch } from './switch-branch.ts'
 import { createConflictFilePort, createSyncGitPort } from './sync-ports.ts'
-
-const squash = (rev: string) => async (main: TestRepository) => {
-  await main.git('merge', '--squash', rev)
-  await main.commit({}, 'Squashed')
-}
-const pick = (range: string) => (main: TestRepository) => main.git('cherry-pick', range)
-const changeAgain = (main: TestRepository) => main.commit({ a: 'later\n', b: 'later\n', c: 'later\n' })
-const changeMode = (main: TestRepository) => {
-  chmodSync(join(main.path, 'c'), 0o755)
-  return main.commit({})
-}
-
-test.each([
-  { name: 'nothing landed', onMain: [], count: 3 },
-  { name: 'squashed', onMain: [squash('topic')], count: 0 },
-  { name: 'squashed, and those lines changed again', onMain: [squash('topic'), changeAgain], count: 0 },
-  { name: 'rebased one by one, and changed again', onMain: [pick('main..topic'), changeAgain], count: 0 },
-  { name: 'squashed before its last commit', onMain: [squash('topic~')], count: 1 },
-  { name: 'one commit picked', onMain: [pick('topic'), changeAgain], count: 2 },
-  {
-    name: 'the same text with another mode',
-    onMain: [async (main: TestRepository) => writeFiles(main.path, { c: 'c\n' }), changeMode],
-    count: 3,
-  },
-])('$name: $count commits have not landed', async ({ onMain, count }) => {
-  using kit = createTestLibrary()
-  using repository = await createRepository({ a: 'base\n' })
-  await repository.git('switch', '-qc', 'topic')
-  for (const files of [{ a: 'one\n' }, { a: 'two\n', b: 'b\n' }, { c: 'c\n' }] as Record<string, string>[])
-    await repository.commit(files)
-  await repository.git('switch', '-q', 'main')
-  await repository.commit({ other: '' })
-  for (const step of onMain) await step(repository)
-  const worktree = kit.library.forRepo(await repository.addWorktree('topic'))
-
-  const answer = await countUnlandedOnTarget(kit.library, worktree, 'topic', 3)
-  expect(answer).toEqual({
-    count,
-    base: expect.objectContaining({ branch: 'main' }),
-    ...(count === 0 && { landedOn: 'main' }),
-  })
-  expect(kit.changes).toEqual([])
-})
-
-test.each([9, 7])('of 8 rows that are all alike, %i are left on a branch: that has not landed', async (count) => {
-  using kit = createTestLibrary()
-  using repository = await createRepository({ rows: '0,0\n'.repeat(8), other: 'base\n' })
-  await repository.addBranch('topic', { rows: '0,0\n'.repeat(count) })
-  await repository.commit({ other: 'changed\n' })
-  const worktree = kit.library.forRepo(await repository.addWorktree('topic'))
-  expect(await countUnlandedOnTarget(kit.library, worktree, 'topic', 1)).toMatchObject({ count: 1 })
-})
 
 test('the default branch is the remote’s, else a local one, and a silent remote delays nobody', async () => {
   using kit = createTestLibrary()

@@ -1,10 +1,6 @@
 import type { OperationResult, RebaseOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
-import { detectLandedPrefix } from './landed-prefix.ts'
-import { readMergeChanges } from './merge-changes.ts'
-import { findRewrittenFork } from './rewritten-target.ts'
-import { createSyncGitPort } from './sync-ports.ts'
 import { assertSparesUntracked } from './untracked-in-the-way.ts'
 
 export interface PreparedRebase {
@@ -29,22 +25,23 @@ export async function prepareRebase(
     mayHaveLanded?: boolean
   },
 ): Promise<PreparedRebase> {
-  const port = createSyncGitPort(lib, repo.path, env)
-  const fork = await findRewrittenFork(repo, onto, { tip: onto, head: 'HEAD' })
-  const landed = mayHaveLanded && !fork ? await detectLandedPrefix(port, 'HEAD', onto, 'squash') : null
-  const upstream = fork ?? landed?.prefixTip ?? onto
-  const merges = await readMergeChanges(lib, port, { upstream, tip: 'HEAD' })
-  await assertSparesUntracked(lib, repo, onto, 'rebase', merges?.commits)
+  const { fork, upstream, mergeChanges } = await repo.landed.planReplay('HEAD', onto, { mayHaveLanded, env })
+  await assertSparesUntracked(lib, repo, onto, 'rebase', mergeChanges?.commits)
   // Nobody is there to edit the steps, or to be asked what becomes of a commit that has nothing new.
-  const replayed = merges && { interactive: true, programmaticEditor: true, dropEmpty: true, editor: merges.editor }
+  const replayed = mergeChanges && {
+    interactive: true,
+    programmaticEditor: true,
+    dropEmpty: true,
+    editor: mergeChanges.editor,
+  }
   return {
     fork,
-    hasMergeChanges: merges !== undefined,
+    hasMergeChanges: mergeChanges !== undefined,
     begin: (options, run) =>
       repo.operations.rebase(
-        upstream,
-        { ...options, ...replayed, ...(upstream !== onto && { onto }) },
-        { ...run, ...(merges && { stdin: merges.steps }) },
+        upstream ?? onto,
+        { ...options, ...replayed, ...(upstream && { onto }) },
+        { ...run, ...(mergeChanges && { stdin: mergeChanges.steps }) },
       ),
   }
 }

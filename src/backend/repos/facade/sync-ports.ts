@@ -6,6 +6,7 @@ import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { readOutsideFile, writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
+import type { Replay, ReplayOptions } from '#backend/git/providers/landed/types.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
 import type { ChangeOutcome, CheckoutChange } from '../checkout/checkout-change.ts'
@@ -21,6 +22,10 @@ interface InWorktree {
 export interface SyncGitPort {
   exec(this: void, args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
   mergeBaseIsAncestor(ancestor: string, descendant: string, options?: InWorktree): Promise<boolean>
+  /** How `head` is to be rebased onto `target`, both given by their commits. */
+  planReplay(head: string, target: string, options?: Omit<ReplayOptions, 'env'> & InWorktree): Promise<Replay>
+  /** The newest commit of `head` up to which `target` has everything as squashed commits. */
+  findSquashed(head: string, target: string, options?: InWorktree): Promise<string | undefined>
   /** By its real path. The worktrees of a repository share it. */
   findCommonGitDir(): Promise<string>
   /** As they are now. Fails when git does. */
@@ -52,6 +57,12 @@ export function createSyncGitPort(lib: GitLibrary, repoPath: string, env?: NodeJ
 
     mergeBaseIsAncestor: (ancestor, descendant, { worktreePath = repoPath, signal } = {}) =>
       lib.forRepo(worktreePath).commits.isAncestorOf(ancestor, descendant, signal),
+
+    planReplay: (head, target, { worktreePath = repoPath, signal, ...options } = {}) =>
+      lib.forRepo(worktreePath).landed.planReplay(head, target, { ...options, env }, signal),
+
+    findSquashed: (head, target, { worktreePath = repoPath, signal } = {}) =>
+      lib.forRepo(worktreePath).landed.findSquashed(head, target, signal),
 
     async findCommonGitDir() {
       const gitDir = await lib.provider.findCommonGitDir(repoPath)

@@ -11,7 +11,6 @@ import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
 import { findBranchHolder } from '../worktrees/listing.ts'
 import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
 import type { InventoryBase } from './inventory-base.ts'
-import type { createLandedCheck } from './landed-check.ts'
 import { operationById, type InventoryParts } from './parts.ts'
 
 /** Whoever deletes a branch waits no longer for what its remote says of it. */
@@ -34,10 +33,7 @@ const parseTips = (output: string): ReadonlyMap<string, string> =>
   new Map([...output.matchAll(/^(\S+)\t(.+)$/gm)].map(([, sha, ref]) => [ref!, sha!]))
 
 /** Deleting branches behind guards that refuse to lose work. */
-export function createBranchDeletion(
-  parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>,
-  checkLanded: ReturnType<typeof createLandedCheck>,
-) {
+export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>) {
   /** By repository and remote. */
   const listings = new Map<string, RemoteListing>()
 
@@ -89,7 +85,7 @@ export function createBranchDeletion(
       (await runGit(parts.lib, repo.path, ['rev-list', '-n1', branch.refName, '--not', ...holders])).stdout === ''
     if (await isElsewhere()) return
 
-    const isHeldBy = async (ref: string) => (await checkLanded(repo, branch.refName, ref))?.landed === true
+    const isHeldBy = async (ref: string) => (await repo.landed.findUnlanded(branch.refName, ref)).is === 'landed'
     const [ref, trackingRef] = [headsPrefix + remoteBranch, remotesPrefix + tracked]
     const listing = await listRemote(repo, remote, trackingRef)
     try {
@@ -140,9 +136,16 @@ export function createBranchDeletion(
     if (!requireLanded && (!force || unlessLost)) await refuseLostUpstream(repo, branch, base)
     if (!requireLanded)
       return force && expected ? deleteAt(expected) : repo.branches.deleteLocalBranch(branch, { force })
-    const check = await checkLanded(repo, ref, base.ref)
-    if (!check?.landed) throw new BranchInventoryError('not-landed', `'${branch}' has work that is not in ${base.name}`)
-    await deleteAt(check.tip)
+    const tip = await repo.refs.validateReference(ref, { force: true })
+    const landing = await repo.landed.findUnlanded(tip ?? ref, base.ref)
+    if (landing.is === 'unknown')
+      throw new BranchInventoryError(
+        'not-landed',
+        `Whether ${base.name} has all of '${branch}' can't be told: ${landing.reason}`,
+      )
+    if (!tip || landing.is !== 'landed')
+      throw new BranchInventoryError('not-landed', `'${branch}' has work that is not in ${base.name}`)
+    await deleteAt(tip)
   }
 
   async function deleteRemoteBranch(

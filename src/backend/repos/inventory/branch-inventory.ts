@@ -1,4 +1,9 @@
-import type { BranchConflicts, BranchInventory, BranchInventoryEntry } from '#common/git/branch-inventory.ts'
+import type {
+  BranchConflicts,
+  BranchInventory,
+  BranchInventoryEntry,
+  LandedCheck,
+} from '#common/git/branch-inventory.ts'
 import type { ConflictCheckFailure } from '#common/git/conflict-check.ts'
 import { splitBranchRemote, splitByRemoteNames, type _GitBranch } from '#backend/git/records/branch.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
@@ -10,7 +15,6 @@ import { createBranchDeletion } from './branch-deletion.ts'
 import { readBranchFacts } from './branch-facts.ts'
 import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
 import { findInventoryBase } from './inventory-base.ts'
-import { createLandedCheck } from './landed-check.ts'
 import { operationById, type InventoryParts } from './parts.ts'
 
 /** Asking again would not help. */
@@ -26,7 +30,6 @@ export function createBranchInventoryService(
 ) {
   const { git, logger, pullRequests } = parts
   const measure = createBaseDistances(parts)
-  const checkLanded = createLandedCheck(parts)
 
   const lookUpPullRequests = (repoId: string) =>
     pullRequests.listBranchPullRequests(repoId).catch((err: unknown) => {
@@ -104,14 +107,18 @@ export function createBranchInventoryService(
   return {
     listBranchInventory: operationById(parts, listBranchInventory),
     checkBranchConflicts: operationById(parts, checkBranchConflicts),
-    checkBranchLanded: operationById(parts, async (repo, _repoId, branch: string) => {
+    checkBranchLanded: operationById(parts, async (repo, _repoId, branch: string): Promise<LandedCheck | null> => {
       const base = await requireBaseFor(parts, repo, branch)
-      return checkLanded(repo, await refOfBranch(repo, branch), base.ref)
+      const refs = [await refOfBranch(repo, branch), base.ref]
+      const [tip, baseTip] = await Promise.all(refs.map((ref) => repo.refs.validateReference(ref, { force: true })))
+      if (!tip || !baseTip) return null
+      const landing = await repo.landed.findUnlanded(tip, baseTip)
+      return { tip, landed: landing.is === 'unknown' ? null : landing.is === 'landed' }
     }),
     wasTakenFromRemote: operationById(parts, (repo, _repoId, branch: string, upstream: string) =>
       wasTakenFromRemote(repo, branch, upstream),
     ),
-    ...createBranchDeletion(parts, checkLanded),
+    ...createBranchDeletion(parts),
   }
 }
 

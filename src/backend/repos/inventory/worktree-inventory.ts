@@ -120,10 +120,10 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
 
   /** As an update would go, which leaves out commits that the base has in another form. */
   async function checkAgainstBase(path: string, branch: string): Promise<BaseCheck | null> {
-    const detected = await sync(path).detect(undefined, branch)
+    const detected = await sync(path).detect(undefined, branch, 'rebase')
     if (!detected?.target) return null
-    const { target, behind, conflicts, files } = detected
-    return { target: shortRefName(target), behind, conflicts, files }
+    const { target, behind, conflicts, files, unpredicted } = detected
+    return { target: shortRefName(target), behind, conflicts, files, ...(unpredicted && { unpredicted }) }
   }
 
   async function inspect(repo: RepositoryHandle, place: GuardedPlace): Promise<WorktreeInspection> {

@@ -1,10 +1,7 @@
 import { isSha } from '#common/git/revisions.ts'
-import { headsPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
-import { hasBranchLandedInBase } from '../facade/landed-branch.ts'
 import { withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
-import { createLandedCheck } from '../inventory/landed-check.ts'
 import { resolveBranchBase } from '../summaries/branch-base.ts'
 import type { GitServiceParts } from './parts.ts'
 
@@ -15,8 +12,7 @@ export type FirstParentWalk = { onLine: true } | { onLine: false; lastWalked: st
 const isAbbreviatedBy = (sha: string, start: string) => sha.toLowerCase().startsWith(start.toLowerCase())
 
 /** Whether a commit's work is still on a branch. Undefined always means that git could not tell. */
-export function createReachabilityReads({ lib, logger }: Pick<GitServiceParts, 'lib' | 'logger'>) {
-  const checkLanded = createLandedCheck({ lib, logger })
+export function createReachabilityReads({ lib }: Pick<GitServiceParts, 'lib'>) {
   const revList = repositoryOperation(lib, (repo, ...args: string[]) =>
     withinBudget(async (signal) => {
       const { stdout } = await runGit(lib, repo.path, ['rev-list', ...args, '--'], { signal })
@@ -68,11 +64,7 @@ export function createReachabilityReads({ lib, logger }: Pick<GitServiceParts, '
     /** Whether the branch had work of its own, and its target has all of that, also as a squashed copy. */
     hasLandedOnTarget: repositoryOperation(lib, async (repo, branch: string): Promise<boolean> => {
       const { base } = await resolveBranchBase(repo, branch)
-      const check = base && (await checkLanded(repo, headsPrefix + branch, base.ref))
-      if (!base || !check?.landed) return false
-      const isAhead = !(await repo.commits.isAncestorOf(check.tip, base.ref))
-      // A branch that never had any work is in its target, too.
-      return isAhead || (await hasBranchLandedInBase(repo, branch, shortRefName(base.ref))) === true
+      return base !== undefined && (await repo.landed.findUnlandedOf(branch, base.ref)).is === 'landed'
     }),
   }
 }

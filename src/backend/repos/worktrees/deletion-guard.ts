@@ -5,12 +5,12 @@ import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
-import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
-import { countUnlandedOnTarget, isLandedOnTarget } from '../facade/landed-count.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
+import { withinBudget } from '../facade/read-budget.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -192,17 +192,28 @@ async function readBranchWork(
     const { name: upstream, state } = branch.upstream
     // After a colleague's rebase the remote has the same changes in other commits.
     const isRewritten =
-      state.ahead > 0 && state.behind > 0 && (await isLandedOnTarget(lib, repo.path, remotesPrefix + upstream, head))
+      state.ahead > 0 &&
+      state.behind > 0 &&
+      (await repo.landed.findUnlanded(head, remotesPrefix + upstream)).is === 'landed'
     return { kind: 'counts', aheadBy: isRewritten ? 0 : state.ahead }
   }
 
   const own = await countOnlyAt(lib, repo, head, name)
   if (!own || !checkout) return { kind: 'no-upstream', localCommits: own }
-  const { count, landedOn, base } = await countUnlandedOnTarget(lib, checkout, name, own)
+  const base = await findBase(checkout, name)
   // The default branch is its own base, and has not landed anywhere by that.
-  if (base?.ref === name || base?.ref === headsPrefix + name) return { kind: 'no-upstream', localCommits: own }
-  return { kind: 'no-upstream', localCommits: Math.min(count, own), ...(landedOn && { landedOn }) }
+  if (!base || base === name || base === headsPrefix + name) return { kind: 'no-upstream', localCommits: own }
+  const landing = await repo.landed.findUnlanded(head, base)
+  // What can't be told counts as not landed.
+  if (landing.is === 'unknown') return { kind: 'no-upstream', localCommits: own }
+  if (landing.is === 'landed') return { kind: 'no-upstream', localCommits: 0, landedOn: shortRefName(base) }
+  return { kind: 'no-upstream', localCommits: Math.min(landing.commits.length, own) }
 }
+
+const findBase = (checkout: RepositoryHandle, branch: string): Promise<string | undefined> =>
+  withinBudget(async (signal) => (await checkout.branches.getAheadOfBase(branch, {}, signal)).base?.ref).catch(
+    degradeTo(undefined, 'finding the base of a branch'),
+  )
 
 /** The commits up to `head` that no branch, tag or remote holds, `ownBranch` aside. */
 function countOnlyAt(lib: GitLibrary, repo: RepositoryHandle, head: string, ownBranch?: string) {

@@ -37,7 +37,7 @@ export const createBatchSyncEngine =
     const service = branchSyncs.open(path)
     return {
       status: (branch) => service.status(branch),
-      detect: (target, branch) => service.detect(target, branch).catch(() => undefined),
+      detect: (...args) => service.detect(...args).catch(() => undefined),
       async update({ branch, operation: type, onto }) {
         const { applied, conflicted, status, errors } = await service.run({
           type,

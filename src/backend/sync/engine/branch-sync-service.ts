@@ -1,19 +1,15 @@
-import { LruMap } from '#common/collections/lru-map.ts'
 import type {
   BranchLanded,
   ConflictPreviewFile,
   LandedOnTarget,
   SyncDetection,
+  SyncOperation,
   SyncPush,
   SyncReview,
 } from '#common/git/branch-sync.ts'
-import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
-import { createSyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { applyPrepared, pushAfterSyncApply } from './apply-sync.ts'
-import { detectBranchLanded } from './branch-landed.ts'
-import { detectLandedPrefix } from '#backend/repos/facade/landed-prefix.ts'
 import { detectSync, previewConflicts, readLandedOnTarget } from './previews.ts'
 import { runSync, type SyncRunParams, type SyncRunResult } from './run-sync.ts'
 import { locateBranch, whileLocked, type BranchPlace, type BranchSyncParts } from './sync-parts.ts'
@@ -41,11 +37,11 @@ export interface BranchSyncService {
   rollback(branch?: string): Promise<void>
   /** Drops what is prepared, and the way back from what is applied. The branch stays where it is. */
   abort(branch?: string): Promise<void>
-  /** Without a target, against the branch's own base. */
-  detect(target?: string, head?: string): Promise<SyncDetection>
+  /** Without a target, against the branch's own base. What it says of conflicts is for a rebase, unless the operation is named. */
+  detect(target?: string, head?: string, operation?: SyncOperation): Promise<SyncDetection>
   landed(target?: string): Promise<BranchLanded | null>
   landedOnTarget(target?: string): Promise<LandedOnTarget | null>
-  conflictPreview(target?: string): Promise<ConflictPreviewFile[]>
+  conflictPreview(target?: string, operation?: SyncOperation): Promise<ConflictPreviewFile[]>
 }
 
 export interface SyncRunFailure {
@@ -60,11 +56,7 @@ export interface BranchSyncs {
   dispose(): Promise<void>
 }
 
-const maxRememberedChecks = 1000
-
 export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
-  /** By the last commits of a branch and its target: whether the target has the branch's first ones as a single one. */
-  const prefixChecks = new LruMap<string, boolean>(maxRememberedChecks)
   /** By working copy. */
   const runs = new Map<string, Set<AbortController>>()
   const ends = new Set<Promise<unknown>>()
@@ -135,27 +127,18 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     parts.logger.info('abort: done')
   }
 
-  /** Commits that the target has in a squashed one conflict with it in a merge, and an update leaves them out. */
-  async function detect(repository: RepositoryHandle, requested?: string, branch?: string): Promise<SyncDetection> {
-    const detection = await detectSync(repository, requested, branch)
-    const { target, head, conflicts } = detection
-    const { tip } = target && head && conflicts ? await resolveEndsNow(repository, head, target) : {}
-    if (!head || !tip) return detection
-    const port = createSyncGitPort(parts.lib, repository.path)
-    const key = `${head} ${tip}`
-    const find = async (signal: AbortSignal) =>
-      Boolean((await detectLandedPrefix(port, head, tip, 'squash', signal))?.count)
-    const hasLandedPrefix = prefixChecks.get(key) ?? (await withinBudget(find))
-    if (hasLandedPrefix !== undefined) prefixChecks.set(key, hasLandedPrefix)
-    return hasLandedPrefix ? { ...detection, conflicts: false, files: [] } : detection
-  }
-
   async function landed(repository: RepositoryHandle, requested?: string): Promise<BranchLanded | null> {
     const target = await resolveSyncTarget(repository, requested, undefined)
     const { head, tip } = target ? await resolveEndsNow(repository, 'HEAD', target) : {}
-    if (!target || !head || !tip) return null
-    const current = await repository.branches.getCurrentBranchReference()
-    return current ? detectBranchLanded(parts.lib, repository, current.name, { target, head, tip }) : null
+    const current = head && tip && (await repository.branches.getCurrentBranchReference())
+    const branch = current ? await repository.branches.getBranch(current.name) : undefined
+    if (!head || !tip || !branch || branch.detached || target === branch.name || target === branch.upstream?.name)
+      return null
+    const landing = await repository.landed.findUnlanded(head, tip)
+    // Nobody is told of a branch that has landed on the strength of an unknown.
+    if (landing.is !== 'landed') return null
+    if (landing.how !== 'contained') return { confidence: 'high' }
+    return head !== tip && branch.upstream?.missing ? { confidence: 'highest' } : null
   }
 
   async function review(repoPath: string, named?: string): Promise<SyncReview | null> {
@@ -184,7 +167,7 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
     apply: operation((repo, ...rest: Parameters<BranchSyncService['apply']>) => apply(repo.path, ...rest)),
     undoApply: operation((repo, ...rest: Parameters<BranchSyncService['undoApply']>) => undoApply(repo.path, ...rest)),
     abort: operation((repo, branch?: string) => abort(repo.path, branch)),
-    detect: operation(detect),
+    detect: operation(detectSync),
     landed: operation(landed),
     landedOnTarget: operation(readLandedOnTarget),
     conflictPreview: operation(previewConflicts),
@@ -204,10 +187,10 @@ export function createBranchSyncs(parts: BranchSyncParts): BranchSyncs {
       undoApply: (...rest) => operations.undoApply(repoPath, ...rest),
       rollback: (branch) => operations.undoApply(repoPath, branch),
       abort: (branch) => operations.abort(repoPath, branch),
-      detect: (target, head) => operations.detect(repoPath, target, head),
+      detect: (...args) => operations.detect(repoPath, ...args),
       landed: (target) => operations.landed(repoPath, target),
       landedOnTarget: (target) => operations.landedOnTarget(repoPath, target),
-      conflictPreview: (target) => operations.conflictPreview(repoPath, target),
+      conflictPreview: (...args) => operations.conflictPreview(repoPath, ...args),
     }),
     async dispose() {
       isDisposed = true

@@ -162,5 +162,7 @@ export const inWorktree = (port: SyncGitPort, worktreePath: string): SyncGitPort
   changeCheckout: (change, options) => port.changeCheckout(change, { ...options, worktreePath }),
   mergeBaseIsAncestor: (ancestor, descendant, options) =>
     port.mergeBaseIsAncestor(ancestor, descendant, { ...options, worktreePath }),
+  planReplay: (head, target, options) => port.planReplay(head, target, { ...options, worktreePath }),
+  findSquashed: (head, target, options) => port.findSquashed(head, target, { ...options, worktreePath }),
   updateRef: (ref, sha, options) => port.updateRef(ref, sha, { ...options, worktreePath }),
 })

@@ -1,7 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
-import type { MergeChanges } from '#backend/repos/facade/merge-changes.ts'
+import type { MergeChanges } from '#backend/git/providers/landed/merge-changes.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { listUnmergedPaths, resolveRef, type OpOptions } from './git-port.ts'
 
@@ -15,19 +15,12 @@ export type StepStatus =
  */
 export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
 
-/**
- * Replays the detached HEAD: naming the branch would move it, or fail while it is checked out. With `forkPoint`, the
- * upstream is a ref, and what it once held is left out too.
- */
+/** Replays the detached HEAD: naming the branch would move it, or fail while it is checked out. */
 export function rebaseOnto(
   port: SyncGitPort,
   onto: string,
   upstream: string | undefined,
-  {
-    forkPoint,
-    mergeChanges,
-    signal,
-  }: OpOptions & { forkPoint?: boolean; mergeChanges?: MergeChanges | undefined } = {},
+  { mergeChanges, signal }: OpOptions & { mergeChanges?: MergeChanges | undefined } = {},
 ): Promise<StepStatus> {
   refuseOptionLike(onto, upstream)
   const rebase = mergeChanges
@@ -35,12 +28,7 @@ export function rebaseOnto(
     : ['rebase', '--merge']
   return runStep(
     port,
-    rebase.concat(
-      ['--no-autostash', '--no-autosquash'],
-      forkPoint ? ['--fork-point'] : [],
-      ['--onto', onto],
-      ['--end-of-options', upstream ?? onto],
-    ),
+    rebase.concat(['--no-autostash', '--no-autosquash'], ['--onto', onto], ['--end-of-options', upstream ?? onto]),
     { signal, ...(mergeChanges && { env: { GIT_SEQUENCE_EDITOR: mergeChanges.editor }, stdin: mergeChanges.steps }) },
   )
 }

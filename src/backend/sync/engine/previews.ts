@@ -1,4 +1,13 @@
-import type { ConflictPreviewFile, LandedFile, LandedOnTarget, SyncDetection } from '#common/git/branch-sync.ts'
+import type {
+  BranchDistance,
+  ConflictForecast,
+  ConflictPreviewFile,
+  LandedFile,
+  LandedOnTarget,
+  SyncDetection,
+  SyncOperation,
+} from '#common/git/branch-sync.ts'
+import type { ConflictCheckResult } from '#common/git/conflict-check.ts'
 import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { unlessCancelled } from '#common/async/cancellation.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
@@ -6,9 +15,9 @@ import type { _GitFileChange } from '#backend/git/records/file-change.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { statusWords } from '#backend/repos/diffs/changed-files.ts'
 import { groupCommitsByPullRequest } from '#backend/repos/facade/pull-request-groups.ts'
-import { findRewrittenFork } from '#backend/repos/facade/rewritten-target.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
 import { parseConflictRegions } from './conflict-regions.ts'
+import { syncRefusal } from './sync-error.ts'
 import { resolveEndsNow, resolveSyncTarget } from './sync-target.ts'
 
 const maxLandedCommits = 500
@@ -17,33 +26,48 @@ const maxCommitsPerFile = 5
 const previewShaLength = 7
 
 /**
- * What merging the tip of its target into a branch would run into, without touching any working tree. By their shas: each
- * worktree has a HEAD of its own, and they share what is remembered.
+ * What the update of a branch would run into, without touching any working tree. By their shas: each worktree has a HEAD of
+ * its own, and they share what is remembered.
  */
-async function predictMergeConflicts(
-  repository: RepositoryHandle,
-  target: string,
-  { tip, head }: { tip?: string | undefined; head?: string | undefined },
-) {
-  const none = { conflicts: false, files: [], treeOid: undefined }
-  const prediction = head && tip && (await repository.branches.getPotentialMergeConflicts(head, tip))
-  if (!prediction || prediction.status !== 'conflicts') return none
-  // The old commits of a rewritten target would conflict with its new ones, but an update leaves them out.
-  if (await findRewrittenFork(repository, target, { tip, head })) return none
-  return {
-    conflicts: true,
-    files: prediction.conflict.files.map(({ path }) => path),
-    treeOid: prediction.treeOid,
-  }
+const predictUpdate = (
+  { branches, landed }: RepositoryHandle,
+  operation: SyncOperation,
+  { head, tip, target }: { head: string; tip: string; target: string },
+) =>
+  operation === 'merge'
+    ? branches.getPotentialMergeConflicts(head, tip)
+    : landed.predictReplay(head, tip, { ref: target })
+
+function toForecast(prediction: ConflictCheckResult): ConflictForecast {
+  if (prediction.status === 'error') return { conflicts: 'unknown', files: [], unpredicted: prediction.message }
+  const files = prediction.status === 'conflicts' ? prediction.conflict.files.map(({ path }) => path) : []
+  return { conflicts: files.length > 0, files }
 }
 
 export async function detectSync(
   repository: RepositoryHandle,
   requested?: string,
   branch?: string,
+  operation: SyncOperation = 'rebase',
 ): Promise<SyncDetection> {
+  const distance = await measureDistance(repository, requested, branch)
+  const { head, tip, ahead, behind, ...rest } = distance
+  // Only where both have moved on is there something to conflict.
+  const forecast =
+    rest.target && head && tip && ahead > 0 && behind > 0
+      ? toForecast(await predictUpdate(repository, operation, { head, tip, target: rest.target }))
+      : { conflicts: false, files: [] }
+  return { ...rest, head, ahead, behind, ...forecast }
+}
+
+/** With the commit of the target. */
+export async function measureDistance(
+  repository: RepositoryHandle,
+  requested?: string,
+  branch?: string,
+): Promise<BranchDistance & { tip: string | undefined }> {
   const target = await resolveSyncTarget(repository, requested, branch)
-  if (!target) return { target, head: null, conflicts: false, files: [], ahead: 0, behind: 0, diff: null }
+  if (!target) return { target, head: null, tip: undefined, ahead: 0, behind: 0, diff: null }
   const ref = branch === undefined ? 'HEAD' : headsPrefix + branch
   // Once for all reads: whoever gets the answer can tell whether the branch has moved since.
   const { head, tip } = await resolveEndsNow(repository, ref, target)
@@ -52,17 +76,15 @@ export async function detectSync(
   // Without the counts, a branch with work of its own would pass for one that has none. One without a commit has none.
   if (!counts && head) throw new Error(`The commits between this branch and '${target}' could not be counted.`)
   const { left: behind, right: ahead } = counts ?? { left: 0, right: 0 }
-  const [changes = [], { conflicts, files }] = await Promise.all([
-    ahead > 0 ? repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')) : [],
-    // Only where both have moved on is there something to merge.
-    predictMergeConflicts(repository, target, behind > 0 && ahead > 0 ? { tip, head } : {}),
-  ])
+  const changes =
+    ahead > 0
+      ? ((await repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files'))) ?? [])
+      : []
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
     target,
     head: head ?? null,
-    conflicts,
-    files,
+    tip,
     ahead,
     behind,
     diff: {
@@ -134,18 +156,22 @@ export async function readLandedOnTarget(
 export async function previewConflicts(
   repository: RepositoryHandle,
   requested?: string,
+  operation: SyncOperation = 'rebase',
 ): Promise<ConflictPreviewFile[]> {
   const target = await resolveSyncTarget(repository, requested, undefined)
   if (!target) return []
   const { head, tip } = await resolveEndsNow(repository, 'HEAD', target)
-  const { files, treeOid } = await predictMergeConflicts(repository, target, { tip, head })
-  if (!tip || !treeOid) return []
+  const prediction = head && tip ? await predictUpdate(repository, operation, { head, tip, target }) : undefined
+  // Whoever asks has been told of conflicts, and must not hear that there are none.
+  if (prediction?.status === 'error') throw syncRefusal(prediction.message)
+  if (!tip || prediction?.status !== 'conflicts' || !prediction.treeOid) return []
+  const { conflict, treeOid } = prediction
   const mergeBase = await repository.refs
     .getMergeBase('HEAD', tip)
     .catch(degradeTo(undefined, 'reading the merge base'))
 
   const previews: ConflictPreviewFile[] = []
-  for (const file of files) {
+  for (const { path: file } of conflict.files) {
     const content = await repository.revision
       .getRevisionContent(file, treeOid, { literalPath: true, stored: true })
       .catch(unlessCancelled())

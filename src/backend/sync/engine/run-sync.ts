@@ -4,8 +4,6 @@ import type { SyncOperation, SyncPush, SyncResolution, SyncRunSummary } from '#c
 import { errorMessage } from '#common/text/error-message.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import { toGitCommandError } from '#backend/repos/errors/to-git-command-error.ts'
-import { readMergeChanges } from '#backend/repos/facade/merge-changes.ts'
-import { findRewrittenFork } from '#backend/repos/facade/rewritten-target.ts'
 import { isPushedToUpstream } from '#backend/repos/network/push.ts'
 import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
 import { applyPrepared } from './apply-sync.ts'
@@ -112,17 +110,12 @@ export async function runSync(
     })
     const handler = resolving?.handler ?? leaveConflicts(place)
     const repository = parts.lib.forRepo(place.repoPath)
-    const head = operation === 'rebase' && (await place.readTip())
-    const fork = head ? await findRewrittenFork(repository, target, { tip: targetSha, head }, signal) : undefined
-    const range = head && { upstream: fork ?? targetSha, tip: head }
-    const mergeChanges = range ? await readMergeChanges(parts.lib, place.port, range, signal) : undefined
     const prepare = () =>
       syncBranch(place.port, branch, {
         operation,
         target: targetSha,
         targetName: shortRefName(target),
-        ...(fork && { rewrittenTarget: target }),
-        ...(mergeChanges && { mergeChanges }),
+        targetRef: target,
         isolation: createIsolation({ publishTo: reviewRefOf, worktreeDir: place.scratchRoot }),
         handler: {
           handleConflicts(round) {

@@ -1,14 +1,14 @@
 import type { SyncOperation } from '#common/git/branch-sync.ts'
+import type { Replay } from '#backend/git/providers/landed/types.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
-import type { MergeChanges } from '#backend/repos/facade/merge-changes.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { runConflictRounds, type ConflictEvent, type ConflictHandler, type UnresolvedPath } from './conflict-rounds.ts'
 import { resolveRef, type OpOptions } from './git-port.ts'
 import { createStepDriver, mergeNoFastForward, rebaseOnto, withoutHooks } from './history-steps.ts'
 import type { Isolation } from './isolation.ts'
-import { detectLandedPrefix, type SquashMode } from '#backend/repos/facade/landed-prefix.ts'
+import { detectLandedPrefix, type SquashMode } from './landed-prefix.ts'
 import type { SyncResult } from './publish.ts'
 import { SyncError } from './sync-error.ts'
 
@@ -18,16 +18,15 @@ export interface SyncBranchOptions {
   target: string
   /** The target's name, for the message of a merge. */
   targetName: string
-  /** The target's ref, where it has in another form what it held when the branch left it. A rebase leaves that out. */
-  rewrittenTarget?: string
-  mergeChanges?: MergeChanges
+  /** The target's ref, where `target` is its commit. A rebase leaves out what the ref once held, and has in another form. */
+  targetRef?: string
   isolation: Isolation
   handler: ConflictHandler
   emit: (event: ConflictEvent) => void
   signal?: AbortSignal
   /** Replayed in place of the branch; only where the branch itself is never written. */
   source?: string
-  /** Which of the branch's commits a rebase leaves out because the target has them in another form. */
+  /** By what a rebase knows the commits that it leaves out because the target has them as others. */
   squashMode: SquashMode
 }
 
@@ -44,8 +43,7 @@ export async function syncBranch(
   branch: string,
   options: SyncBranchOptions,
 ): Promise<SyncBranchResult> {
-  const { operation, target, targetName, rewrittenTarget, mergeChanges, isolation, handler, emit, signal, source } =
-    options
+  const { operation, target, targetName, isolation, handler, emit, signal, source } = options
   refuseOptionLike(source)
   if (source !== undefined && !isolation.publishesToCustomTarget)
     throw new SyncError('INVALID_OPTIONS', `Only a sync that leaves '${branch}' alone can replay another revision.`)
@@ -53,20 +51,16 @@ export async function syncBranch(
   const [onto = '', tip = ''] = await Promise.all([target, revision].map((name) => resolveRef(port, name, { signal })))
   if (await port.mergeBaseIsAncestor(onto, tip, { signal })) return { branch, status: 'up-to-date', previousSha: tip }
 
-  // While the worktree is filled. It answers null for any failure but the caller's abort, which the isolation meets too.
-  const landing =
-    operation === 'rebase' && !rewrittenTarget
-      ? detectLandedPrefix(port, branch, onto, options.squashMode, signal, tip)
-      : null
-  landing?.catch(() => {})
+  // While the worktree is filled.
+  const planning = operation === 'rebase' ? planReplay(port, branch, { ...options, onto, tip }) : undefined
+  planning?.catch(() => {})
   await using context = await isolation(port, branch, { signal })
   const { git, tip: previousSha } = context
   if (source !== undefined) await git.exec([...withoutHooks, 'checkout', '--quiet', '--detach', tip], { signal })
-  const upstream = rewrittenTarget ?? (await landing)?.prefixTip
-  const initialStatus =
-    operation === 'rebase'
-      ? await rebaseOnto(git, onto, upstream, { forkPoint: rewrittenTarget !== undefined, mergeChanges, signal })
-      : await mergeNoFastForward(git, onto, `Merge branch '${targetName}' into ${branch}`, { signal })
+  const replay = await planning
+  const initialStatus = replay
+    ? await rebaseOnto(git, onto, replay.upstream, { mergeChanges: replay.mergeChanges, signal })
+    : await mergeNoFastForward(git, onto, `Merge branch '${targetName}' into ${branch}`, { signal })
 
   const rounds = await runConflictRounds({
     git,
@@ -88,6 +82,16 @@ export async function syncBranch(
   if (operation === 'rebase') await keepWhatBothHave(git, { onto, tip }, { signal })
   const newSha = await context.publish({ signal })
   return { branch, status: 'synced', previousSha, newSha, publishedTo: context.publishedTo, ...reports }
+}
+
+async function planReplay(
+  port: SyncGitPort,
+  branch: string,
+  { onto, tip, target, targetRef = target, squashMode, signal }: SyncBranchOptions & { onto: string; tip: string },
+): Promise<Replay> {
+  const bySubject =
+    squashMode === 'squash' ? null : await detectLandedPrefix(port, branch, onto, squashMode, signal, tip)
+  return port.planReplay(tip, onto, { ref: targetRef, done: bySubject?.prefixTip, signal })
 }
 
 /** What the branch had reverted, and got back from its target by a merge, the rebase reverts again: it replays no merges. */

@@ -1,9 +1,8 @@
 import { branchRevision } from '#backend/repos/facade/branch-revision.ts'
-import { hasBranchLandedInBase } from '#backend/repos/facade/landed-branch.ts'
 import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { detectSync } from './previews.ts'
+import { measureDistance } from './previews.ts'
 
 /** How far the branch of a task has come. */
 export interface TaskSyncFacts {
@@ -28,11 +27,12 @@ export const createTaskSyncFacts =
     const branch = await repository.branches.getBranch(name)
     if (!branch) return undefined
 
-    const { target, ahead, diff } = await detectSync(repository, undefined, name)
+    const { target, ahead, diff } = await measureDistance(repository, undefined, name)
     if (!target) return { ahead: 0, pushed: false, landedInBase: undefined }
     const { upstream } = branch
-    const landedInBase =
-      ahead > 0 ? false : await withinBudget((signal) => hasBranchLandedInBase(repository, name, target, signal))
+    const landing =
+      ahead > 0 ? undefined : await withinBudget((signal) => repository.landed.findUnlandedOf(name, target, signal))
+    const isKnown = ahead > 0 || (landing !== undefined && landing.is !== 'unknown')
     const ownCommits = async () =>
       repository.commits.getLog(`${await branchRevision(repository, target)}..${branch.refName}`, { limit: 0 })
     const log = ahead > 0 ? await ownCommits().catch(() => undefined) : undefined
@@ -40,7 +40,7 @@ export const createTaskSyncFacts =
     return {
       ahead,
       pushed: ahead > 0 && upstream !== undefined && !upstream.missing && upstream.state.ahead === 0,
-      landedInBase,
+      landedInBase: isKnown ? landing?.is === 'landed' : undefined,
       ...(written.length > 0 && { firstCommitAt: Math.min(...written) }),
       ...(diff && { linesChanged: diff.additions + diff.deletions, filesChanged: diff.files }),
     }

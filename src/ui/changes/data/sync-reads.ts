@@ -1,5 +1,5 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
-import type { BranchLanded, SyncDetection } from '#common/git/branch-sync.ts'
+import type { BranchLanded, SyncDetection, SyncOperation } from '#common/git/branch-sync.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -19,10 +19,18 @@ export interface BranchComparison extends SyncDetection {
 /** What only a change of the repository can make untrue: whoever looks next gets the same answer. */
 const untilChanged = { staleTime: Infinity }
 
-const detectQuery = ({ sync }: SyncClient, repoPath: string, target: Target, enabled: boolean) =>
+/** Most updates are rebases, and share their answers under a key without one. */
+const keyedOperation = (operation: SyncOperation | undefined) => (operation === 'merge' ? operation : undefined)
+
+const detectQuery = (
+  { sync }: SyncClient,
+  repoPath: string,
+  target: Target,
+  { enabled, operation }: { enabled: boolean; operation?: SyncOperation },
+) =>
   queryOptions({
-    queryKey: queryKeys.syncDetect(repoPath, target),
-    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).detect(repoPath, target),
+    queryKey: queryKeys.syncDetect(repoPath, target, keyedOperation(operation)),
+    queryFn: ({ signal }) => withAbortSignal(sync, { signal }).detect(repoPath, target, operation),
     enabled: enabled && repoPath !== '',
     ...untilChanged,
   })
@@ -50,10 +58,19 @@ const merge = (detection: SyncDetection, landed: BranchLanded | null | undefined
   landed: mayHaveLanded(detection) ? landed : null,
 })
 
+interface ForecastOptions extends ReadOptions {
+  /** The update whose conflicts are meant; a rebase by default. */
+  operation?: SyncOperation
+}
+
 /** Loading and failure are those of the comparison itself; whether the branch has landed follows. */
-export function useSyncDetect(repoPath: string | undefined, target?: Target, { enabled = true }: ReadOptions = {}) {
+export function useSyncDetect(
+  repoPath: string | undefined,
+  target?: Target,
+  { enabled = true, operation }: ForecastOptions = {},
+) {
   const client = useBackendClient()
-  const detect = useQuery(detectQuery(client, repoPath ?? '', target, enabled))
+  const detect = useQuery(detectQuery(client, repoPath ?? '', target, { enabled, operation }))
   const { data: detection, isPending, isLoading, isFetching, isError, error, refetch } = detect
   const landed = useQuery(landedQuery(client, repoPath ?? '', target, { enabled, detection })).data
   return { data: detection && merge(detection, landed), isPending, isLoading, isFetching, isError, error, refetch }
@@ -74,7 +91,7 @@ export function useSyncDetectMany(
   const client = useBackendClient()
   const placed = worktrees.filter(({ path }) => path !== '')
   const detections = useManyReads(
-    placed.map(({ id, path }) => ({ key: id, query: detectQuery(client, path, null, enabled) })),
+    placed.map(({ id, path }) => ({ key: id, query: detectQuery(client, path, null, { enabled }) })),
   )
   const landed = useManyReads(
     placed.map(({ id, path }) => ({
@@ -104,12 +121,12 @@ export function useLandedOnTarget(repoPath: string | undefined, target: Target, 
 export function useConflictPreview(
   repoPath: string | undefined,
   target?: Target,
-  { enabled = true }: ReadOptions = {},
+  { enabled = true, operation }: ForecastOptions = {},
 ) {
   const { sync } = useBackendClient()
   return useQuery({
-    queryKey: queryKeys.syncConflictPreview(repoPath ?? '', target),
-    queryFn: () => sync.conflictPreview(repoPath ?? '', target),
+    queryKey: queryKeys.syncConflictPreview(repoPath ?? '', target, keyedOperation(operation)),
+    queryFn: () => sync.conflictPreview(repoPath ?? '', target, operation),
     enabled: enabled && Boolean(repoPath),
   })
 }

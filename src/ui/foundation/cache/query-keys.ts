@@ -209,13 +209,13 @@ export const queryKeys = {
   ) => diffKey(repoPath, source, 'search', query, matchCase, wholeWord, regex, scope),
 
   // Bringing a branch up to date
-  syncDetect: family<[repoPath: string, target: Id]>('syncDetect'),
+  syncDetect: family<[repoPath: string, target: Id, operation?: Id]>('syncDetect'),
   syncDetectRoot: family<[repoPath?: string]>('syncDetect'),
   syncLanded: family<[repoPath: string, target: Id, head: Id]>('syncLanded'),
   syncLandedRoot: family<[repoPath?: string]>('syncLanded'),
   syncLandedOnTarget: family<[repoPath: string, target: Id]>('syncLandedOnTarget'),
   syncLandedOnTargetRoot: family<[repoPath?: string]>('syncLandedOnTarget'),
-  syncConflictPreview: family<[repoPath: string, target: Id]>('syncConflictPreview'),
+  syncConflictPreview: family<[repoPath: string, target: Id, operation?: Id]>('syncConflictPreview'),
   syncConflictPreviewRoot: family<[repoPath?: string]>('syncConflictPreview'),
   syncStatus: family<[repoPath: string, branch: Id]>('syncStatus'),
   syncReview: family<[repoPath: string, branch: Id, resultSha: Id]>('syncReview'),

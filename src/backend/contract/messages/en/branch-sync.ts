@@ -165,6 +165,7 @@ export const branchSync = {
   'sync.update.stoppedAt': 'The update stopped at “{commit}”.',
   'sync.update.title': 'Update {branch}',
   'sync.update.uncommittedChanges': 'Uncommitted changes are in the way. Commit or discard them, then try again.',
+  'sync.update.unpredicted': 'Whether the update will conflict can’t be told beforehand: {reason}',
   'sync.update.willConflict': 'These files would conflict with {base}.',
   'upstream.change': 'Upstream',
   'upstream.mark.current': 'Current',

@@ -294,6 +294,7 @@ export const changesOverlay = {
   'changesOverlay.incoming.since': 'Since you branched on {date}',
   'changesOverlay.incoming.title': 'New on {target}',
   'changesOverlay.incoming.truncated': 'Only the newest {count} commits are shown',
+  'changesOverlay.incoming.unpredicted': 'Whether files conflict can’t be told: {reason}',
   'changesOverlay.incoming.upToDate': 'Up to date',
   'changesOverlay.jumpHint': {
     one: "{count} match in {file}, which isn't loaded yet",

@@ -23,6 +23,7 @@ export const settingsCleanUp = {
   'settings.worktrees.base.behindBase': { one: '{count} commit behind {base}', other: '{count} commits behind {base}' },
   'settings.worktrees.base.conflicts': 'Conflicts with {base}',
   'settings.worktrees.base.current': 'Has everything from {base}',
+  'settings.worktrees.base.unpredicted': 'May conflict with {base}',
   'settings.worktrees.base.wouldConflict': {
     one: '{count} file would conflict',
     other: '{count} files would conflict',

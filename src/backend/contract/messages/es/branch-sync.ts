@@ -170,6 +170,7 @@ export const branchSync: TranslationOf<typeof english> = {
   'sync.update.title': 'Actualizar {branch}',
   'sync.update.uncommittedChanges':
     'Hay cambios sin commit que lo impiden. Haz commit o descártalos y vuelve a intentarlo.',
+  'sync.update.unpredicted': 'No se puede saber de antemano si habrá conflictos: {reason}',
   'sync.update.willConflict': 'Estos archivos tendrían conflictos con {base}.',
   'upstream.change': 'Rama remota',
   'upstream.mark.current': 'Actual',

@@ -301,6 +301,7 @@ export const changesOverlay: TranslationOf<typeof english> = {
   'changesOverlay.incoming.since': 'Desde que creaste la rama el {date}',
   'changesOverlay.incoming.title': 'Novedades de {target}',
   'changesOverlay.incoming.truncated': 'Solo se muestran los {count} commits más recientes',
+  'changesOverlay.incoming.unpredicted': 'No se puede saber si hay archivos en conflicto: {reason}',
   'changesOverlay.incoming.upToDate': 'Al día',
   'changesOverlay.jumpHint': {
     one: '{count} coincidencia en {file}, que aún no está cargado',

@@ -26,6 +26,7 @@ export const settingsCleanUp: TranslationOf<typeof english> = {
   },
   'settings.worktrees.base.conflicts': 'En conflicto con {base}',
   'settings.worktrees.base.current': 'Tiene todo lo de {base}',
+  'settings.worktrees.base.unpredicted': 'Puede entrar en conflicto con {base}',
   'settings.worktrees.base.wouldConflict': {
     one: '{count} archivo entraría en conflicto',
     other: '{count} archivos entrarían en conflicto',

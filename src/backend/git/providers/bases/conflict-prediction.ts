@@ -18,7 +18,7 @@ const failureMessages: Record<ConflictCheckFailure, string> = {
   other: 'Unable to detect conflicts',
 }
 
-const failed = (reason: ConflictCheckFailure): ConflictCheckResult => ({
+export const failedCheck = (reason: ConflictCheckFailure): ConflictCheckResult => ({
   status: 'error',
   reason,
   message: localize(failureMessages[reason]),
@@ -50,7 +50,7 @@ function explainFailure(
 }
 
 function toResult(step: MergeTreeStep, conflict: Omit<PredictedConflict, 'files'>): ConflictCheckResult {
-  if (!step.ok) return failed(step.reason)
+  if (!step.ok) return failedCheck(step.reason)
   const { treeOid, conflicts: files } = step
   return files.length === 0
     ? { status: 'clean', treeOid }
@@ -130,7 +130,7 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
     stopOnFirstConflict: boolean,
     signal: AbortSignal,
   ): Promise<ConflictCheckResult> {
-    if (!(await git.supports('git:merge-tree:trees'))) return failed('unsupported')
+    if (!(await git.supports('git:merge-tree:trees'))) return failedCheck('unsupported')
     const trees = await git
       .run({ cwd: repoPath, cancellation: signal }, 'rev-parse', `${target}^{tree}`)
       .catch((err: unknown) => {
@@ -138,12 +138,12 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
         Logger.error(err, `Failed to resolve target branch '${target}'`)
       })
     let treeOid = trees?.stdout.trim()
-    if (!treeOid) return failed('refNotFound')
+    if (!treeOid) return failedCheck('refNotFound')
     const shas: string[] = []
     const paths = new Set<string>()
     for (const { sha, parent } of commits) {
       const step = await runMergeTreeStep(repoPath, parent, treeOid, sha, signal)
-      if (!step.ok) return failed(step.reason)
+      if (!step.ok) return failedCheck(step.reason)
       treeOid = step.treeOid ?? treeOid
       for (const { path } of step.conflicts) paths.add(path)
       if (step.conflicts.length > 0) shas.push(sha)
@@ -157,7 +157,7 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
   return {
     async getPotentialMergeConflicts(repoPath, branch, target, cancellation) {
       refuseOptionLike(branch, target)
-      if (!(await git.supports('git:merge-tree:write-tree'))) return failed('unsupported')
+      if (!(await git.supports('git:merge-tree:write-tree'))) return failedCheck('unsupported')
       return cached(repoPath, `merge:${branch}:${target}`, cancellation, async (signal) =>
         toResult(await runMergeTreeStep(repoPath, undefined, branch, target, signal), { repoPath, branch, target }),
       )
@@ -177,7 +177,7 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
             signal,
             "finding the commits' parents",
           )
-          if (!parents || parents.length < shas.length) return failed(parents ? 'refNotFound' : 'noParent')
+          if (!parents || parents.length < shas.length) return failedCheck(parents ? 'refNotFound' : 'noParent')
           const commits = shas.map((sha, index) => ({ sha, parent: parents[index]! }))
           return checkForPotentialConflicts(repoPath, commits, target, stopOnFirstConflict, signal)
         },
@@ -186,16 +186,16 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
 
     async getPotentialStashReapplyConflicts(repoPath, target, cancellation) {
       refuseOptionLike(target)
-      if (!(await git.supports('git:merge-tree:trees'))) return failed('unsupported')
+      if (!(await git.supports('git:merge-tree:trees'))) return failedCheck('unsupported')
       const created = await git
         .run({ cwd: repoPath, cancellation }, 'stash', 'create')
         .catch(degradeTo(undefined, 'recording the changes'))
       const stash = created?.stdout.trim()
-      if (!stash) return created ? { status: 'clean' } : failed('other')
+      if (!stash) return created ? { status: 'clean' } : failedCheck('other')
       const [tree, parent] =
         (await resolveAll(repoPath, [`${stash}^{tree}`, `${stash}^`], cancellation, 'reading the recorded changes')) ??
         []
-      if (!parent) return failed('other')
+      if (!parent) return failedCheck('other')
       // Every stash is a new commit, but its tree and parent stay while the changes do.
       return cached(repoPath, `reapply:${target}:${tree}.${parent}`, cancellation, async (signal) =>
         toResult(await runMergeTreeStep(repoPath, parent, target, stash, signal), { repoPath, branch: stash, target }),

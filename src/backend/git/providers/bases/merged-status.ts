@@ -1,56 +1,24 @@
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { isPassThroughError } from '#backend/git/process/errors.ts'
-import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { createReference } from '#backend/git/records/reference.ts'
 import type { SubProviderContext } from '../context.ts'
 import type { BranchMergedStatus, MergedStatusReads } from './types.ts'
 
 const notMerged: BranchMergedStatus = { merged: false }
+const confidenceOf = { contained: 'highest', copied: 'high', squashed: 'medium' } as const
 
 export function createMergedStatusReads({ git, cache, provider }: SubProviderContext): MergedStatusReads {
-  /** The cheapest proof comes first. */
   async function getBranchMergedStatusCore(
     cwd: string,
     branch: string,
     target: string,
     cancellation: AbortSignal,
   ): Promise<BranchMergedStatus> {
-    const options = { cwd, cancellation }
-    const ancestry = await git.run(
-      { ...options, expectedExitCodes: [1] },
-      'merge-base',
-      '--is-ancestor',
-      branch,
-      target,
-    )
-    if (ancestry.exitCode === 0) return { merged: true, confidence: 'highest' }
-    const cherry = await git.run(options, 'cherry', '--abbrev', '-v', target, branch)
-    if (!/^\+/m.test(cherry.stdout)) return { merged: true, confidence: 'high' }
-
-    const mergeBase = await provider.refs.getMergeBase(cwd, target, branch, {}, cancellation)
-    if (!mergeBase) return notMerged
-    const diffOptions = ['--binary', '--no-ext-diff', '--no-textconv', '-U3']
-    const patch = await git.run(
-      { ...options, configs: diffReadConfigs, encoding: 'buffer' },
-      'diff',
-      ...diffOptions,
-      mergeBase,
-      branch,
-      '--',
-    )
-    if (patch.stdout.length === 0) return notMerged
-    await using index = await provider.staging.createTemporaryIndex(cwd, 'ref', target)
-    const { exitCode, stdout, stderr } = await git.run(
-      { ...options, env: index.env, stdin: patch.stdout, expectedExitCodes: [1] },
-      'apply',
-      '--cached',
-      '--reverse',
-      '--check',
-      '--whitespace=nowarn',
-      '-',
-    )
-    return exitCode === 0 && !stdout && !stderr ? { merged: true, confidence: 'medium' } : notMerged
+    const landing = await provider.landed.findUnlanded(cwd, branch, target, cancellation)
+    // Not remembered, and any doubt counts as not merged.
+    if (landing.is === 'unknown') throw new Error(landing.reason)
+    return landing.is === 'landed' ? { merged: true, confidence: confidenceOf[landing.how] } : notMerged
   }
 
   function getCachedBranchMergedStatus(repoPath: string, branch: _GitBranch, target: _GitBranch, signal?: AbortSignal) {

@@ -15,15 +15,20 @@ const runParams = z.custom<SyncRunRequest>().transform((params) => {
 })
 
 const flag = optional(z.boolean())
+const operation = optional(z.enum(['rebase', 'merge']))
 
 /** Bringing one branch up to date, for the sync panel and the dialog of a task. */
 export const createBranchSyncHandlers = ({ branchSyncs }: Pick<BackendServices, 'branchSyncs'>) =>
   ({
-    detect: checked([id, optionalText], (path, target) => branchSyncs.open(path).detect(target)),
+    detect: checked([id, optionalText, operation], (path, target, type) =>
+      branchSyncs.open(path).detect(target, undefined, type),
+    ),
     landed: checked([id, optionalText], (path, target) => branchSyncs.open(path).landed(target)),
     landedOnTarget: checked([id, optionalText], (path, target) => branchSyncs.open(path).landedOnTarget(target)),
     incoming: checked([id, optionalText], (path, target) => branchSyncs.open(path).landedOnTarget(target)),
-    conflictPreview: checked([id, optionalText], (path, target) => branchSyncs.open(path).conflictPreview(target)),
+    conflictPreview: checked([id, optionalText, operation], (path, target, type) =>
+      branchSyncs.open(path).conflictPreview(target, type),
+    ),
     status: checked([id, optionalText], async (path, branch) =>
       toSyncStatus(await branchSyncs.open(path).status(branch)),
     ),

@@ -4,7 +4,6 @@ import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
-import { hasBranchLandedInBase } from '#backend/repos/facade/landed-branch.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { cloneRepository, createRepository } from '#test/kit/repositories.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
@@ -629,6 +628,9 @@ test('a branch with nothing ahead has landed only if it ever had work of its own
   await repository.git('merge', 'merged')
   // To git, the tag comes before the branch.
   await repository.git('tag', 'main', 'empty')
-  const landed = (branch: string) => hasBranchLandedInBase(root.lib.forRepo(path), branch, 'main')
-  expect(await Promise.all(['merged', 'empty', 'dropped', 'main'].map(landed))).toEqual([true, false, false, false])
+  const landed = async (branch: string) => (await root.lib.forRepo(path).landed.findUnlandedOf(branch, 'main')).is
+  expect(await Promise.all(['merged', 'empty', 'dropped', 'main'].map(landed))).toEqual([
+    'landed',
+    ...Array.from({ length: 3 }, () => 'untouched'),
+  ])
 })

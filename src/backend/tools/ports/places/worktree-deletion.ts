@@ -2,7 +2,6 @@ import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { summarizeWorktreeRemovalImpact, type WorktreeRemovalImpact } from '#common/tasks/removal-impact.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
-import { isLandedOnTarget } from '#backend/repos/facade/landed-count.ts'
 import { planWorktreeCleanup } from '#backend/tasks/cleanup/cleanup-plan.ts'
 import { runWorktreeCleanup } from '#backend/tasks/cleanup/cleanup-runner.ts'
 import type { LaunchParts } from '#backend/tasks/launch/launch-parts.ts'
@@ -38,8 +37,10 @@ export function createWorktreeDeletion(parts: LaunchParts, lib: GitLibrary) {
       const [guard = read] = await pullRequests.withBranchPullRequests([read])
       const { branch, headSha } = guard
       const isLanded = async () =>
-        worktree.base !== null && headSha !== null && (await isLandedOnTarget(lib, repo.path, worktree.base, headSha))
-      const merged = branch !== null && (guard.mergedPullRequest !== undefined || (await isLanded()) === true)
+        worktree.base !== null &&
+        headSha !== null &&
+        (await lib.forRepo(repo.path).landed.findUnlanded(headSha, worktree.base)).is === 'landed'
+      const merged = branch !== null && (guard.mergedPullRequest !== undefined || (await isLanded()))
       const loss = summarizeWorktreeRemovalImpact(guard, { deleteBranch: deleteBranch && branch !== null })
       return { branch, headSha, loss, merged, guard }
     },

@@ -41,7 +41,7 @@ interface IncomingPanelProps {
 /** What is new on the merge target: its commits, and the files that they changed. */
 export function IncomingPanel({ repoPath, incoming, selection, select, list, onLeave }: IncomingPanelProps) {
   const t = useTranslation()
-  const { choice, choose, target, landed, files, counts, isChecking, fateOf } = incoming
+  const { choice, choose, target, landed, files, counts, isChecking, unpredicted, fateOf } = incoming
   const { compareUrl, hosted, providerId } = useTargetRemote(repoPath) ?? {}
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(`incoming:${repoPath}`, true)
@@ -76,16 +76,20 @@ export function IncomingPanel({ repoPath, incoming, selection, select, list, onL
         <dl className={styles.facts}>
           <Fact icon={Files} label={t('changesOverlay.incoming.files')} value={counts.all} />
           <Fact icon={Layers2} label={t('changesOverlay.incoming.overlap')} value={counts.overlap} />
-          <Fact
-            icon={TriangleAlert}
-            label={t(
-              !isChecking && counts.conflict === 0
-                ? 'changesOverlay.incoming.noConflicts'
-                : 'changesOverlay.incoming.mayConflict',
-            )}
-            value={isChecking ? undefined : counts.conflict}
-            isAlarming={counts.conflict > 0}
-          />
+          {unpredicted && !isChecking ? (
+            <p className={styles.since}>{t('changesOverlay.incoming.unpredicted', { reason: unpredicted })}</p>
+          ) : (
+            <Fact
+              icon={TriangleAlert}
+              label={t(
+                !isChecking && counts.conflict === 0
+                  ? 'changesOverlay.incoming.noConflicts'
+                  : 'changesOverlay.incoming.mayConflict',
+              )}
+              value={isChecking ? undefined : counts.conflict}
+              isAlarming={counts.conflict > 0}
+            />
+          )}
           <p className={styles.since}>
             {landed.mergeBaseDate === null
               ? t('changesOverlay.incoming.fromForkTipNoDate', { target, sha: shortenRevision(landed.mergeBaseSha) })

@@ -31,6 +31,8 @@ export interface IncomingView {
   counts: Record<IncomingFilter, number>
   totals: { files: number; additions: number; deletions: number }
   isChecking: boolean
+  /** Why nobody can tell which files would conflict. */
+  unpredicted: string | undefined
   fateOf: (path: string) => IncomingFate
 }
 
@@ -92,6 +94,7 @@ export function useIncoming({ repoPath, status, choice, choose }: IncomingOption
           counts,
           totals: scope.totals,
           isChecking,
+          unpredicted: detect.data?.unpredicted ?? detect.error?.message,
           fateOf: (path) => fates.get(path) ?? 'theirs',
         }
       : undefined

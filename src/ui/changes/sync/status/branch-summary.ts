@@ -94,7 +94,7 @@ export function summarizeBranch(
     upstreamBehind: liveUpstream ? status.behind : 0,
     mergeTarget:
       target && (!status.detached || allowDetached)
-        ? { target, ahead, behind, conflicts, conflictFiles: files.length }
+        ? { target, ahead, behind, conflicts: conflicts === true, conflictFiles: files.length }
         : undefined,
   }
 }

@@ -29,7 +29,7 @@ export function UpdateConflicts({ path, base, update, predicted, answer, onHande
   const { operation, base: chosen } = update
   const { unresolvedFiles = noFiles, errorReason } = answer ?? {}
   const isConflict = answer === null || unresolvedFiles.length > 0
-  const preview = useConflictPreview(path, chosen, { enabled: isConflict })
+  const preview = useConflictPreview(path, chosen, { enabled: isConflict, operation })
   const stop = answer && update.progress.findLast((event) => event.type === 'conflict-stop')
   const stoppedAt = stop?.commit?.message?.split('\n', 1)[0]
   const git = useGitUpdate(path)

@@ -242,11 +242,11 @@ function Outlook({ path, branch, update, onClose }: UpdateBodyProps) {
   const t = useTranslation()
   const { shownBase, base: chosen, operation, published, pushAfterUpdate, choosePushAfterUpdate } = update
   const { hasModel, ai, chooseAi } = update
-  const { data: detection, isLoading, error } = useSyncDetect(path, chosen)
+  const { data: detection, isLoading, error } = useSyncDetect(path, chosen, { operation })
   if (shownBase === null) return <p className={styles.hint}>{t('sync.update.chooseBase')}</p>
   if (isLoading) return <LoadingStatus label={t('sync.update.comparing', { base: shownBase })} />
   if (error) return <Notice>{error.message}</Notice>
-  const { ahead = 0, behind = 0, conflicts = false, files = [] } = detection ?? {}
+  const { ahead = 0, behind = 0, conflicts = false, files = [], unpredicted } = detection ?? {}
   const replacesPushed = published && operation === 'rebase' && ahead > 0 && behind > 0
   return (
     <>
@@ -256,7 +256,8 @@ function Outlook({ path, branch, update, onClose }: UpdateBodyProps) {
           : t('sync.update.behind', { count: behind, branch, base: shownBase })}
       </p>
       {replacesPushed && <p className={styles.hint}>{t('sync.update.replacesPushed')}</p>}
-      {conflicts && (
+      {unpredicted && <p className={styles.hint}>{t('sync.update.unpredicted', { reason: unpredicted })}</p>}
+      {conflicts === true && (
         <UpdateConflicts
           path={path}
           base={shownBase}

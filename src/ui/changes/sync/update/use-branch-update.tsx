@@ -268,7 +268,10 @@ export function useBranchUpdate(options: BranchUpdateOptions): BranchUpdate {
     })
   }
 
-  const { data: outlook } = useSyncDetect(path, state.base, { enabled: state.view === 'idle' })
+  const { data: outlook } = useSyncDetect(path, state.base, {
+    enabled: state.view === 'idle',
+    operation: state.operation,
+  })
   const isPrepared = state.view === 'prepared' && status?.ai === true
   const { data: review } = useSyncReview(path, branch, isPrepared ? status.resultSha : undefined)
   return {

@@ -40,7 +40,7 @@ export function countPills({ status, detection, pullRequests = [] }: PillFacts):
     commits: target === null ? 0 : ahead,
     unpushed: status ? countUnpushed(status, target, ahead) : 0,
     behind: isOnBranch ? behind : 0,
-    conflicts: isOnBranch && conflicts,
+    conflicts: isOnBranch && conflicts === true,
     target,
     isCompared: detection !== undefined,
     changesRequested: pullRequests.some(

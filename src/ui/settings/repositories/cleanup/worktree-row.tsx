@@ -35,7 +35,7 @@ interface CleanupBadge {
 /** How a worktree stands to the branch that it was made from. */
 export function baseBadges(t: Translator, check: BaseCheck | null): CleanupBadge[] {
   if (!check?.target) return []
-  const { target: base, behind, conflicts, files } = check
+  const { target: base, behind, conflicts, files, unpredicted } = check
   if (behind === 0)
     return [{ key: 'base-current', tone: 'success', text: t('settings.worktrees.base.current', { base }) }]
   return [
@@ -45,7 +45,17 @@ export function baseBadges(t: Translator, check: BaseCheck | null): CleanupBadge
       icon: GitMerge,
       text: t('settings.worktrees.base.behindBase', { count: behind, base }),
     },
-    ...(conflicts
+    ...(unpredicted
+      ? [
+          {
+            key: 'base-unpredicted',
+            tone: 'warning' as const,
+            text: t('settings.worktrees.base.unpredicted', { base }),
+            help: unpredicted,
+          },
+        ]
+      : []),
+    ...(conflicts === true
       ? [
           {
             key: 'base-conflicts',

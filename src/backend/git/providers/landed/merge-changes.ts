@@ -2,14 +2,20 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { GitLibrary } from '../library/git-library.ts'
-import type { GitExecPort } from './run-git.ts'
-import { splitNul } from './untracked-in-the-way.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { gitFeatures } from '#backend/git/process/features.ts'
+import { logReadConfigs } from '#backend/git/process/read-configs.ts'
+import { runReads, type HistoryReads } from './histories.ts'
+import { mergeTrees } from './merge-trees.ts'
+
+const splitNul = (output: string) => output.split('\0').filter(Boolean)
 
 /** What a rebase would lose: it replays no merge commit, and so nothing that somebody has changed in one. */
 export interface MergeChanges {
   /** One for each such merge commit. */
   commits: readonly string[]
+  /** Them, and the branch's other commits, in the order in which they are replayed. */
+  replayed: readonly string[]
   /** An interactive rebase with this editor, and `steps` as its input, replays them where the merge commits stood. */
   editor: string
   steps: string
@@ -33,15 +39,21 @@ const editor = `edit() { LC_ALL=C awk '${editorScript}' - "$1" >"$1.new" && mv "
 
 const subject = 'Keep what was changed in a merge commit'
 
-/** Nothing for a branch without such merge commits. */
+const writtenMergesNeed = 'git:merge-tree:write-tree'
+
+/** Nothing for a branch without such merge commits. Refuses where this git would lose what they hold. */
 export async function readMergeChanges(
-  lib: GitLibrary,
-  port: GitExecPort,
+  reads: HistoryReads,
   { upstream, tip }: { upstream: string; tip: string },
-  signal?: AbortSignal,
 ): Promise<MergeChanges | undefined> {
-  if (!(await lib.provider.git.supports('git:merge-tree:write-tree'))) return undefined
-  const log = (...args: string[]) => port.exec(['log', ...args, '--'], { signal })
+  const { git, cwd, signal, env } = reads
+  if (!(await git.supports(writtenMergesNeed))) {
+    await refuseLostChanges(reads, { upstream, tip })
+    return undefined
+  }
+  const log = async (...args: string[]) =>
+    (await git.run({ cwd, cancellation: signal, env, configs: logReadConfigs, timeout: 0 }, 'log', ...args, '--'))
+      .stdout
   // Names follow only where somebody changed what git had merged. Git can't tell that of more than two branches.
   const changes = ['--merges', '--max-parents=2', '--remerge-diff', '--name-only', '--format=%x01%H']
   const merges = await log(...changes, `${upstream}..${tip}`)
@@ -49,20 +61,55 @@ export async function readMergeChanges(
   if (changed.size === 0) return undefined
 
   /** In bytes, whatever names and messages are encoded in. */
-  const run = async (args: readonly string[], stdin?: string, env?: NodeJS.ProcessEnv) =>
-    port.exec(args, { signal, env, encoding: 'latin1', stdin: stdin && Buffer.from(stdin, 'latin1') })
+  const run: ExecBytes = async (args, stdin, more) => {
+    const options = { cwd, cancellation: signal, configs: logReadConfigs, timeout: 0, encoding: 'latin1' } as const
+    const isMerge = args[0] === 'merge-tree'
+    const input = stdin === undefined ? undefined : Buffer.from(stdin, 'latin1')
+    const run = { ...options, env: { ...env, ...more }, stdin: input, ...(isMerge && { expectedExitCodes: [1] }) }
+    return (await git.run(run, ...args)).stdout
+  }
   const commits: string[] = []
   const steps: string[] = []
+  const replayed: string[] = []
   const range = ['--cherry-pick', '--right-only', `${upstream}...${tip}`]
-  for (const line of (await log('--topo-order', '--reverse', '--format=%h %H', ...range)).trim().split('\n')) {
-    const [place = '', sha = ''] = line.split(' ')
+  for (const line of (await log('--topo-order', '--reverse', '--format=%h %H %P', ...range)).trim().split('\n')) {
+    const [place = '', sha = '', ...parents] = line.split(' ')
     steps.push(place)
+    if (parents.length < 2) replayed.push(sha)
     const commit = changed.has(sha) && (await commitChange(run, sha))
     if (!commit) continue
     commits.push(commit)
+    replayed.push(commit)
     steps.push(`pick ${commit} ${subject}`)
   }
-  return commits.length > 0 ? { commits, editor, steps: `${steps.join('\n')}\n` } : undefined
+  return commits.length > 0 ? { commits, replayed, editor, steps: `${steps.join('\n')}\n` } : undefined
+}
+
+/** An old git shows what neither side of a merge had, and that may also be how somebody has resolved its conflicts. */
+async function refuseLostChanges(reads: HistoryReads, { upstream, tip }: { upstream: string; tip: string }) {
+  const { git } = reads
+  const format = ['--merges', '--max-parents=2', '--cc', '-M', '--no-color', '--format=/%H %P']
+  const { stdout } = await git.run(
+    { ...runReads(reads), configs: logReadConfigs },
+    'log',
+    ...format,
+    `${upstream}..${tip}`,
+    '--',
+  )
+  for (const part of stdout.split(/^(?=\/\w+ )/m)) {
+    const [, sha, ours, theirs] = /^\/(\w+) (\w+) (\w+)/.exec(part) ?? []
+    if (!sha || !ours || !theirs) continue
+    const changed = Array.from(part.matchAll(/^diff --(?:cc|combined) "?(.+?)"?$/gm), ([, path]) => path!)
+    if (changed.length === 0) continue
+    const { conflicts } = await mergeTrees(reads, { ours, theirs })
+    if (changed.every((path) => conflicts.includes(path))) continue
+    const [needed, installed] = [gitFeatures[writtenMergesNeed], await git.version()]
+    throw new CodedError(
+      'MERGE_CHANGES_LOST',
+      `Somebody has changed files in the merge commit ${sha.slice(0, 7)}, and a rebase with Git ${installed} would lose that. Merge instead, or install Git ${needed} or later.`,
+      { kind: 'conflict' },
+    )
+  }
 }
 
 type ExecBytes = (args: readonly string[], stdin?: string, env?: NodeJS.ProcessEnv) => Promise<string>
@@ -70,14 +117,7 @@ type ExecBytes = (args: readonly string[], stdin?: string, env?: NodeJS.ProcessE
 /** A commit with what somebody has changed in a merge commit, apart from its conflicts: a rebase asks for those anew. */
 async function commitChange(run: ExecBytes, merge: string): Promise<string | undefined> {
   const mergeTree = ['merge-tree', '--write-tree', '-z', '--name-only', '--no-messages', '--allow-unrelated-histories']
-  const merged = await run([...mergeTree, `${merge}^1`, `${merge}^2`]).catch(
-    (err: { exitCode?: number; stdout?: string }) => {
-      // With conflicts.
-      if (err.exitCode === 1 && err.stdout) return err.stdout
-      throw err
-    },
-  )
-  const [tree = '', ...conflicted] = splitNul(merged)
+  const [tree = '', ...conflicted] = splitNul(await run([...mergeTree, `${merge}^1`, `${merge}^2`]))
   const base = conflicted.length > 0 ? await resolveConflicts(run, { tree, conflicted, merge }) : tree
   const commit = await run(['cat-file', 'commit', merge])
   const [, own] = /^tree (.*)/.exec(commit) ?? []

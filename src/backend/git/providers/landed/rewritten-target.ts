@@ -1,5 +1,5 @@
 import type { _GitCommit } from '#backend/git/records/commit.ts'
-import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { SubProviderContext } from '../context.ts'
 
 /** More commits on top of a rewritten target hide what became of its old ones. */
 const maxSearchedCommits = 1000
@@ -12,16 +12,22 @@ const originOf = ({ author: { name, email, date } }: _GitCommit) => [name, email
  * Nothing unless the target still has each of them in another form. The branch may be all that holds one that was dropped.
  */
 export async function findRewrittenFork(
-  { commits, refs }: RepositoryHandle,
+  { provider: { commits, refs } }: Pick<SubProviderContext, 'provider'>,
+  repoPath: string,
   target: string,
   { tip, head }: { tip: string; head: string },
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const fork = await refs.getMergeBase(target, head, { forkPoint: true, force: true }, signal)
+  const fork = await refs.getMergeBase(repoPath, target, head, { forkPoint: true, force: true }, signal)
   if (!fork) return undefined
-  const old = await commits.getLog(`${tip}..${fork}`, { merges: false }, signal)
+  const old = await commits.getLog(repoPath, `${tip}..${fork}`, { merges: false }, signal)
   if (!old?.count) return undefined
-  const current = await commits.getLog(`${fork}..${tip}`, { merges: false, limit: maxSearchedCommits }, signal)
+  const current = await commits.getLog(
+    repoPath,
+    `${fork}..${tip}`,
+    { merges: false, limit: maxSearchedCommits },
+    signal,
+  )
   const byOrigin = Map.groupBy(current?.commits.values() ?? [], originOf)
   return old.commits.values().every((commit) => byOrigin.get(originOf(commit))?.pop()) ? fork : undefined
 }

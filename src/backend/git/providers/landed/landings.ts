@@ -1,0 +1,218 @@
+import {
+  readChanges,
+  readNetPaths,
+  readOwnCommits,
+  readPathLists,
+  readTargetCommits,
+  type Change,
+  type Commit,
+  type HistoryReads,
+  type OwnCommits,
+} from './histories.ts'
+import { mergeTrees, readTreeId } from './merge-trees.ts'
+
+/** How a branch's work came into its target, and what of it did. */
+export interface Landings extends OwnCommits {
+  /** The paths that each commit changes; none for a merge. */
+  ownPaths: ReadonlyMap<string, ReadonlySet<string>>
+  /** Those of them that the target has changed as well. */
+  pathsOnTarget: ReadonlySet<string>
+  /** The target has all up to here in squashed commits. */
+  squashedUpTo: string | undefined
+  /** By the branch's commit, the target's copy of it. */
+  copies: ReadonlyMap<string, string>
+  /** The target has had a copy of these, and has taken it back. */
+  reverted: ReadonlySet<string>
+}
+
+/** More commits on those paths would take too long to compare. */
+const maxTargetCommits = 2000
+
+/** Of the branch, the newest. */
+const maxSquashEnds = 500
+
+export class TooManyCommitsError extends Error {
+  override name = 'TooManyCommitsError'
+}
+
+type Paths = ReadonlySet<string>
+
+const keyOf = (paths: Iterable<string>): string => [...paths].sort().join('\0')
+
+/** All of a change, wherever the other one may have changed files beside it. */
+const holds = (whole: Change | undefined, part: Change | undefined): boolean =>
+  Boolean(whole && part?.size) && [...part!].every(([file, text]) => whole!.get(file) === text)
+
+/** The commit and all of the branch's commits that it builds on. */
+export function reachableFrom(own: readonly Commit[], tip: string | undefined): ReadonlySet<string> {
+  const reachable = new Set(tip === undefined ? [] : [tip])
+  for (const { sha, parents } of own) if (reachable.has(sha)) for (const parent of parents) reachable.add(parent)
+  return reachable
+}
+
+export async function readLandings(reads: HistoryReads, head: string, target: string): Promise<Landings> {
+  const history = await readOwnCommits(reads, target, head)
+  const { own, fork } = history
+  const ownPaths = await readPathLists(
+    reads,
+    own.filter(({ parents }) => parents.length < 2).map(({ sha }) => sha),
+  )
+  const touched = new Set([...ownPaths.values()].flatMap((paths) => [...paths]))
+  const nothing = { squashedUpTo: undefined, copies: new Map(), reverted: new Set<string>() }
+  if (!fork || touched.size === 0) return { ...history, ownPaths, pathsOnTarget: new Set(), ...nothing }
+  const commits = await readTargetCommits(reads, { target, fork, paths: touched, limit: maxTargetCommits + 1 })
+  if (commits.length > maxTargetCommits)
+    throw new TooManyCommitsError('Its target has changed the same files too often since.')
+  const paths = await readPathLists(
+    reads,
+    commits.map(({ sha }) => sha),
+  )
+  const pathsOnTarget = new Set([...paths.values()].flatMap((list) => [...list.intersection(touched)]))
+  const found = commits.length > 0 ? await follow(reads, { ...history, ownPaths, touched, commits, paths }) : nothing
+  return { ...history, ownPaths, pathsOnTarget, ...found }
+}
+
+interface History extends OwnCommits, Pick<Landings, 'ownPaths'> {
+  touched: Paths
+  /** Of the target, the oldest first. */
+  commits: readonly Commit[]
+  paths: ReadonlyMap<string, Paths>
+}
+
+/** Goes through the target's commits as they came, since each may bring some of the branch's work or take it back. */
+async function follow(reads: HistoryReads, { own, boundary, ownPaths, touched, commits, paths }: History) {
+  const squashes = createSquashSearch(reads, { own, boundary, touched })
+  const ownByPaths = Map.groupBy(
+    own.filter(({ sha }) => ownPaths.get(sha)?.size),
+    ({ sha }) => keyOf(ownPaths.get(sha)!),
+  )
+  const relevantPaths = new Map(commits.map(({ sha }) => [sha, keyOf(paths.get(sha)!.intersection(touched))]))
+  const comparable = commits.filter(({ sha }) => ownByPaths.has(relevantPaths.get(sha)!))
+  const keys = new Set(comparable.map(({ sha }) => relevantPaths.get(sha)!))
+  const changes = await readChanges(reads, [
+    ...comparable.map(({ sha }) => sha),
+    ...[...keys].flatMap((key) => ownByPaths.get(key)!.map(({ sha }) => sha)),
+  ])
+
+  interface Arrival {
+    sha: string
+    copied: readonly string[]
+    squashedUpTo: string | undefined
+  }
+  let arrivals: Arrival[] = []
+  const everCopied = new Set<string>()
+  for (const commit of commits) {
+    const { sha } = commit
+    const undone = await findUndone(reads, arrivals, { sha, paths })
+    if (undone) {
+      arrivals = arrivals.filter((arrival) => arrival !== undone)
+      continue
+    }
+    const last = arrivals.findLast(({ squashedUpTo }) => squashedUpTo)?.squashedUpTo
+    const squashedUpTo = await squashes.find(commit, relevantPaths.get(sha)!, last)
+    const copied = (ownByPaths.get(relevantPaths.get(sha)!) ?? [])
+      .map((one) => one.sha)
+      .filter((one) => holds(changes.get(sha), changes.get(one)))
+    for (const one of copied) everCopied.add(one)
+    if (squashedUpTo || copied.length > 0) arrivals.push({ sha, copied, squashedUpTo })
+  }
+  const copies = new Map(arrivals.flatMap(({ sha, copied }) => copied.map((one) => [one, sha] as const)))
+  return {
+    squashedUpTo: arrivals.findLast(({ squashedUpTo }) => squashedUpTo)?.squashedUpTo,
+    copies,
+    reverted: everCopied.difference(copies),
+  }
+}
+
+/** What a commit of the target takes back, if it does nothing else. */
+async function findUndone<Arrival extends { sha: string }>(
+  reads: HistoryReads,
+  arrivals: readonly Arrival[],
+  { sha, paths }: { sha: string; paths: ReadonlyMap<string, Paths> },
+): Promise<Arrival | undefined> {
+  const key = keyOf(paths.get(sha)!)
+  const candidates = arrivals.filter((arrival) => keyOf(paths.get(arrival.sha)!) === key)
+  if (candidates.length === 0) return undefined
+  const [reversed, changes] = await Promise.all([
+    readChanges(reads, [sha], { reversed: true }),
+    readChanges(
+      reads,
+      candidates.map((arrival) => arrival.sha),
+    ),
+  ])
+  return candidates.findLast((arrival) => holds(reversed.get(sha), changes.get(arrival.sha)))
+}
+
+/** Finds up to which of the branch's commits one of the target's has everything, as a host makes it of a pull request. */
+function createSquashSearch(
+  reads: HistoryReads,
+  { own, boundary, touched }: { own: readonly Commit[]; boundary: readonly Commit[]; touched: Paths },
+) {
+  /** By where the squashed commits begin: the branch's later ones, by the paths in which they differ from there. */
+  const ends = new Map<string | undefined, Promise<Map<string, Commit[]>>>()
+
+  function forkOf(commit: Commit): string | undefined {
+    if (boundary.length === 1) return boundary[0]!.tree
+    const reachable = reachableFrom(own, commit.sha)
+    return boundary.find(({ sha }) => reachable.has(sha))?.tree
+  }
+
+  async function readEnds(last: string | undefined): Promise<Map<string, Commit[]>> {
+    const done = reachableFrom(own, last)
+    const start = own.find(({ sha }) => sha === last)?.tree
+    const pairs = own
+      .slice(0, maxSquashEnds)
+      .filter(({ sha }) => !done.has(sha))
+      .flatMap((commit) => [...new Set([start, forkOf(commit)])].flatMap((from) => (from ? [{ commit, from }] : [])))
+    const differences = await readNetPaths(
+      reads,
+      pairs.map(({ commit, from }) => [from, commit.tree]),
+    )
+    const byPaths = Map.groupBy(pairs.keys(), (at) => keyOf(differences[at]!.intersection(touched)))
+    return new Map([...byPaths].map(([key, places]) => [key, [...new Set(places.map((at) => pairs[at]!.commit))]]))
+  }
+
+  /** Whether merging the branch's commit into what was there before gives what the target's commit has. */
+  async function isSquashOf(squash: Commit, end: Commit, last: string | undefined): Promise<boolean> {
+    const sides = { base: last, ours: end.sha, theirs: squash.parents[0]! }
+    const { tree, conflicts } = await mergeTrees(reads, sides)
+    if (!tree || conflicts.length > 0) return false
+    if (tree === squash.tree) return true
+    const [differing] = await readNetPaths(reads, [[tree, squash.tree]])
+    return differing!.isDisjointFrom(touched)
+  }
+
+  return {
+    async find(squash: Commit, paths: string, last: string | undefined): Promise<string | undefined> {
+      if (!squash.parents[0] || paths === '') return undefined
+      const candidates = (await ends.getOrInsertComputed(last, () => readEnds(last))).get(paths) ?? []
+      const byTree = new Map<string, boolean>()
+      let oldest: string | undefined
+      for (const end of candidates) {
+        const isSquash = byTree.get(end.tree) ?? (await isSquashOf(squash, end, last))
+        byTree.set(end.tree, isSquash)
+        if (!isSquash) continue
+        // What came later and was taken back again leaves the same files behind, and has not landed.
+        if (end.committedAt <= squash.committedAt) return end.sha
+        oldest = end.sha
+      }
+      return oldest
+    },
+  }
+}
+
+/** Whether the target has what a commit changes, whoever brought it there. */
+export async function isHeldByTarget(
+  reads: HistoryReads,
+  { parents: [parent] }: Pick<Commit, 'parents'>,
+  sha: string,
+  { target, fork }: { target: string; fork: string },
+): Promise<boolean> {
+  if (!parent) return false
+  const bringsNothingTo = async (side: string) => {
+    const { tree, conflicts } = await mergeTrees(reads, { base: parent, ours: sha, theirs: side })
+    return conflicts.length === 0 && tree === (await readTreeId(reads, side))
+  }
+  // Where the branch only took back what it had done itself, the target had nothing to do for that.
+  return (await bringsNothingTo(target)) && !(await bringsNothingTo(fork))
+}

@@ -1,0 +1,71 @@
+import { deepStrictEqual } from 'node:assert'
+import { join } from 'node:path'
+import type { SyncOperation } from '#common/git/branch-sync.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { makeRandomHistory } from '#test/kit/random-history.ts'
+import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
+import type { Soak } from './soak.ts'
+
+/** What plain git makes of an update: a tree, or nothing where that conflicts. */
+async function updateWithGit(repository: TestRepository, folder: string, type: SyncOperation) {
+  const git = (...args: string[]) => repository.git(...args)
+  const worktree = join(folder, type)
+  await git('worktree', 'add', '--quiet', '--detach', worktree, 'topic')
+  const isDone = await git('-C', worktree, '-c', 'core.editor=true', type, '--quiet', 'main').then(
+    () => true,
+    () => false,
+  )
+  const tree = isDone ? await git('-C', worktree, 'rev-parse', 'HEAD^{tree}') : undefined
+  await git('worktree', 'remove', '--force', worktree)
+  return tree
+}
+
+export default {
+  what: 'a branch and its target with random histories: what has landed, and what an update brings, is as plain git has it',
+  rounds: 200,
+  async run(rounds, held) {
+    using folder = temporaryFolder()
+    const root = openScratchBackend(folder.path, createRecordingLogger().logger)
+    try {
+      for (let seed = 1; seed <= rounds; seed++) {
+        using repository = await createRepository()
+        const { steps, own, landed, hasReverted } = await makeRandomHistory(repository, seed)
+        const { path } = repository
+        const git = (...args: string[]) => repository.git(...args)
+        const { id } = root.db.addRepo({ path, name: `seed-${seed}`, trusted: true })
+        const context = `seed ${seed}:\n${steps.join('\n')}`
+        const service = root.branchSyncs.open(path)
+        const check = await root.branchInventory.checkBranchLanded(id, 'topic')
+        deepStrictEqual(check?.landed, own.isSubsetOf(landed), `Landed, ${context}`)
+
+        const counts = (await git('rev-list', '--left-right', '--count', 'main...topic')).split('\t').map(Number)
+        for (const type of ['rebase', 'merge'] as const) {
+          const { behind, ahead, conflicts } = await service.detect('main', 'topic', type)
+          deepStrictEqual([behind, ahead], counts, `Counts, ${context}`)
+          const plain = await updateWithGit(repository, folder.path, type)
+          const settings = { autoApply: false, ai: false, pushAfterUpdate: false, caller: unattendedCaller }
+          const { status, resultSha } = await service.run({ type, onto: 'main', branch: 'topic', ...settings })
+          deepStrictEqual(conflicts, status === 'failed', `Prediction of a ${type}, ${context}`)
+          // Git also stops at work that its target has squashed.
+          if (plain) deepStrictEqual(status === 'failed', false, `Conflicts of a ${type}, ${context}`)
+          // Git drops what the target has reverted, and reverts again what the branch got back by a merge.
+          if (plain && !hasReverted) {
+            const disputed = (await git('diff', '--no-renames', '--name-only', 'main', 'topic')).split('\n')
+            const differing = (await git('diff', '--no-renames', '--name-only', plain, resultSha ?? 'topic')).split(
+              '\n',
+            )
+            const unlike = differing.filter((file) => file !== '' && disputed.includes(file))
+            deepStrictEqual(unlike, [], `Files after a ${type}, ${context}`)
+          }
+          await service.abort('topic')
+        }
+        held()
+      }
+    } finally {
+      await root.shutdown({ endSessions: true })
+    }
+  },
+} satisfies Soak
