@@ -10,7 +10,8 @@ export interface WorktreeLock {
 /** A count is null where it could not be measured. */
 export type UnpushedWork =
   | { kind: 'detached'; localCommits: number | null }
-  | { kind: 'unavailable' }
+  /** With git's reason, where git was asked. */
+  | { kind: 'unavailable'; reason?: string }
   | { kind: 'counts'; aheadBy: number | null }
   | { kind: 'no-upstream'; localCommits: number | null; landedOn?: string }
 
@@ -47,7 +48,8 @@ export type WorktreeLoss =
   | { kind: 'uncommitted'; count: number; ignored?: string[] }
   | { kind: 'branchLoss'; count: number }
   | { kind: 'detached'; count: number | null }
-  | { kind: 'statusUnavailable' | 'branchUnpublished' }
+  | { kind: 'statusUnavailable'; reason?: string }
+  | { kind: 'branchUnpublished' }
 
 type GuardedWork = Pick<
   WorktreeDeletionGuard,
@@ -70,7 +72,8 @@ function findCommitLoss(
   { unpushed, headSha, openPullRequest, mergedPullRequest }: GuardedWork,
   deleteBranch: boolean,
 ): WorktreeLoss | undefined {
-  if (unpushed.kind === 'unavailable') return { kind: 'statusUnavailable' }
+  if (unpushed.kind === 'unavailable')
+    return { kind: 'statusUnavailable', ...(unpushed.reason && { reason: unpushed.reason }) }
   const count = unpushed.kind === 'counts' ? unpushed.aheadBy : unpushed.localCommits
   if (count === 0) return undefined
   if (unpushed.kind === 'detached') return { kind: 'detached', count }

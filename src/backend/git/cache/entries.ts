@@ -40,8 +40,8 @@ const configLifetime: EntryLifetime = { createTTL: 30_000 }
 
 /** Everything that the git cache holds. */
 export const cacheEntries = {
-  aheadOfBaseConfigKey: single<string | undefined>('path', configLifetime),
-  aheadOfBaseConfigListing: single<string | undefined>('common', configLifetime),
+  aheadOfBaseConfigKey: single<string>('path', configLifetime),
+  aheadOfBaseConfigListing: single<string>('common', configLifetime),
   baseBranchName: keyed<string | undefined>('both'),
   bestRemotes: single<_GitRemote[]>(),
   blame: keyed<unknown>('path', 50),
@@ -54,7 +54,7 @@ export const cacheEntries = {
   commit: keyed<unknown>(),
   /** What git says of commits that are named by their hashes. The key holds what can change that, so no reset drops it. */
   commitAnswers: keyed<GitResult<string | Buffer>>('common'),
-  commitCount: keyed<number | undefined>(),
+  commitCount: keyed<number>(),
   configKeys: keyed<string | undefined>('path', 1000, configLifetime),
   configListing: single<ReadonlyMap<string, string[]>>('common', configLifetime),
   configPatterns: keyed<ReadonlyMap<string, string[]>>('path', 1000, configLifetime),
@@ -76,7 +76,7 @@ export const cacheEntries = {
   ignoreRevsFile: single<string | undefined>(),
   initialCommitSha: single<string | undefined>(),
   lastFetched: single<number | undefined>(),
-  leftRightCommitCount: keyed<{ left: number; right: number } | undefined>(),
+  leftRightCommitCount: keyed<{ left: number; right: number }>(),
   logShas: keyed<string[]>('path', 100),
   mergeBase: keyed<string | undefined>(),
   /** An entry knows what it depends on and is checked by its reader, so no change of refs drops it. */

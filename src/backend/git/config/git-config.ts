@@ -59,11 +59,11 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
 
   const config: GitConfig = {
     getConfig(path, key) {
-      const read = async (controller: { invalidate(): void }) => {
+      const read = async () => {
         refuseOptionLike(key)
-        const result = await git.run({ cwd: path, errors: 'ignore' }, 'config', '--null', '--get', key)
-        if (!isConfigAnswer(result)) controller.invalidate()
-        return result.exitCode === 0 ? result.stdout.replace(/\0$/, '') : undefined
+        const options = { cwd: path, expectedExitCodes: [1] }
+        const { exitCode, stdout } = await git.run(options, 'config', '--null', '--get', key)
+        return exitCode === 0 ? stdout.replace(/\0$/, '') : undefined
       }
       return cache.configKeys.getOrCreate(path, normalizeConfigKey(key), read)
     },

@@ -444,8 +444,12 @@ function decode(bytes: Buffer, encoding: string): string | Buffer {
   return Buffer.isEncoding(encoding) ? bytes.toString(encoding) : new TextDecoder(encoding).decode(bytes)
 }
 
-const isExpected = ({ options }: Command, { exitCode }: AnyResult): boolean =>
-  exitCode !== undefined && (exitCode === 0 || (options.expectedExitCodes?.includes(exitCode) ?? false))
+/** A "no" that git gives after it has lost its way in a damaged history is none. */
+const isExpected = ({ options }: Command, { exitCode, stderr }: AnyResult): boolean =>
+  exitCode === 0 ||
+  (exitCode !== undefined &&
+    options.expectedExitCodes?.includes(exitCode) === true &&
+    !gitErrorPatterns.unreadObject.test(stderr))
 
 function failureOf({ text }: Command, { completion, stdout, stderr }: AnyResult): Error {
   if (completion.status === 'cancelled') return completion.error

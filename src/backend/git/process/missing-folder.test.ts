@@ -29,7 +29,8 @@ test.each([{ helped: false }, { helped: true }])(
     await expect(t.git.run({ cwd: linked }, 'status')).rejects.toMatchObject(gone)
     expect(missing).toEqual([linked, linked])
 
-    expect([await refs.getRefs(linked), await branches.getBranch(linked)]).toEqual([[], undefined])
+    await expect(refs.getRefs(linked)).rejects.toMatchObject(gone)
+    await expect(branches.getBranch(linked)).rejects.toMatchObject(gone)
     expect(await config.getCurrentUser(linked)).toBeUndefined()
     expect([t.cache.isRegistered(linked), t.cache.gitDir.has(linked)]).toEqual([false, false])
     expect(t.lines.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([])

@@ -43,11 +43,10 @@ export function createBatchUpdatePorts({ lib, db, git, events, remoteAccess, syn
 
     readCheckout: repositoryOperation(lib, async (repo) => {
       const [head, status, isPaused] = await Promise.all([
-        readCurrentHead(repo, { sha: true, force: true }),
+        readCurrentHead(repo, { sha: true }),
         repo.status.getStatus({ branch: false, force: true }),
         repo.pausedOps.hasPausedOperation(),
       ])
-      if (!head || !status) return undefined
       return {
         dirty: isPaused || status.files.length > 0,
         detached: !head.branch,

@@ -1,5 +1,6 @@
 import { branchOfItemId, type BatchPlanItem, type BatchSkipReason } from '#common/git/batch-update.ts'
 import type { PublishTarget } from '#common/git/network.ts'
+import { readingOf } from '#backend/git/providers/failed-reads.ts'
 import { normalizeBranch } from '#backend/storage/tables/task-worktrees.ts'
 import type { PushLeaseAnswer } from '../network/push-lease.ts'
 import type { BatchSettings, BatchUpdatePorts, BatchWorktree, PublishCapture } from './ports.ts'
@@ -27,7 +28,7 @@ export async function resolveTargets(
 ): Promise<BatchTarget[]> {
   const known = new Map(ports.listWorktrees(repoId).map((worktree) => [worktree.id, worktree]))
   if (ids.some((id) => branchOfItemId(id) === undefined && !known.has(id)))
-    for (const found of await ports.discoverUnregistered(repoId).catch(() => [])) known.set(found.id, found)
+    for (const found of await ports.discoverUnregistered(repoId)) known.set(found.id, found)
   return Array.from(new Set(ids), (id) => ({ id, repoId, branch: branchOfItemId(id), worktree: known.get(id) }))
 }
 
@@ -122,7 +123,10 @@ export async function planItem(
   if (!detected.target) return skip('no-base')
   const { target: base, ahead } = detected
   const behind = detected.behind || coming
-  const upstream = await ports.branchHasUpstream(repoPath, branch).catch(() => false)
+  // One that is published would else be published once more.
+  const published = await readingOf(ports.branchHasUpstream(repoPath, branch))
+  if (published.is === 'unknown') return skip('error')
+  const upstream = published.value
   Object.assign(item, { base, behind, ahead, upstream })
 
   if (behind === 0 && (upstream || !settings.publish))

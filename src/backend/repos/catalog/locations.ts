@@ -6,6 +6,7 @@ import type { AddedLocation, FsResourcePatch, FsResourceRecord, FsResourceToAdd 
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout, readHead, type Checkout } from './checkout-files.ts'
@@ -66,7 +67,8 @@ export function createLocations({ db, events, git, endWorkInFolder }: CatalogPar
       const description = await readFolderDescription(repoRoot)
       const repo = await registry.registerRepo({ path: repoRoot, description }, { rootResolved: true })
       if (root === repoRoot) return { kind: 'repo', repo }
-      const listed = repo.trusted ? await git.worktreeDiscover(repo.path, repo.id) : []
+      const listing = repo.trusted ? git.worktreeDiscover(repo.path, repo.id) : undefined
+      const listed = (await listing?.catch(goOnWithout("git's list of the worktrees"))) ?? []
       return { kind: 'repo', repo, worktree: (await findAtPath(listed, root)) ?? (await describe(repo.id, checkout)) }
     },
 

@@ -1,5 +1,5 @@
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -36,7 +36,7 @@ export async function moveHead(
     head: branch === undefined ? (ref ? undefined : to) : headsPrefix + branch,
     prepare: bringTree(from, to),
   }
-  const outcome = await lib.checkouts.change(repo.path, change).catch(degradeTo(undefined, 'moveHead'))
+  const outcome = await lib.checkouts.change(repo.path, change).catch(goOnWithout('a change in one step'))
   if (outcome?.is !== 'done') return false
   if (!hook) return true
   const args = hook === 'post-merge' ? ['0'] : [from, to, '1']

@@ -18,8 +18,12 @@ export async function resolveComparison(repo: RepositoryHandle, source: DiffSour
     if (!sha) throw commandFailed(`Ref not found: ${name}`)
     return sha
   }
-  const orEmptyTree = async (name: string) =>
-    (await repo.refs.validateReference(name)) ? name : repo.revision.getEmptyTreeSha()
+  /** The first commit has none, and is compared with nothing. */
+  async function findParent(rev: string): Promise<string> {
+    if (await repo.refs.validateReference(`${rev}^`)) return `${rev}^`
+    if (!(await repo.commits.getCommit(rev))) throw commandFailed(`The commit before ${rev} is missing here`)
+    return repo.revision.getEmptyTreeSha()
+  }
   const headOrEmptyTree = async () =>
     (await repo.branches.getCurrentBranchReference())?.sha ? 'HEAD' : repo.revision.getEmptyTreeSha()
 
@@ -32,7 +36,7 @@ export async function resolveComparison(repo: RepositoryHandle, source: DiffSour
     }
     case 'commit': {
       const rev = await commitOf(source.hash)
-      return { from: await orEmptyTree(`${rev}^`), rev }
+      return { from: await findParent(rev), rev }
     }
     case 'range': {
       const [from, rev] = await Promise.all([commitOf(source.from), commitOf(source.to)])

@@ -38,8 +38,6 @@ export function createDeletionRecovery({ db, git, events, logger, aborted }: Dis
           repo &&
           (await listings.getOrInsertComputed(repoId, () => git.worktreeDiscover(repo.path, repoId, { fresh: true })))
         if (aborted.aborted) return
-        // Git always lists the main worktree. Without it nobody knows which worktrees there are.
-        if (worktrees?.length === 0) throw new Error('the worktrees could not be listed')
         if (!listInterrupted().some((each) => each.worktreeId === worktreeId)) continue
         if (!worktrees) logger.warn('dropping pending worktree deletion for unknown repo', { worktreeId, repoId })
         else if (worktrees.some((entry) => entry.id === worktreeId && isOnDisk(entry))) rollBack(deletion)

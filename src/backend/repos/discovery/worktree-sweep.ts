@@ -4,7 +4,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout, readingOf } from '#backend/git/providers/failed-reads.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { isOtherWorktree, readGitDirId, readWorktreeGitDirId } from '../identity/git-dir-ids.ts'
 import { listBreadcrumbNames } from '../session-hooks/breadcrumbs.ts'
@@ -37,8 +37,8 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     const last = lastListings.get(id)
     if (last && !unthrottled && last.fingerprint === fingerprint) return last.worktrees
     const worktrees = await git.worktreeDiscover(path, id, { fresh: true })
-    // An empty listing is a failed one, and what changes meanwhile may be missing from it.
-    if (fingerprint && worktrees.length > 0 && fingerprint === (await readFingerprint())) {
+    // What changes meanwhile may be missing from it.
+    if (fingerprint && fingerprint === (await readFingerprint())) {
       lastListings.set(id, { fingerprint, worktrees })
     }
     return worktrees
@@ -48,7 +48,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   async function withRebasedBranch(entry: WorktreeEntry): Promise<WorktreeEntry> {
     if (entry.branch !== null || entry.bare || !isOnDisk(entry)) return entry
     const { branches } = lib.forRepo(entry.path)
-    const head = await branches.getCurrentHead().catch(degradeTo(undefined, 'reading a paused rebase'))
+    const head = await branches.getCurrentHead().catch(goOnWithout('the branch that is being rebased'))
     return { ...entry, branch: head?.branch ?? null }
   }
 
@@ -98,7 +98,8 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
       .catch((err: unknown) => logger.warn('renamed branches could not be followed', { repoId: repo.id, err }))
     if (aborted.aborted) return
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
-    const worktrees = await list(repo, unthrottled)
+    const listing = await readingOf(list(repo, unthrottled))
+    const worktrees = listing.is === 'known' ? listing.value : []
     const gitDirIds = await readGitDirIds(worktrees)
     const named = await Promise.all(worktrees.map(withRebasedBranch))
     const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))
@@ -108,7 +109,7 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
     const present = named.filter((entry) => !deleting.has(entry.id) && isOnDisk(entry))
     // When git can't list them, only the disk tells which are gone.
     const isThere = (path: string, listed: WorktreeEntry | undefined) =>
-      worktrees.length === 0 ? existsSync(path) : listed !== undefined && isOnDisk(listed)
+      listing.is === 'unknown' ? existsSync(path) : listed !== undefined && isOnDisk(listed)
     const vanished = before.filter(({ id, path }, at) => !deleting.has(id) && !isThere(path, stillListed[at]))
     const changed = record(repo.id, present, gitDirIds)
     for (const { path } of vanished) events.emit('worktree-gone', { worktreePath: path })

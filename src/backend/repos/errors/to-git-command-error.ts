@@ -74,6 +74,11 @@ const longPathText =
 const lfsNotFoundText =
   "Git LFS, which keeps some of this repository's files, was not found. Install git-lfs, then try again."
 
+/** Git's own words say `dubious ownership`, and give the command among its other output. */
+function foreignOwnerText([, older, newer, command]: RegExpExecArray): string {
+  return `Git reads nothing in ${older ?? newer}, because the folder belongs to another user of this machine. If you trust what is in it, run this in a terminal, then try again: ${command}`
+}
+
 /** What can befall every operation alike. */
 function recognize(error: unknown, repoPath: string): GitCommandError | undefined {
   const { stderr } = failureOutput(error)
@@ -89,6 +94,8 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
   if (isGone(repoPath)) return coded('PATH_NOT_FOUND', "The repository's folder no longer exists")
   if (error instanceof GitError && error.original instanceof MissingFolderError)
     return coded('PATH_NOT_FOUND', error.message)
+  const foreign = gitErrorPatterns.unsafeRepository.exec(stderr)
+  if (foreign) return coded('COMMAND_FAILED', foreignOwnerText(foreign))
   const known = recognizeIndexLock(error) ?? recognizeSingleSignOn(stderr)
   if (known) return known
   const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]

@@ -2,6 +2,7 @@ import { rejectOnAbort, throwIfCancelled } from '#common/async/cancellation.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { splitByRemoteNames } from '#backend/git/records/branch.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { runGit } from './run-git.ts'
@@ -19,11 +20,12 @@ export interface DefaultBranchOptions {
 
 type BaseRef = { ref: string; remote: string; name?: undefined } | { ref: string; name: string; remote?: undefined }
 
-const defaultCeilingMs = 1500
+/** Longer than a view would like to wait: whoever gets no answer can go on with nothing. */
+const defaultCeilingMs = 15_000
 const defaultRemoteTimeoutMs = 1000
 const conventionalNames = ['main', 'master']
 
-/** Never fails, and never takes longer than its ceiling. */
+/** Undefined where there is none. Raises git's failure, and takes no longer than its ceiling. */
 export async function getDefaultBranch(
   lib: GitLibrary,
   repo: RepositoryHandle,
@@ -35,11 +37,9 @@ export async function getDefaultBranch(
   try {
     return await rejectOnAbort(readDefaultBranch(lib, repo, options, ceiling.signal), ceiling.signal)
   } catch (err) {
-    const repoPath = repo.path
-    if (ceiling.signal.aborted)
-      logger.warn('getDefaultBranch aborted by internal ceiling', { repoPath, reason: 'timeout' })
-    else logger.warn('getDefaultBranch failed; degrading to undefined', { repoPath, reason: 'error', err })
-    return undefined
+    if (!ceiling.signal.aborted) throw err
+    logger.warn('getDefaultBranch aborted by internal ceiling', { repoPath: repo.path, reason: 'timeout' })
+    throw commandFailed('Finding the default branch of this repository took too long. Try again.')
   } finally {
     clearTimeout(timer)
   }

@@ -35,7 +35,7 @@ test('the default branch is the remote’s, else a local one, and a silent remot
 
   await repository.git('remote', 'add', 'silent', 'ssh://host/repo')
   await repository.git('config', 'core.sshCommand', 'sleep 20 #')
-  expect(await read({ remote: 'silent', scopeTimeoutMs: 100 })).toBeUndefined()
+  await expect(read({ remote: 'silent', scopeTimeoutMs: 100 })).rejects.toThrow('took too long')
   expect(kit.lines.map(({ message }) => message)).toContain('getDefaultBranch aborted by internal ceiling')
 })
 

@@ -3,7 +3,7 @@ import { cp, mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseGitBoolean } from '#backend/git/config/config-output.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { runGit } from './run-git.ts'
@@ -16,19 +16,15 @@ export async function listHiddenEdits(
   lib: GitLibrary,
   { path, staging }: RepositoryHandle,
   marks = 'a-zS',
-): Promise<string[] | undefined> {
-  try {
-    const { stdout } = await runGit(lib, path, ['ls-files', '-v', '--stage', '-z'])
-    const marked = stdout.match(new RegExp(String.raw`(?<=(?:^|\0)[${marks}] )[^\0]+\0`, 'g'))
-    if (!marked) return []
-    await using index = await staging.createTemporaryIndex('empty')
-    const { env } = index
-    await runGit(lib, path, ['update-index', '-z', '--index-info'], { env, stdin: marked.join('') })
-    const edits = await runGit(lib, path, ['diff', '--name-only', '--diff-filter=d', '--no-renames', '-z'], { env })
-    return edits.stdout.split('\0').filter(Boolean)
-  } catch (err) {
-    return degradeTo(undefined, 'listHiddenEdits')(err)
-  }
+): Promise<string[]> {
+  const { stdout } = await runGit(lib, path, ['ls-files', '-v', '--stage', '-z'])
+  const marked = stdout.match(new RegExp(String.raw`(?<=(?:^|\0)[${marks}] )[^\0]+\0`, 'g'))
+  if (!marked) return []
+  await using index = await staging.createTemporaryIndex('empty')
+  const { env } = index
+  await runGit(lib, path, ['update-index', '-z', '--index-info'], { env, stdin: marked.join('') })
+  const edits = await runGit(lib, path, ['diff', '--name-only', '--diff-filter=d', '--no-renames', '-z'], { env })
+  return edits.stdout.split('\0').filter(Boolean)
 }
 
 /**
@@ -41,7 +37,7 @@ export async function sparingHiddenEdits<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   const edits = await listHiddenEdits(lib, repo, 'a-rt-z')
-  if (!edits?.length) return work()
+  if (edits.length === 0) return work()
   const stdin = edits.map((path) => `${path}\0`).join('')
   const mark = (how: string) => runGit(lib, repo.path, ['update-index', how, '-z', '--stdin'], { stdin })
   const isSparse = parseGitBoolean(await repo.config.getConfig('core.sparseCheckout'))
@@ -53,7 +49,7 @@ export async function sparingHiddenEdits<Result>(
   try {
     return await work()
   } finally {
-    await mark('--no-skip-worktree').catch(degradeTo(undefined, 'sparingHiddenEdits'))
+    await mark('--no-skip-worktree').catch(goOnWithout('the mark of hidden edits'))
     // A sparse checkout leaves out files by its own rules, and takes the mark away from all others.
     if (copies) {
       const left = new Set(await listHiddenEdits(lib, repo, 'a-rt-z'))

@@ -35,7 +35,7 @@ export async function assertMergeSparesChanges(
   ref: string,
   shownRef = ref,
 ): Promise<void> {
-  const [hidden = [], { files }, head, tip] = await Promise.all([
+  const [hidden, { files }, head, tip] = await Promise.all([
     listHiddenEdits(lib, repo),
     repo.status.readStatus({ untracked: 'no', branch: false }),
     repo.refs.validateReference('HEAD', { force: true }),
@@ -56,7 +56,7 @@ export async function assertMergeSparesChanges(
   if (prediction.status === 'error' || !prediction.treeOid) return
   const counts = await repo.commits.getLeftRightCommitCount(`${head}...${tip}`)
   // Where both sides have commits, git takes nothing staged along.
-  const isStaged = counts?.left && counts.right && visible.some(({ staged }) => staged)
+  const isStaged = counts.left > 0 && counts.right > 0 && visible.some(({ staged }) => staged)
   if (isStaged || (await listChanged(lib, repo, head, prediction.treeOid)).some((path) => edited.has(path)))
     throw new MergeError({ reason: 'wouldOverwriteChanges', ref: shownRef })
 }

@@ -1,4 +1,5 @@
 import { withTimeout } from '#common/async/cancellation.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
 
 const readBudgetMs = 15_000
 
@@ -12,4 +13,15 @@ export function withinBudget<Result>(
     if (!budget.signal.aborted) throw err
     return undefined
   })
+}
+
+/** Fails once the time is spent. `what` is named to the person. */
+export async function readInTime<Result>(
+  what: string,
+  read: (signal: AbortSignal) => Promise<Result>,
+  budgetMs?: number,
+): Promise<Result> {
+  const answer = await withinBudget(async (signal) => ({ value: await read(signal) }), budgetMs)
+  if (!answer) throw commandFailed(`Reading ${what} took too long. Try again.`)
+  return answer.value
 }

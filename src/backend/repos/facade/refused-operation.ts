@@ -1,5 +1,5 @@
 import { failureText } from '#backend/git/errors/failure-output.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -37,7 +37,7 @@ export const leavingFilesWhole = <Result>(
     work().catch(async (err: unknown) => {
       // Whatever fails here, the changes are in the stash.
       const restoring = restoreFiles(lib, repo, incoming, failureText(err))
-      throw namingStashed(lib, repo, err, await restoring.catch(degradeTo(undefined, 'leavingFilesWhole')))
+      throw namingStashed(lib, repo, err, await restoring.catch(goOnWithout('giving the files back')))
     }),
   )
 
@@ -85,7 +85,9 @@ async function restoreFiles(
   if (isHalfWritten && !(await repo.commits.isAncestorOf(ref, 'HEAD'))) {
     const range = how === 'merge' ? await findMerged(repo, port, ref) : { from: 'HEAD', to: ref }
     // A file that can't be written now, either, is no reason to keep the changes back.
-    await takeBackFiles(port, { ...range, head: 'HEAD', output }).catch(degradeTo(undefined, 'restoreFiles'))
+    await takeBackFiles(port, { ...range, head: 'HEAD', output }).catch(
+      goOnWithout('files that could not be taken back'),
+    )
   }
   if (!stashed) return undefined
   const [changes, base, head] = (await port.exec(['rev-parse', stashed, `${stashed}^`, 'HEAD'])).split('\n')
@@ -95,7 +97,7 @@ async function restoreFiles(
   const left = await giveBackStashed(port, repo.path, changes, output)
   const isIndexBack = await port
     .exec(['read-tree', '--reset', `${changes}^2`])
-    .then(() => true, degradeTo(false, 'restoreFiles'))
+    .then(() => true, goOnWithout('the index as it was'))
   if (isIndexBack && left.length === 0) await repo.stash.deleteStash('stash@{0}', changes)
   return left
 }

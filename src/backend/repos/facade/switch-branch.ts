@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failureText } from '#backend/git/errors/failure-output.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout, unlessMissingRevision } from '#backend/git/providers/failed-reads.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { moveHead } from '../checkout/head-moves.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
@@ -16,7 +16,7 @@ import { findUnfinished, takeBackFiles, unwrittenFile } from './unwritten-files.
 export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name: string): Promise<void> {
   await refusePaused(repo)
   const onlyHere = ['rev-list', '-n1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']
-  if ((await runGit(lib, repo.path, onlyHere, { errors: 'ignore' })).stdout)
+  if ((await unlessMissingRevision(runGit(lib, repo.path, onlyHere)))?.stdout)
     throw commandFailed(`${repo.path} has commits that are on no branch. Create a branch for them first.`)
   const [tip] = await repo.refs.resolveCommits([headsPrefix + name])
   const isHere = async () => (await repo.worktrees.listWorktreesNow()).some(({ branchName }) => branchName === name)
@@ -27,7 +27,7 @@ export async function switchBranch(lib: GitLibrary, repo: RepositoryHandle, name
   }
   await repo.operations.checkout(name).catch(async (err: unknown) => {
     const output = failureText(err)
-    if (unwrittenFile.test(output)) await goBack(lib, repo, name, output).catch(degradeTo(undefined, 'switchBranch'))
+    if (unwrittenFile.test(output)) await goBack(lib, repo, name, output).catch(goOnWithout('going back to the branch'))
     throw err
   })
 }

@@ -1,7 +1,7 @@
 import { lstat, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quotePath } from '#backend/git/parsers/path-quoting.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import type { GitExecPort } from './run-git.ts'
 import { splitNul } from './untracked-in-the-way.ts'
@@ -87,7 +87,8 @@ export async function giveBackStashed(
       await exec(['restore', `--source=${stash}`, '--worktree', '--', ...paths])
     return [...edited]
   } catch (err) {
-    return degradeTo(stashed, 'giveBackStashed')(err)
+    goOnWithout('the files of a stash')(err)
+    return stashed
   }
 }
 

@@ -1,7 +1,7 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { UntrackedFolder } from '#common/git/status.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitStatus } from '#backend/git/records/status.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 
@@ -104,9 +104,7 @@ export async function readUntrackedSnapshot(
   }
   const toList = folders.difference(known)
   const startedAt = cache.now()
-  const listing = await listByFolder(repository, toList, signal).catch(
-    degradeTo(undefined, 'listing untracked folders'),
-  )
+  const listing = await listByFolder(repository, toList, signal).catch(goOnWithout('the files of untracked folders'))
   if (listing)
     for (const folder of toList) cache.record(repository.path, folder, listing.get(folder)?.length ?? 0, startedAt)
   return { ...splitUntrackedEntries(entries, listing, { known }), status }

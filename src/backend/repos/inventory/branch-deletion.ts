@@ -1,7 +1,7 @@
 import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
 import { waitWithTimeout, withTimeout } from '#common/async/cancellation.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
@@ -101,7 +101,7 @@ export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 
     }
     // Hosts delete a branch once they have merged it.
     listing.merged ??= waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(
-      degradeTo(undefined, 'fetching what was merged'),
+      goOnWithout('what the remote has merged since'),
     )
     await listing.merged
     if ((await isElsewhere()) || (await isHeldBy(base.ref))) return

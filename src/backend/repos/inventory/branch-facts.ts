@@ -1,5 +1,4 @@
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { isPassThroughError } from '#backend/git/process/errors.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { InventoryBase } from './inventory-base.ts'
@@ -12,24 +11,17 @@ export interface BranchFacts {
   mergedBranches: Set<string>
 }
 
-/** What git can't tell stays empty. */
+/** Raises git's failure. Where only the merged branches can't be told, none counts as merged. */
 export async function readBranchFacts(
-  logger: ScopedLogger,
   repo: RepositoryHandle,
   base: InventoryBase | undefined,
   { remotes }: { remotes: boolean },
 ): Promise<BranchFacts> {
-  const warnOf = (probe: string) => (err: unknown) => {
-    if (isPassThroughError(err)) throw err
-    logger.warn('repo branch facts read failed', { repoPath: repo.path, probe, err })
-    return undefined
-  }
-  const listed = await repo.branches.getBranches({ sort: false }).catch(warnOf('getBranches'))
-  const branches = listed?.values.filter(({ detached }) => !detached) ?? []
+  const branches = (await repo.branches.getBranches({ sort: false })).values.filter(({ detached }) => !detached)
   const baseTip = branches.find(({ refName }) => refName === base?.ref)?.sha
   const ancestors =
     base && baseTip
-      ? await repo.branches.getMergedBranches(base.ref, { remotes }).catch(warnOf('getMergedBranches'))
+      ? await repo.branches.getMergedBranches(base.ref, { remotes }).catch(goOnWithout('the merged branches'))
       : undefined
   const merged = branches.filter(({ refName, sha }) => sha !== baseTip && ancestors?.has(refName))
   return { branches, baseTip, mergedBranches: new Set(merged.map(({ refName }) => refName)) }

@@ -45,8 +45,8 @@ export function createBranchInventoryService(
     const lookup = options.pullRequests === false ? undefined : lookUpPullRequests(repoId)
     const base = await findInventoryBase(parts, repo)
     const [{ branches, baseTip, mergedBranches }, worktrees, remotes] = await Promise.all([
-      readBranchFacts(logger, repo, base, { remotes: true }),
-      git.worktreeDiscover(repo.path, repoId).catch(() => []),
+      readBranchFacts(repo, base, { remotes: true }),
+      git.worktreeDiscover(repo.path, repoId),
       repo.remotes.getRemoteNames(),
     ])
     const tips = branches.flatMap(({ sha }) => sha ?? [])

@@ -12,15 +12,11 @@ export interface InventoryBase {
   nameWithoutRemote: string
 }
 
-/** Longer than a view would wait: without a base, no branch can be deleted. */
-const baseTimeoutMs = 15_000
-
 export async function findInventoryBase(
   { lib, logger }: Pick<InventoryParts, 'lib' | 'logger'>,
   repo: RepositoryHandle,
 ): Promise<InventoryBase | undefined> {
-  const read = (preserveRemote: boolean) =>
-    getDefaultBranch(lib, repo, logger, { preserveRemote, scopeTimeoutMs: baseTimeoutMs })
+  const read = (preserveRemote: boolean) => getDefaultBranch(lib, repo, logger, { preserveRemote })
   const name = (await read(true)) ?? (await read(false))
   if (!name) return undefined
   // Also with its remote kept, the default branch of a repository that has none is a local one.

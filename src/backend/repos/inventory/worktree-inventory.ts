@@ -77,7 +77,7 @@ export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAcces
 
   const listRepository = operationById(parts, async (repo, repoId, repoName: string, fresh: boolean) => {
     const [places, base] = await Promise.all([listPlaces(repo, repoId, fresh), findInventoryBase(parts, repo)])
-    const { branches, mergedBranches } = await readBranchFacts(logger, repo, base, { remotes: false })
+    const { branches, mergedBranches } = await readBranchFacts(repo, base, { remotes: false })
     const localBranches = new Map(branches.filter(({ remote }) => !remote).map((branch) => [branch.name, branch]))
     const sessionPaths = listLiveSessionPaths()
 

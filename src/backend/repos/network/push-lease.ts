@@ -31,7 +31,7 @@ export async function prepareSyncPushLease(
     runGit(lib, repo.path, args, options).then(({ stdout }) => stdout.split(/\s/, 1)[0]!)
   const [branch, localSha] = await Promise.all([
     repo.branches.getBranch(name, { force: true }),
-    firstWord(['rev-parse', '--verify', ref]).catch(() => ''),
+    repo.refs.validateReference(ref, { force: true }),
   ])
   const { remote, remoteBranch, local, missing } = branch?.upstream ?? {}
   if (
@@ -56,7 +56,7 @@ export async function prepareSyncPushLease(
     return { outcome: 'no-upstream', error: 'The published upstream branch is missing or cannot be verified.' }
 
   if (mode === 'rebase' && !(await repo.commits.isAncestorOf(remoteTip, resultSha))) {
-    const reflog = await repo.refs.getReflogEntries(ref).catch(() => [])
+    const reflog = await repo.refs.getReflogEntries(ref)
     if (!reflog.some(({ sha }) => sha === remoteTip))
       return { outcome: 'push-rejected', error: 'The remote has commits outside this branch history.' }
   }

@@ -16,7 +16,7 @@ import { trackRemoteBranch } from './tracked-branches.ts'
 
 /** From the listing that all worktrees share: every one of them is asked when a branch moves. */
 async function readPushRemote({ branches }: RepositoryHandle, branch: string): Promise<string | undefined> {
-  const settings = parseConfigValues((await branches.getAheadOfBaseConfigListing()) ?? '')
+  const settings = parseConfigValues(await branches.getAheadOfBaseConfigListing())
   return settings.get(`branch.${branch}.pushremote`) ?? settings.get('remote.pushdefault')
 }
 
@@ -108,8 +108,7 @@ export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAcces
     remoteTip: string,
     localTip = `refs/heads/${branch}`,
   ) {
-    const { left: behind = 0, right: ahead = 0 } =
-      (await repo.commits.getLeftRightCommitCount(`${remoteTip}...${localTip}`)) ?? {}
+    const { left: behind, right: ahead } = await repo.commits.getLeftRightCommitCount(`${remoteTip}...${localTip}`)
     return ahead > 0 && behind > 0 ? new PushForceRequiredError({ branch, ahead, behind }) : undefined
   }
 

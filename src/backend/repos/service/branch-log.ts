@@ -2,10 +2,10 @@ import { LruCache } from '#common/collections/lru-cache.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { CommitStats, LogEntry, LogRequest, LogScope } from '#common/git/branch-log.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { withinBudget } from '../facade/read-budget.ts'
+import { readInTime, withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { readMergeBase } from '../summaries/merge-base.ts'
@@ -68,33 +68,32 @@ export function createBranchLog({ lib }: Pick<GitServiceParts, 'lib'>) {
     limit: number,
     { includeStats, scopeTimeoutMs }: { includeStats?: boolean; scopeTimeoutMs?: number },
   ): Promise<LogEntry[]> {
-    const step = <Result>(name: string, read: (signal: AbortSignal) => Promise<Result>) =>
-      withinBudget(read, scopeTimeoutMs).catch(degradeTo(undefined, name))
+    const step = <Result>(what: string, read: (signal: AbortSignal) => Promise<Result>) =>
+      readInTime(what, read, scopeTimeoutMs)
 
-    const head = await step('reading the head', (signal) => repo.branches.getCurrentBranchReference(signal))
+    const head = await step('the current branch', (signal) => repo.branches.getCurrentBranchReference(signal))
     const tip = head && (safeRevision(scope.headSha) ?? head.sha)
     if (!tip) return []
 
-    const findBase = async () =>
-      (await readMergeBase(repo, safeRevision(scope.targetBranch), scopeTimeoutMs).catch(degradeTo(null, 'the base')))
-        ?.sha
+    const findBase = async () => (await readMergeBase(repo, safeRevision(scope.targetBranch), scopeTimeoutMs)).sha
     const [base, branch] = await Promise.all([
       safeRevision(scope.baseSha) ?? findBase(),
       scope.localOnly ? undefined : step('the upstream', (signal) => repo.branches.getBranch(undefined, {}, signal)),
     ])
     const upstream = branch?.upstream?.missing === false ? branch.upstream : undefined
-    const refs = upstream ? [tip, (upstream.local ? headsPrefix : remotesPrefix) + upstream.name] : [tip]
+    const upstreamRef = upstream && (upstream.local ? headsPrefix : remotesPrefix) + upstream.name
 
     const readLog = (ref: string) =>
-      step('the log', (signal) =>
+      step('the commits', (signal) =>
         repo.commits.getLog(base ? `${base}..${ref}` : ref, { limit, ordering: 'date' }, signal),
       )
-    const [tips = [], ...logs] = await Promise.all([
-      step('the tips', (signal) => repo.refs.getRefTips({}, signal)),
-      ...refs.map(readLog),
+    const [tips, ...logs] = await Promise.all([
+      step('the branches', (signal) => repo.refs.getRefTips({}, signal)),
+      readLog(tip),
+      upstreamRef && readLog(upstreamRef).catch(goOnWithout("the upstream's commits")),
     ])
     const merged = new Map<string, _GitCommit>()
-    for (const log of logs) for (const [sha, commit] of log?.commits ?? []) merged.getOrInsert(sha, commit)
+    for (const log of logs) for (const [sha, commit] of log ? log.commits : []) merged.getOrInsert(sha, commit)
     const commits = orderCommitsTopologically(merged).slice(0, limit)
 
     const stats = includeStats ? await readCommitStats(repo, commits, scopeTimeoutMs) : undefined

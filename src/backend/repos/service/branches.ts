@@ -26,7 +26,7 @@ export function toRepoRemote({ name, urls, url: pushUrl, domain, path, provider 
 export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) => ({
   /** The chosen default remote first, then `origin`, `upstream` and the others. */
   listRemotes: repositoryOperation(lib, async (repo) =>
-    (await repo.remotes.readRemotes({ sort: true })).map(toRepoRemote),
+    (await repo.remotes.getRemotes({ sort: true })).map(toRepoRemote),
   ),
 
   branchList: repositoryOperation(lib, async (repo): Promise<BranchRecord[]> => {
@@ -41,7 +41,7 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
     (await repo.refs.getRefTips({ include: ['heads'] })).map(({ name }) => name),
   ),
 
-  currentBranch: repositoryOperation(lib, async (repo) => (await readCurrentHead(repo))?.branch ?? null),
+  currentBranch: repositoryOperation(lib, async (repo) => (await readCurrentHead(repo)).branch),
 
   /** The commit, read now. */
   resolveRef: repositoryOperation(lib, async (repo, ref: string) => {

@@ -87,7 +87,7 @@ export function createCommitOperations({
 
     getLastCommit: repositoryOperation(lib, async (repo): Promise<LastCommit | null> => {
       if (!(await repo.refs.validateReference('HEAD', { force: true }))) return null
-      const [commit] = (await repo.commits.getLog('HEAD', { limit: 1 }))?.commits.values() ?? []
+      const [commit] = (await repo.commits.getLog('HEAD', { limit: 1 })).commits.values()
       if (!commit) return null
       const { sha, message = '', author, committedDate } = commit
       return {

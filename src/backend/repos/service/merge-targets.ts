@@ -9,7 +9,7 @@ import { withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { resolveBranchBase } from '../summaries/branch-base.ts'
-import { noMergeBase, readMergeBase } from '../summaries/merge-base.ts'
+import { readMergeBase } from '../summaries/merge-base.ts'
 import type { GitServiceParts } from './parts.ts'
 
 class MergeTargetError extends CodedError {
@@ -49,7 +49,7 @@ async function resolveTarget(repo: RepositoryHandle, branch: string, signal: Abo
 }
 
 async function readState(repo: RepositoryHandle, branch: string): Promise<MergeTargetState | undefined> {
-  if (!isUsableName(branch) || (await readCurrentHead(repo))?.branch !== branch) return undefined
+  if (!isUsableName(branch) || (await readCurrentHead(repo)).branch !== branch) return undefined
   const { user: saved, detected } = await readTargets(repo, branch)
   return withinBudget(async (signal) => {
     const [effective, automatic, kind] = await Promise.all([
@@ -70,7 +70,7 @@ async function checkTarget(repo: RepositoryHandle, branch: string, target: strin
   if (kind === 'local')
     throw new MergeTargetError('merge-target-local', 'Only remote branches can be saved as a merge target.')
   if (kind === 'missing') throw new MergeTargetError('merge-target-not-found', 'That branch does not exist.')
-  if ((await readCurrentHead(repo))?.branch !== branch) return target
+  if ((await readCurrentHead(repo)).branch !== branch) return target
 
   const automatic = await withinBudget((signal) =>
     resolveTarget(repo, branch, signal, true).catch((err: unknown) => {
@@ -121,18 +121,15 @@ export function createMergeTargetOperations({
   }
 
   const readEffective = repositoryOperation(lib, async (repo) => {
-    const branch = (await readCurrentHead(repo))?.branch
+    const branch = (await readCurrentHead(repo)).branch
     return branch && withinBudget((signal) => resolveTarget(repo, branch, signal))
   })
   const readStored = repositoryOperation(lib, readTargets)
 
   return {
-    mergeBase: repositoryOperation(lib, (repo, target?: string): Promise<MergeBaseAnswer> => {
-      const facts = { repoPath: repo.path, reason: 'error' }
-      return readMergeBase(repo, target).catch(
-        warnAnd(noMergeBase, 'mergeBase', 'merge-base resolution failed; degrading to no base', facts),
-      )
-    }),
+    mergeBase: repositoryOperation(lib, (repo, target?: string): Promise<MergeBaseAnswer> =>
+      readMergeBase(repo, target),
+    ),
 
     getMergeTargetState: repositoryOperation(lib, async (repo, branch: string): Promise<MergeTargetState> => {
       const facts = { repoPath: repo.path, branch }
@@ -155,7 +152,7 @@ export function createMergeTargetOperations({
 
     /** For a target that an agent names. */
     recordReportedMergeTarget: repositoryOperation(lib, async (repo, target: string): Promise<ReportedMergeTarget> => {
-      const branch = (await readCurrentHead(repo))?.branch
+      const branch = (await readCurrentHead(repo)).branch
       if (!branch) return { kind: 'not-recorded', branch: null, target }
       const known = await readTargets(repo, branch)
       if (known.user) return { kind: 'saved-target-wins', branch, target, saved: known.user }

@@ -1,6 +1,6 @@
 import { failureText } from '#backend/git/errors/failure-output.ts'
 import { pausedOperationName } from '#backend/git/errors/paused-operation-errors.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -62,7 +62,7 @@ async function takeBackAbort(
 ): Promise<unknown> {
   const port = createGitExecPort(lib, repo.path)
   const output = failureText(err)
-  const degrade = degradeTo(undefined, 'takeBackAbort')
+  const degrade = goOnWithout('taking the abort back')
   if (unwrittenFile.test(output))
     await takeBackFiles(port, { from: 'HEAD', to: targetOf(operation), head: 'HEAD', output }).catch(degrade)
   if (edits === undefined) return err

@@ -160,8 +160,7 @@ export function createRemoteOperations({
       if (!target) return null
       const [tip] = await repo.refs.resolveCommits([`${remotesPrefix}${target.remote}/${target.branch}`])
       if (!tip) return target
-      const ahead = await repo.commits.getCommitCount(`${tip}..HEAD`)
-      return { ...target, exists: true, ...(ahead !== undefined && { ahead }) }
+      return { ...target, exists: true, ahead: await repo.commits.getCommitCount(`${tip}..HEAD`) }
     }),
 
     getDefaultBranch: repositoryOperation(lib, (repo, options?: DefaultBranchOptions) =>

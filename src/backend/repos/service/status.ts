@@ -1,6 +1,6 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { StatusAnswer } from '#common/git/status.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { withinBudget } from '../facade/read-budget.ts'
 import { toStatusRecord } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -17,7 +17,7 @@ export function createStatusReads({ lib, trash }: Pick<GitServiceParts, 'lib' | 
   async function countAheadOfBase(repo: RepositoryHandle, branch: string | undefined): Promise<number | null> {
     const key = `${repo.path}\0${branch ?? ''}`
     const measured = await withinBudget((signal) => repo.branches.getAheadOfBase(branch, {}, signal)).catch(
-      degradeTo(undefined, 'measuring a branch against its base'),
+      goOnWithout('a new count against the base'),
     )
     // Against its own upstream the default branch has `ahead` already.
     if (measured) lastCounts.set(key, measured.base && measured.base.tier !== 'upstream' ? measured.base.ahead : null)

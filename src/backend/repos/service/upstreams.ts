@@ -84,10 +84,6 @@ async function findPushedRef(repo: RepositoryHandle): Promise<{ ref: string; sha
 /** What a branch tracks, what was pushed of it, and renaming it here and there. */
 export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'logger' | 'remoteAccess'>) {
   const { lib, logger, remoteAccess } = parts
-  const readUpstream = repositoryOperation(
-    lib,
-    async (repo, name: string) => (await repo.branches.getBranch(name))?.upstream,
-  )
 
   async function dropGoneUpstream(repo: RepositoryHandle, { expectedBranch, newBranch }: BranchRenameRequest) {
     const key = `branch.${newBranch}.merge`
@@ -100,14 +96,13 @@ export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'l
   }
 
   return {
-    async branchTracking(repoPath: string, branch: string): Promise<BranchTracking | null> {
-      const upstream = await readUpstream(repoPath, branch).catch((err: unknown) => {
-        logger.child('branchTracking').warn('upstream lookup failed; degrading to null', { repoPath, branch, err })
-      })
+    /** Null for a branch without an upstream. */
+    branchTracking: repositoryOperation(lib, async (repo, branch: string): Promise<BranchTracking | null> => {
+      const upstream = (await repo.branches.getBranch(branch))?.upstream
       if (!upstream?.name) return null
       const { name: ref, missing: gone, remote = null, remoteBranch = null } = upstream
       return { ref, gone, remote, branch: remote && remoteBranch }
-    },
+    }),
 
     setUpstream: repositoryOperation(lib, async (repo, branch: string, upstream: string | null): Promise<void> => {
       if (!isValidRefName(branch) || (upstream !== null && !isValidRefName(upstream)))

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { editHash, type FileContentsRequest, type WriteFileRequest } from '#common/git/file-contents.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -69,7 +69,7 @@ export function createWorktreeFileOperations({
     /** The tracked files, when the folder is the root of a trusted worktree. */
     listRepoFiles: async (folder: string): Promise<string[] | undefined> => {
       const isRoot = lib.isPathTrusted(folder) && (await lstat(join(folder, '.git')).catch(() => undefined))
-      return isRoot ? listTracked(folder).catch(degradeTo(undefined, 'listing tracked files')) : undefined
+      return isRoot ? listTracked(folder).catch(goOnWithout("git's list of the files")) : undefined
     },
 
     writeWorktreeFile: repositoryOperation(lib, async (repo, request: WriteFileRequest): Promise<{ hash: string }> => {

@@ -1,10 +1,10 @@
 import type { MergeBaseAnswer } from '#common/git/merge-targets.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
-import { withinBudget } from '../facade/read-budget.ts'
+import { readInTime } from '../facade/read-budget.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { resolveBranchBase } from './branch-base.ts'
 
-export const noMergeBase: MergeBaseAnswer = { sha: null, reason: 'none' }
+const noMergeBase: MergeBaseAnswer = { sha: null, reason: 'none' }
 
 /**
  * Where the checked-out branch left `target`, or else its own base. Raises git's failure. While the branch is rebased, it
@@ -15,17 +15,20 @@ export async function readMergeBase(
   target?: string | null,
   budgetMs?: number,
 ): Promise<MergeBaseAnswer> {
-  const { branch, rebasing } = (await readCurrentHead(repo)) ?? {}
-  const answer = await withinBudget(async (signal) => {
-    const resolve = (against?: string | null) =>
-      resolveBranchBase(repo, branch, signal, { target: against, measureSelfAgainstUpstream: true })
-    const asked = await resolve(target)
-    if (asked.base?.override !== 'applied' || asked.base.sha) return asked
-    // The target shares no history with the branch.
-    const own = await resolve()
-    return own.base ? { base: { ...own.base, override: 'unusable' as const } } : own
-  }, budgetMs)
-  if (!answer) return noMergeBase
+  const { branch, rebasing } = await readCurrentHead(repo)
+  const answer = await readInTime(
+    'the base of this branch',
+    async (signal) => {
+      const resolve = (against?: string | null) =>
+        resolveBranchBase(repo, branch, signal, { target: against, measureSelfAgainstUpstream: true })
+      const asked = await resolve(target)
+      if (asked.base?.override !== 'applied' || asked.base.sha) return asked
+      // The target shares no history with the branch.
+      const own = await resolve()
+      return own.base ? { base: { ...own.base, override: 'unusable' as const } } : own
+    },
+    budgetMs,
+  )
 
   const { base, reason } = answer
   if (base) {

@@ -1,5 +1,5 @@
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
@@ -18,7 +18,9 @@ async function countUncommitted(repo: RepositoryHandle) {
   const inFolders =
     folders.length === 0
       ? []
-      : await repo.status.getUntrackedFiles({ paths: folders }).catch(degradeTo(undefined, 'counting untracked files'))
+      : await repo.status
+          .getUntrackedFiles({ paths: folders })
+          .catch(goOnWithout('the number of files in untracked folders'))
   return {
     uncommittedFiles: new Set(files.map(({ path }) => path)).size - folders.length + (inFolders ?? folders).length,
     untrackedWork: files.some(({ status }) => status === '?'),
@@ -28,9 +30,7 @@ async function countUncommitted(repo: RepositoryHandle) {
 
 async function readPosition(repo: RepositoryHandle) {
   const branch = await repo.branches.getBranch()
-  const { base } = await repo.branches
-    .getAheadOfBase(branch?.name, { priority: 'background' })
-    .catch(degradeTo({ base: undefined }, 'measuring a branch against its base'))
+  const { base } = await repo.branches.getAheadOfBase(branch?.name, { priority: 'background' })
   return {
     detached: branch !== undefined && (branch.detached || branch.rebasing),
     liveUpstream: branch?.upstream?.missing === false,

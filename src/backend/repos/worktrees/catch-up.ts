@@ -11,7 +11,7 @@ async function readRestingBranch(repo: RepositoryHandle) {
     repo.pausedOps.getPausedOperationStatus({ force: true }),
     repo.branches.getBranch(undefined, { force: true }),
   ])
-  return status?.files.length === 0 && !paused && !branch?.detached ? branch : undefined
+  return status.files.length === 0 && !paused && !branch?.detached ? branch : undefined
 }
 
 export const createWorktreeCatchUp = ({ lib, remoteAccess }: Pick<GitServiceParts, 'lib' | 'remoteAccess'>) => ({

@@ -103,7 +103,7 @@ export function createWorktreeCreation(
   /** Then git failed only by the status of the person's `post-checkout` hook, which runs last and undoes nothing. */
   async function isWhole(path: string): Promise<boolean> {
     const options = { untracked: 'no', branch: false, force: true } as const
-    return (await lib.forRepo(path).status.getStatus(options))?.files.length === 0
+    return (await lib.forRepo(path).status.getStatus(options)).files.length === 0
   }
 
   /** False when the path is taken. */

@@ -1,10 +1,11 @@
 import { glob } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
+import { known } from '#common/git/reading.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import { wasDeleted } from '#backend/foundation/files/is-gone.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { goOnWithout, readingOf } from '#backend/git/providers/failed-reads.ts'
 import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -111,29 +112,36 @@ export async function readWorkAtStake(
   async function readUnpushed(): Promise<UnpushedWork> {
     if (!head) return noBranchWork
     const branch = worktree?.branchName
-    if (!branch) return { kind: 'detached', localCommits: await countOnlyAt(lib, repo, head) }
-    return ofBranch ? readBranchWork(lib, repo, checkout, branch, head) : noBranchWork
+    if (!branch) {
+      const own = await readingOf(countOnlyAt(lib, repo, head))
+      return { kind: 'detached', localCommits: own.is === 'known' ? own.value : null }
+    }
+    if (!ofBranch) return noBranchWork
+    const work = await readingOf(readBranchWork(lib, repo, checkout, branch, head))
+    return work.is === 'known' ? work.value : { kind: 'no-upstream', localCommits: null }
   }
 
-  const [status, hidden, submodules, ignored, unpushed] = await Promise.all([
-    checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
-    checkout ? listHiddenEdits(lib, checkout) : [],
-    checkout ? listSubmodulesAtRisk(lib, repo, place) : [],
-    checkout ? listIgnoredAtRisk(parts, repo, path) : { repositories: [], files: [] },
+  async function listFiles(from: RepositoryHandle) {
+    const [{ files }, hidden, submodules, ignored] = await Promise.all([
+      from.status.getStatus({ branch: false, force: true, untracked: 'all' }),
+      listHiddenEdits(lib, from),
+      listSubmodulesAtRisk(lib, repo, place),
+      listIgnoredAtRisk(parts, repo, path),
+    ])
+    const changed = files.map((file) => file.path)
+    const uncommitted = new Set([...changed, ...hidden, ...submodules, ...ignored.repositories, ...ignored.files])
+    return {
+      uncommittedFiles: uncommitted.size,
+      ...(ignored.files.length > 0 && { ignoredFiles: ignored.files }),
+    }
+  }
+
+  const [files, unpushed] = await Promise.all([
+    checkout ? readingOf(listFiles(checkout)) : known({ uncommittedFiles: 0 }),
     readUnpushed(),
   ])
-  if (!status || !hidden || !submodules || !ignored) return unreadable
-  const uncommitted = new Set([
-    ...status.files.map((file) => file.path),
-    ...hidden,
-    ...submodules,
-    ...Object.values(ignored).flat(),
-  ])
-  return {
-    uncommittedFiles: uncommitted.size,
-    unpushed,
-    ...(ignored.files.length > 0 && { ignoredFiles: ignored.files }),
-  }
+  if (files.is === 'known') return { ...files.value, unpushed }
+  return { uncommittedFiles: 0, unpushed: { kind: 'unavailable', reason: files.reason } }
 }
 
 /**
@@ -145,13 +153,9 @@ async function listSubmodulesAtRisk(
   lib: GitLibrary,
   repo: RepositoryHandle,
   { path, hasSubmodules }: GuardedPlace,
-): Promise<string[] | undefined> {
-  try {
-    const left = hasSubmodules ? await listUnpushedClones(lib, repo, path) : []
-    return [...(await listRepositoriesAtRisk(lib, path)), ...left]
-  } catch (err) {
-    return degradeTo(undefined, 'listSubmodulesAtRisk')(err)
-  }
+): Promise<string[]> {
+  const left = hasSubmodules ? await listUnpushedClones(lib, repo, path) : []
+  return [...(await listRepositoriesAtRisk(lib, path)), ...left]
 }
 
 async function listRepositoriesAtRisk(lib: GitLibrary, root: string, within = ''): Promise<string[]> {
@@ -212,14 +216,11 @@ async function readBranchWork(
 
 const findBase = (checkout: RepositoryHandle, branch: string): Promise<string | undefined> =>
   withinBudget(async (signal) => (await checkout.branches.getAheadOfBase(branch, {}, signal)).base?.ref).catch(
-    degradeTo(undefined, 'finding the base of a branch'),
+    goOnWithout('the base of a branch'),
   )
 
 /** The commits up to `head` that no branch, tag or remote holds, `ownBranch` aside. */
-function countOnlyAt(lib: GitLibrary, repo: RepositoryHandle, head: string, ownBranch?: string) {
+async function countOnlyAt(lib: GitLibrary, repo: RepositoryHandle, head: string, ownBranch?: string): Promise<number> {
   const holders = [...(ownBranch ? [`--exclude=${ownBranch}`] : []), '--branches', '--tags', '--remotes']
-  return runGit(lib, repo.path, ['rev-list', '--count', head, '--not', ...holders, '--']).then(
-    ({ stdout }) => (/^\d+\s*$/.test(stdout) ? Number(stdout) : null),
-    degradeTo(null, 'countOnlyAt'),
-  )
+  return Number((await runGit(lib, repo.path, ['rev-list', '--count', head, '--not', ...holders, '--'])).stdout)
 }

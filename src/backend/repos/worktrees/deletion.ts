@@ -7,6 +7,7 @@ import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
@@ -25,12 +26,13 @@ interface DeletionOptions extends WorktreeDeleteOptions {
   reclaim?: boolean
 }
 
-function refusalOf({ kind }: WorktreeLoss, path: string): Error {
-  if (kind === 'uncommitted') return new WorktreeDeleteError({ reason: 'uncommittedChanges' })
+function refusalOf(loss: WorktreeLoss, path: string): Error {
+  if (loss.kind === 'uncommitted') return new WorktreeDeleteError({ reason: 'uncommittedChanges' })
+  if (loss.kind === 'detached')
+    return commandFailed(`${path} has commits that are on no branch. Create a branch for them, or confirm the delete.`)
   return commandFailed(
-    kind === 'detached'
-      ? `${path} has commits that are on no branch. Create a branch for them, or confirm the delete.`
-      : `Git cannot tell whether ${path} holds uncommitted changes. Confirm the delete to remove it anyway.`,
+    `Git cannot tell whether ${path} holds uncommitted changes. Confirm the delete to remove it anyway.`,
+    loss.kind === 'statusUnavailable' ? loss.reason : undefined,
   )
 }
 
@@ -174,7 +176,10 @@ export function createWorktreeDeletion(
       })
       throw err
     } finally {
-      if (deletion) listing.announce(repo, await listing.list(repo, repoId, { fresh: true }))
+      if (deletion)
+        await listing
+          .list(repo, repoId, { fresh: true })
+          .then((worktrees) => listing.announce(repo, worktrees), goOnWithout('telling pages of the deletion'))
     }
   }
 

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { CodedError } from '#common/server/coded-error.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -54,41 +55,41 @@ export async function listIgnoredAtRisk(
   { lib, db }: Pick<GitServiceParts, 'lib' | 'db'>,
   repo: RepositoryHandle,
   path: string,
-): Promise<{ repositories: string[]; files: string[] } | undefined> {
-  try {
-    const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-    const ignored = splitNul((await runGit(lib, path, list)).stdout)
-    const folders = ignored.filter((entry) => entry.endsWith('/') && basename(entry) !== 'node_modules')
-    const found = await Promise.all(folders.map((folder) => findRepositoriesWithin(join(path, folder))))
-    const repositories: string[] = []
-    for (const repository of found.flat()) if (await holdsOwnWork(lib, repository)) repositories.push(repository)
+): Promise<{ repositories: string[]; files: string[] }> {
+  const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
+  const ignored = splitNul((await runGit(lib, path, list)).stdout)
+  const folders = ignored.filter((entry) => entry.endsWith('/') && basename(entry) !== 'node_modules')
+  const found = await Promise.all(folders.map((folder) => findRepositoriesWithin(join(path, folder))))
+  const repositories: string[] = []
+  for (const repository of found.flat()) if (await holdsOwnWork(lib, repository)) repositories.push(repository)
 
-    const main = lib.provider.cache.getCommonPath(repo.path)
-    const files: string[] = []
-    for (const file of ignored) if (await isWrittenOnlyHere(lib, path, main, file)) files.push(file)
-    const data = await Promise.all(ignored.map((entry) => findData(path, entry)))
-    const attached = db
-      .listFsResources()
-      .flatMap((resource) => pathBelow(normalizePath(path), normalizePath(resource.path)) ?? [])
-      .filter((file) => isAmong(ignored, file))
-    for (const entry of [...data.flat(), ...attached])
-      if (!isAmong(files, entry) && !(await isCopied(join(path, entry), join(main, entry)))) files.push(entry)
-    return { repositories, files }
-  } catch (err) {
-    return degradeTo(undefined, 'listIgnoredAtRisk')(err)
-  }
+  const main = lib.provider.cache.getCommonPath(repo.path)
+  const files: string[] = []
+  for (const file of ignored) if (await isWrittenOnlyHere(lib, path, main, file)) files.push(file)
+  const data = await Promise.all(ignored.map((entry) => findData(path, entry)))
+  const attached = db
+    .listFsResources()
+    .flatMap((resource) => pathBelow(normalizePath(path), normalizePath(resource.path)) ?? [])
+    .filter((file) => isAmong(ignored, file))
+  for (const entry of [...data.flat(), ...attached])
+    if (!isAmong(files, entry) && !(await isCopied(join(path, entry), join(main, entry)))) files.push(entry)
+  return { repositories, files }
 }
 
 async function isWrittenOnlyHere(lib: GitLibrary, path: string, main: string, file: string): Promise<boolean> {
   const name = basename(file)
   if (file.endsWith('/') || (!noteFile.test(name) && (dotFolder.test(file) || rewritten.test(name)))) return false
   const read = (folder: string) =>
-    readOutsideFile(join(folder, file), { maxBytes: maxWrittenBytes }).catch(() => undefined)
+    readOutsideFile(join(folder, file), { maxBytes: maxWrittenBytes }).catch((err: unknown) =>
+      err instanceof CodedError || isMissing(err) ? undefined : ('unreadable' as const),
+    )
   const content = await read(path)
+  if (content === 'unreadable') return true
   if (!content?.length || content.includes(0)) return false
   if (sourceFile.test(file) && generatedMark.test(content.toString('latin1', 0, generatedMarkWithin))) return false
   const isCompiled = /\.jsx?$/.test(file) && (await exists(join(path, file.replace(/\.js(x?)$/, '.ts$1'))))
-  if (isCompiled || (await read(main))?.equals(content)) return false
+  const inMain = isCompiled ? undefined : await read(main)
+  if (isCompiled || (inMain instanceof Buffer && inMain.equals(content))) return false
   // Also a copy of a committed file, as of an example of the settings.
   const blob = createHash('sha1').update(`blob ${content.length}\0`).update(content).digest('hex')
   return (

@@ -18,12 +18,10 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
   const creation = createWorktreeCreation(parts, listing)
 
   return {
-    /** Empty when git fails. */
     worktreeDiscover: repositoryOperation(lib, listing.list),
     /** For a person, who needs to know why git can't list them. */
     worktreeDiscoverOrExplain: repositoryOperation(lib, async (repo, repoId: string, options?: { fresh?: boolean }) => {
       const worktrees = await listing.list(repo, repoId, options)
-      if (worktrees.length === 0) await repo.worktrees.listWorktreesNow()
       // Git goes on listing a locked worktree whose folder is gone.
       return worktrees.filter(({ path }) => existsSync(path))
     }),

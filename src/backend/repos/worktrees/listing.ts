@@ -3,7 +3,6 @@ import type { WorktreeEntry, WorktreeLockState } from '#common/git/worktrees.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
 import { commonGitDirOf, readSmallFile } from '#backend/git/process/git-dir-files.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { GitLibrary } from '../library/git-library.ts'
@@ -59,10 +58,7 @@ export async function findBranchHolder(
   for (const worktree of await repo.worktrees.listWorktreesNow()) {
     if (worktree.branchName === branch) return worktree
     if (worktree.type !== 'detached' || worktree.prunable) continue
-    const paused = await lib
-      .forRepo(worktree.path)
-      .pausedOps.getPausedOperationStatus()
-      .catch(degradeTo(undefined, 'reading a paused rebase'))
+    const paused = await lib.forRepo(worktree.path).pausedOps.getPausedOperationStatus()
     if (paused?.type === 'rebase' && shortRefName(paused.incoming.name) === branch) return worktree
   }
   return undefined

@@ -274,7 +274,7 @@ async function assertSparesUnseen(lib: GitLibrary, worktree: RepositoryHandle, r
     port.exec(toCome),
     listUntrackedFiles(port),
   ])
-  const path = hidden?.[0] ?? (await findUntrackedInTheWay((args) => port.exec(args), splitNul(added), new Set(seen)))
+  const path = hidden[0] ?? (await findUntrackedInTheWay((args) => port.exec(args), splitNul(added), new Set(seen)))
   if (path !== undefined) throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(path))
 }
 

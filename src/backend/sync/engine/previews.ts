@@ -8,7 +8,6 @@ import type {
   SyncOperation,
 } from '#common/git/branch-sync.ts'
 import type { ConflictCheckResult } from '#common/git/conflict-check.ts'
-import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { unlessCancelled } from '#common/async/cancellation.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import type { _GitFileChange } from '#backend/git/records/file-change.ts'
@@ -72,14 +71,10 @@ export async function measureDistance(
   // Once for all reads: whoever gets the answer can tell whether the branch has moved since.
   const { head, tip } = await resolveEndsNow(repository, ref, target)
   const range = `${tip ?? target}...${head ?? ref}`
-  const counts = await repository.commits.getLeftRightCommitCount(range)
-  // Without the counts, a branch with work of its own would pass for one that has none. One without a commit has none.
-  if (!counts && head) throw new Error(`The commits between this branch and '${target}' could not be counted.`)
-  const { left: behind, right: ahead } = counts ?? { left: 0, right: 0 }
-  const changes =
-    ahead > 0
-      ? ((await repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files'))) ?? [])
-      : []
+  // A branch without a commit has none of its own.
+  const counts = head ? await repository.commits.getLeftRightCommitCount(range) : { left: 0, right: 0 }
+  const { left: behind, right: ahead } = counts
+  const changes = ahead > 0 ? await repository.diff.getDiffStatus(range) : []
   const sum = (of: 'additions' | 'deletions') => changes.reduce((total, { stats }) => total + (stats?.[of] ?? 0), 0)
   return {
     target,
@@ -130,16 +125,14 @@ export async function readLandedOnTarget(
 ): Promise<LandedOnTarget | null> {
   const target = await resolveSyncTarget(repository, requested, undefined)
   const { head, tip } = target ? await resolveEndsNow(repository, 'HEAD', target) : {}
-  const mergeBaseSha =
-    head && tip && (await repository.refs.getMergeBase(head, tip).catch(degradeTo(undefined, 'reading the merge base')))
+  const mergeBaseSha = head && tip && (await repository.refs.getMergeBase(head, tip))
   if (!target || !mergeBaseSha) return null
   const range = `${mergeBaseSha}..${tip}`
-  const [log, files = [], mergeBase] = await Promise.all([
+  const [log, files, mergeBase] = await Promise.all([
     repository.commits.getLog(range, { includeFiles: true, merges: 'first-parent', limit: maxLandedCommits }),
-    repository.diff.getDiffStatus(range).catch(degradeTo(undefined, 'reading changed files')),
-    repository.commits.getCommit(mergeBaseSha).catch(degradeTo(undefined, 'reading the merge base')),
+    repository.diff.getDiffStatus(range),
+    repository.commits.getCommit(mergeBaseSha),
   ])
-  if (!log) throw new Error(`The commits of '${target}' could not be read.`)
   const commits = Array.from(log.commits.values(), toGroupable)
   return {
     target,
@@ -166,9 +159,7 @@ export async function previewConflicts(
   if (prediction?.status === 'error') throw syncRefusal(prediction.message)
   if (!tip || prediction?.status !== 'conflicts' || !prediction.treeOid) return []
   const { conflict, treeOid } = prediction
-  const mergeBase = await repository.refs
-    .getMergeBase('HEAD', tip)
-    .catch(degradeTo(undefined, 'reading the merge base'))
+  const mergeBase = await repository.refs.getMergeBase('HEAD', tip)
 
   const previews: ConflictPreviewFile[] = []
   for (const { path: file } of conflict.files) {

@@ -1,4 +1,3 @@
-import { degradeTo } from '#backend/git/providers/degrade.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { withinBudget } from '#backend/repos/facade/read-budget.ts'
 import type { RepositoryHandle } from '#backend/repos/library/repository-handle.ts'
@@ -15,17 +14,11 @@ export async function resolveSyncTarget(
   head: string | undefined,
   strict = false,
 ): Promise<string | null> {
-  const branch = head || (await repository.branches.getCurrentBranchReference().catch(() => undefined))?.name
-  let isSpent = true
-  const answer = await withinBudget((signal) => resolveBranchBase(repository, branch, signal, { target })).catch(
-    (err: unknown) => {
-      isSpent = false
-      return degradeTo(undefined, 'resolving the sync target')(err)
-    },
-  )
+  const branch = head || (await repository.branches.getCurrentBranchReference())?.name
+  const answer = await withinBudget((signal) => resolveBranchBase(repository, branch, signal, { target }))
   // Nobody may take a branch that wasn't read for one without a target.
-  if (answer === undefined && isSpent) throw syncRefusal('Finding the target of this branch took too long. Try again.')
-  const base = answer?.base
+  if (!answer) throw syncRefusal('Finding the target of this branch took too long. Try again.')
+  const { base } = answer
   if (base?.override !== 'applied') {
     if (strict) return null
     if (target && branch && (await isLevelWithUpstream(repository, branch, target))) return target

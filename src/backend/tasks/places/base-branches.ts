@@ -115,8 +115,9 @@ export async function fallbackBaseBranch(
   base: string,
   logger: ScopedLogger,
 ): Promise<{ base?: string }> {
-  const fallback = await readDefaultBase(context, repoPath).catch(() => {
+  const fallback = await readDefaultBase(context, repoPath).catch((err: unknown) => {
     logger.warn('base ref does not exist and the repo default could not be read', { base })
+    throw err
   })
   if (fallback && fallback !== base) {
     logger.warn('base ref does not exist; retrying off the repo default', { repo: repoPath, base, fallback })

@@ -7,12 +7,10 @@ import type { GitToolServices, ObservedHead } from './git-services.ts'
 
 /** Past every cache: an approval holds only for the commit that the person was asked about. */
 export function createHeadReader(lib: GitLibrary): GitToolServices['readHead'] {
-  const read = repositoryOperation(lib, async (repo, named: string | undefined): Promise<ObservedHead | undefined> => {
+  const read = repositoryOperation(lib, async (repo, named: string | undefined): Promise<ObservedHead> => {
     const shaOf = async (ref: string) => (await repo.refs.validateReference(ref, { force: true })) ?? null
-    const head = await readCurrentHead(repo, { force: true })
-    if (!head) return undefined
     return {
-      branch: head.branch,
+      branch: (await readCurrentHead(repo)).branch,
       headSha: await shaOf('HEAD'),
       ...(named && { named: { branch: named, sha: await shaOf(`refs/heads/${named}`) } }),
     }
@@ -21,7 +19,7 @@ export function createHeadReader(lib: GitLibrary): GitToolServices['readHead'] {
   return async (path, branch) => {
     if (!isFolder(path)) return undefined
     try {
-      return (await read(path, branch)) ?? 'not-a-repository'
+      return await read(path, branch)
     } catch (err) {
       if (err instanceof CodedError && err.code === 'NOT_A_REPO') return 'not-a-repository'
       throw err

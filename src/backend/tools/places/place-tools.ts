@@ -147,7 +147,7 @@ export function createPlaceTools(ports: PlaceToolPorts): ToolFamily {
       }
       const { recorded, previous = null, effective } = report
       if (!branch) throw new ToolError(`${name} is on no branch. Check one out first.`)
-      if (!recorded && effective !== report.mergeTarget) {
+      if (!recorded && effective !== undefined && effective !== report.mergeTarget) {
         throw badArgument(
           `${report.mergeTarget} was not recorded. Pass a branch that exists here; fetch it first if need be.`,
         )

@@ -47,12 +47,15 @@ export function fateTexts(t: Translator, fate: WorktreeFate): FateTexts {
       }
     }
     case 'statusUnavailable':
-    case 'branchUnpublished':
+    case 'branchUnpublished': {
+      const sentence = t(`dashboard.cleanup.fate.${fate.kind}`)
+      const reason = fate.kind === 'statusUnavailable' && fate.reason
       return {
-        sentence: t(`dashboard.cleanup.fate.${fate.kind}`),
+        sentence: reason ? `${sentence} ${reason}` : sentence,
         tag: t(`dashboard.cleanup.tag.${fate.kind}`),
         loss: t(`dashboard.cleanup.loss.${fate.kind}`),
       }
+    }
     case 'branchCoveredByPullRequest':
     case 'branchMergedByPullRequest': {
       const { kind, prNumber } = fate

@@ -1,7 +1,6 @@
 import type { CacheController } from '#common/collections/promise-cache.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 
 const keys =
   '^(branch\\..*\\.(remote|merge|pushremote)|remote\\..*|init\\.defaultbranch|includeif\\..*|extensions\\.worktreeconfig)$'
@@ -23,9 +22,8 @@ export async function getAheadOfBaseConfigListing(
         keys,
       )
     ).stdout
-  const failed = degradeTo(undefined, 'reading the configuration of bases')
-  const shared = await cache.getAheadOfBaseConfigListing(repoPath, read, signal).catch(failed)
+  const shared = await cache.getAheadOfBaseConfigListing(repoPath, read, signal)
   const isMain = cache.getCommonPath(repoPath) === normalizePath(repoPath)
-  if (isMain || !perWorktreeKey.test(shared ?? '')) return shared
-  return cache.getAheadOfBaseConfigKey(repoPath, read, signal).catch(failed)
+  if (isMain || !perWorktreeKey.test(shared)) return shared
+  return cache.getAheadOfBaseConfigKey(repoPath, read, signal)
 }

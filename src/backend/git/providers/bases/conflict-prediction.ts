@@ -7,7 +7,7 @@ import { gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
 import { GitError, isPassThroughError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { goOnWithout } from '../failed-reads.ts'
 import type { ConflictPrediction } from './types.ts'
 
 const failureMessages: Record<ConflictCheckFailure, string> = {
@@ -105,7 +105,7 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
   const resolveAll = (cwd: string, revisions: string[], cancellation: AbortSignal | undefined, read: string) =>
     git
       .run({ cwd, cancellation }, 'rev-parse', ...revisions)
-      .then(({ stdout }) => stdout.split('\n').filter(Boolean), degradeTo(undefined, read))
+      .then(({ stdout }) => stdout.split('\n').filter(Boolean), goOnWithout(read))
 
   /** A failure is not kept. */
   function cached(
@@ -175,7 +175,7 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
             repoPath,
             shas.map((sha) => `${sha}^`),
             signal,
-            "finding the commits' parents",
+            "the commits' parents",
           )
           if (!parents || parents.length < shas.length) return failedCheck(parents ? 'refNotFound' : 'noParent')
           const commits = shas.map((sha, index) => ({ sha, parent: parents[index]! }))
@@ -189,12 +189,11 @@ export function createConflictPrediction({ git, cache }: SubProviderContext): Co
       if (!(await git.supports('git:merge-tree:trees'))) return failedCheck('unsupported')
       const created = await git
         .run({ cwd: repoPath, cancellation }, 'stash', 'create')
-        .catch(degradeTo(undefined, 'recording the changes'))
+        .catch(goOnWithout('a record of the changes'))
       const stash = created?.stdout.trim()
       if (!stash) return created ? { status: 'clean' } : failedCheck('other')
       const [tree, parent] =
-        (await resolveAll(repoPath, [`${stash}^{tree}`, `${stash}^`], cancellation, 'reading the recorded changes')) ??
-        []
+        (await resolveAll(repoPath, [`${stash}^{tree}`, `${stash}^`], cancellation, 'the recorded changes')) ?? []
       if (!parent) return failedCheck('other')
       // Every stash is a new commit, but its tree and parent stay while the changes do.
       return cached(repoPath, `reapply:${target}:${tree}.${parent}`, cancellation, async (signal) =>

@@ -158,8 +158,8 @@ export interface BranchBases extends StoredMergeTargets, MergedStatusReads, Conf
     options?: PriorityOption,
     signal?: AbortSignal,
   ): Promise<string | undefined>
-  /** The configuration that bases depend on, as one text to compare; nothing when git fails. */
-  getAheadOfBaseConfigListing(repoPath: string, signal?: AbortSignal): Promise<string | undefined>
+  /** The configuration that bases depend on, as one text to compare. */
+  getAheadOfBaseConfigListing(repoPath: string, signal?: AbortSignal): Promise<string>
   /** For a branch that was created, renamed or deleted. */
   forgetBranchCreatedFrom(repoPath: string, branch: string): void
 }

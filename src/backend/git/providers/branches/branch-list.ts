@@ -1,4 +1,3 @@
-import { throwIfCancelled } from '#common/async/cancellation.ts'
 import type { CacheController } from '#common/collections/promise-cache.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { refReadConfigs } from '#backend/git/process/read-configs.ts'
@@ -12,7 +11,6 @@ import {
   shortRefName,
 } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 import { getRef, getRefTip } from '../refs/ref-list.ts'
 import { createTrackingReads } from './tracking.ts'
 import type { BranchListReads, BranchOrder } from './types.ts'
@@ -88,9 +86,7 @@ export function createBranchListReads(context: SubProviderContext): BranchListRe
     async getBranch(repoPath, name, options, signal) {
       if (!repoPath) return undefined
       if (options?.force) cache.evictCaches(repoPath, 'branches')
-      return readBranch(normalizePath(repoPath), name || undefined, signal).catch(
-        degradeTo(undefined, 'reading a branch'),
-      )
+      return readBranch(normalizePath(repoPath), name || undefined, signal)
     },
 
     async getBranches(repoPath, { paging, filter, sort } = {}, signal) {
@@ -99,15 +95,15 @@ export function createBranchListReads(context: SubProviderContext): BranchListRe
       const page = paging?.cursor
         ? getSharedBranchesCore(path, undefined, signal).then(({ values }) => viewOf(path, values, signal))
         : cache.getBranches(path, readView, (_main, worktree) => readView(worktree), signal)
-      const { values } = await page.catch(degradeTo({ values: [] }, 'reading the branches'))
+      const { values } = await page
       const chosen = values.filter(filter ?? (() => true))
       return { values: sort ? sortBranchList(chosen, sort === true ? {} : sort) : chosen }
     },
 
     async branchesContainingCore(cwd, commits, { all, remotes, mode, name } = {}, cancellation) {
       refuseOptionLike(name)
-      const result = await git.run(
-        { cwd, cancellation, configs: refReadConfigs, errors: 'ignore' },
+      return git.run(
+        { cwd, cancellation, configs: refReadConfigs },
         'branch',
         all ? '-a' : remotes ? '-r' : undefined,
         // Without it, and without commits, a name would create that branch.
@@ -116,13 +112,10 @@ export function createBranchListReads(context: SubProviderContext): BranchListRe
         ...commits.map((commit) => `${mode === 'pointsAt' ? '--points-at' : '--contains'}=${commit}`),
         name,
       )
-      throwIfCancelled(cancellation)
-      return result
     },
 
     async getPushTarget(repoPath, branch, signal) {
       const refs = await provider.refs.getRefs(repoPath, signal)
-      if (refs.length === 0) return { known: false }
       const name = branch ?? (await provider.branches.getCurrentBranchReference(repoPath, signal))?.name
       if (name === undefined) return { known: false }
       if (isDetachedHeadName(name)) return { known: true }

@@ -7,7 +7,6 @@ import { _GitBranch, parseBranchUpstream } from '#backend/git/records/branch.ts'
 import { detachedHeadName, headsPrefix, isDetachedHeadName, localBranchName } from '#backend/git/records/ref-names.ts'
 import { createReference } from '#backend/git/records/reference.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 import { getRef } from '../refs/ref-list.ts'
 import type { CurrentBranchReads } from './types.ts'
 
@@ -43,10 +42,8 @@ export function createCurrentBranchReads({ git, cache, provider }: SubProviderCo
     return { branch: branch ?? rebase?.branch, rebasing: rebase !== undefined }
   }
 
-  async function readReference(path: string, controller: { invalidate(): void }, signal: AbortSignal) {
+  async function readReference(path: string, signal: AbortSignal) {
     const [branch, refs] = await Promise.all([readAttachedBranch(path, signal), provider.refs.getRefs(path, signal)])
-    // Also what a failed read gives.
-    if (refs.length === 0) controller.invalidate()
     const record = branch === undefined ? undefined : getRef(refs, headsPrefix + branch)
     const sha = record?.objectname ?? (await readHeadSha(path, signal))
     const name = branch ?? (sha && detachedHeadName(sha))
@@ -57,9 +54,8 @@ export function createCurrentBranchReads({ git, cache, provider }: SubProviderCo
 
   async function readCommitDate(cwd: string, sha: string, cancellation?: AbortSignal) {
     const options = { cwd, cancellation, configs: logReadConfigs, caching: { cache: cache.gitResults } }
-    const { stdout } = await git.run({ ...options, errors: 'ignore' }, 'log', '-n1', '--format=%ct', sha, '--')
-    throwIfCancelled(cancellation)
-    return stdout.trim() ? new Date(Number(stdout) * 1000) : undefined
+    const { stdout } = await git.run(options, 'log', '-n1', '--format=%ct', sha, '--')
+    return new Date(Number(stdout) * 1000)
   }
 
   const reads: CurrentBranchReads = {
@@ -74,9 +70,11 @@ export function createCurrentBranchReads({ git, cache, provider }: SubProviderCo
     },
 
     getCurrentBranchReference: (repoPath, cancellation) =>
-      cache.currentBranchReference
-        .getOrCreate(repoPath, (...read) => readReference(normalizePath(repoPath), ...read), { cancellation })
-        .catch(degradeTo(undefined, 'reading the current branch')),
+      cache.currentBranchReference.getOrCreate(
+        repoPath,
+        (_controller, signal) => readReference(normalizePath(repoPath), signal),
+        { cancellation },
+      ),
 
     async getCurrentBranch(path, signal) {
       const reference = await reads.getCurrentBranchReference(path, signal)
@@ -85,7 +83,7 @@ export function createCurrentBranchReads({ git, cache, provider }: SubProviderCo
       const [rebase, date, defaultWorktreePath, metadata] = await Promise.all([
         isDetachedHeadName(reference.name) ? readRebase(repoPath) : undefined,
         sha === undefined ? undefined : readCommitDate(repoPath, sha, signal),
-        provider.config.getDefaultWorktreePath(repoPath).catch(degradeTo(undefined, 'finding the main worktree')),
+        provider.config.getDefaultWorktreePath(repoPath),
         provider.branches.getBranchMetadataMap(repoPath),
       ])
       const name = rebase?.branch ?? reference.name

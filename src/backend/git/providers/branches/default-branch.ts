@@ -2,7 +2,7 @@ import { noGitPrompts } from '#backend/git/process/environment.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { goOnWithout } from '../failed-reads.ts'
 import { branchRefsOf, getRef } from '../refs/ref-list.ts'
 import type { DefaultBranchReads } from './types.ts'
 
@@ -30,7 +30,7 @@ export function createDefaultBranchReads({ git, cache, provider }: SubProviderCo
       }
       return cache.defaultBranchName
         .getOrCreate(cwd, remote, askRemote, { cancellation: signal })
-        .catch(degradeTo(undefined, "reading a remote's default branch"))
+        .catch(goOnWithout("a remote's word for its default branch"))
     },
 
     async getPreferredRemotes(repoPath, signal) {
@@ -55,9 +55,7 @@ export function createDefaultBranchReads({ git, cache, provider }: SubProviderCo
         const name = usualNames.find((usual) => exists(`${remotesPrefix}${remote}/${usual}`))
         if (name) return exists(name) ? name : `${remote}/${name}`
       }
-      const configured = await provider.config
-        .getConfig(repoPath, 'init.defaultBranch')
-        .catch(degradeTo(undefined, 'reading the default branch name'))
+      const configured = await provider.config.getConfig(repoPath, 'init.defaultBranch')
       return [configured?.trim(), ...usualNames].find((name) => name && exists(name))
     },
 

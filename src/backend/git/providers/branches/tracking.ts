@@ -5,7 +5,7 @@ import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { getHistoryStamp } from '../refs/commit-answers.ts'
 import { walkDistances } from '../commits/distance-walk.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { goOnWithout } from '../failed-reads.ts'
 import { getRefTip, type RefList } from '../refs/ref-list.ts'
 
 const maxRememberedRepositories = 20
@@ -88,9 +88,9 @@ export function createTrackingReads({ git, cache, provider }: SubProviderContext
 
     if (before) {
       const followed = await followGrownUpstreams(cwd, listMissing(), before, cancellation).catch(
-        degradeTo(new Map<string, string>(), 'following upstreams'),
+        goOnWithout('the short way to the distances from upstreams'),
       )
-      for (const [name, text] of followed) words.set(name, text)
+      for (const [name, text] of followed ?? []) words.set(name, text)
     }
     const asked = listMissing().map(({ name }) => name)
     if (asked.length > 0) {

@@ -3,7 +3,7 @@ import { isFullSha, isUncommittedRevision } from '#common/git/revisions.ts'
 import { GitError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { unlessMissingRevision } from '../failed-reads.ts'
 import { cachingOfCommits } from '../refs/commit-answers.ts'
 import { authorArguments, exclusionArguments } from './log-arguments.ts'
 import type { CommitsGitSubProvider, ReachabilityRef } from './types.ts'
@@ -34,12 +34,9 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
       refuseOptionLike(rev)
       const revisions = [rev, ...exclusionArguments(excluding)]
       const count = async (_controller: unknown, signal: AbortSignal) => {
-        const number = Number.parseInt(await read(repoPath, signal, 'rev-list', '--count', ...revisions, '--'), 10)
-        return Number.isNaN(number) ? undefined : number
+        return Number.parseInt(await read(repoPath, signal, 'rev-list', '--count', ...revisions, '--'), 10)
       }
-      return cache.commitCount
-        .getOrCreate(repoPath, revisions.join(' '), count, { cancellation })
-        .catch(degradeTo(undefined, 'getCommitCount'))
+      return cache.commitCount.getOrCreate(repoPath, revisions.join(' '), count, { cancellation })
     },
 
     async getLeftRightCommitCount(repoPath, range, { authors, excludeMerges } = {}, cancellation) {
@@ -61,32 +58,24 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
           ? await cachingOfCommits({ cache, provider }, repoPath, await provider.refs.getRefs(repoPath, signal))
           : undefined
         const { stdout } = await git.run({ cwd: repoPath, cancellation: signal, caching }, ...args)
-        const [, left, right] = /^(\d+)\t(\d+)$/.exec(stdout.trim()) ?? []
-        return left ? { left: Number(left), right: Number(right) } : undefined
+        const [left, right] = stdout.split('\t')
+        return { left: Number(left), right: Number(right) }
       }
       const key = `${range}\u001f${excludeMerges ? 'no-merges' : ''}`
-      const counts = authors?.length
+      return authors?.length
         ? count(cancellation)
         : cache.leftRightCommitCount.getOrCreate(repoPath, key, (_controller, signal) => count(signal), {
             cancellation,
           })
-      return counts.catch(degradeTo(undefined, 'getLeftRightCommitCount'))
     },
 
     async isAncestorOf(repoPath, ancestor, descendant, cancellation) {
       refuseOptionLike(ancestor, descendant)
       // Callers delete and overwrite on this answer, so one about names is never an old one.
       const caching = isFullSha(ancestor) && isFullSha(descendant) ? { cache: cache.gitResults } : undefined
-      const result = await git
-        .run(
-          { cwd: repoPath, cancellation, caching, expectedExitCodes: [1] },
-          'merge-base',
-          '--is-ancestor',
-          ancestor,
-          descendant,
-        )
-        .catch(degradeTo(undefined, 'isAncestorOf'))
-      return result?.exitCode === 0
+      const options = { cwd: repoPath, cancellation, caching, expectedExitCodes: [1] }
+      const asking = git.run(options, 'merge-base', '--is-ancestor', ancestor, descendant)
+      return (await unlessMissingRevision(asking))?.exitCode === 0
     },
 
     async filterUnpublishedShas(repoPath, shas, { priority } = {}, cancellation) {
@@ -125,9 +114,7 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
             'refs/tags/',
           ),
         )
-      return cache.reachability
-        .getOrCreate(repoPath, sha, list, { cancellation })
-        .catch(degradeTo(undefined, 'getCommitReachability'))
+      return cache.reachability.getOrCreate(repoPath, sha, list, { cancellation })
     },
 
     getInitialCommitSha(repoPath, cancellation) {
@@ -144,9 +131,7 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
           return undefined
         }
       }
-      return cache.initialCommitSha
-        .getOrCreate(repoPath, find, { cancellation })
-        .catch(degradeTo(undefined, 'getInitialCommitSha'))
+      return cache.initialCommitSha.getOrCreate(repoPath, find, { cancellation })
     },
   }
 }

@@ -3,7 +3,6 @@ import type { _GitCommit, FullDetailsOptions } from '#backend/git/records/commit
 import type { _GitFileChange } from '#backend/git/records/file-change.ts'
 import { statusFileToChanges } from '#backend/git/records/status.ts'
 import type { CliGitProvider } from '../cli-git-provider.ts'
-import { degradeTo } from '../degrade.ts'
 
 /** What to compare the commit, or its one selected file, against. */
 export async function getPreviousSha(provider: CliGitProvider, commit: _GitCommit): Promise<string | undefined> {
@@ -20,7 +19,7 @@ export async function getPreviousSha(provider: CliGitProvider, commit: _GitCommi
   return resolvedPreviousSha
 }
 
-/** Loads message, parents and files into the commit. What can't be read stays as it is. */
+/** Loads message, parents and files into the commit. */
 export async function ensureFullDetailsCore(
   provider: CliGitProvider,
   commit: _GitCommit,
@@ -28,15 +27,14 @@ export async function ensureFullDetailsCore(
 ): Promise<void> {
   if (commit.isUncommitted) return loadUncommitted(provider, commit, options)
   const { repoPath, sha } = commit
-  const failed = degradeTo(undefined, "reading a commit's details")
   const withFiles = (files: _GitFileChange[]) => ({ ...commit.fileset, files })
 
   async function loadStash() {
-    const files = await provider.stash.getStashCommitFiles(repoPath, sha).catch(failed)
-    commit.update({ fileset: files?.length ? withFiles(files) : undefined, stashUntrackedFilesLoaded: true })
+    const files = await provider.stash.getStashCommitFiles(repoPath, sha)
+    commit.update({ fileset: files.length > 0 ? withFiles(files) : undefined, stashUntrackedFilesLoaded: true })
   }
   async function loadCommit() {
-    const full = await provider.commits.getCommit(repoPath, sha).catch(failed)
+    const full = await provider.commits.getCommit(repoPath, sha)
     if (full)
       commit.update({
         parents: full.parents,
@@ -45,10 +43,7 @@ export async function ensureFullDetailsCore(
         fileset: withFiles(full.anyFiles ?? []),
       })
   }
-  await Promise.all([
-    commit.refType === 'stash' ? loadStash() : loadCommit(),
-    getPreviousSha(provider, commit).catch(failed),
-  ])
+  await Promise.all([commit.refType === 'stash' ? loadStash() : loadCommit(), getPreviousSha(provider, commit)])
   commit.update({ recomputeStats: true })
 }
 

@@ -31,7 +31,8 @@ test('a log is read in pages, with files, across a rename', async () => {
   expect((await commits.getLogForPathCore('never.txt'))?.count).toBe(0)
   expect(await commits.getLogShas('HEAD', { pathOrUri: 'old.txt', limit: 1 })).toEqual([renamed])
   expect(await commits.getLogShas('HEAD', { since: '2 weeks ago', excluding: { refs: ['HEAD~2'] } })).toHaveLength(2)
-  expect(await commits.getLog('nowhere')).toBeUndefined()
+  await expect(commits.getLog('nowhere')).rejects.toThrow('bad revision')
+  expect(await commits.getCommit('nowhere')).toBeUndefined()
 })
 
 test('what is known of two commits holds while refs move, until one of the commits is replaced', async () => {
@@ -72,10 +73,7 @@ test('counts, ancestry and what contains a commit', async () => {
   expect(
     await commits.getLeftRightCommitCount('main...topic', { authors: [{ name: 'A+B (c)', email: 'a.b@c' }] }),
   ).toEqual({ left: 1, right: 0 })
-  expect([
-    await commits.getCommitCount('main', { excluding: { refs: ['topic'] } }),
-    await commits.getCommitCount('nowhere'),
-  ]).toEqual([2, undefined])
+  expect(await commits.getCommitCount('main', { excluding: { refs: ['topic'] } })).toBe(2)
   expect([await commits.isAncestorOf('topic', 'main'), await commits.isAncestorOf('main', 'topic')]).toEqual([
     true,
     false,

@@ -19,7 +19,8 @@ import { literalPathspec, refuseOptionLike } from '#backend/git/process/safe-arg
 import { _GitCommit, createCommitIdentity, type GitIdentityUser } from '#backend/git/records/commit.ts'
 import type { GitCommitStats } from '#backend/git/records/fileset.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { unlessMissingRevision } from '../failed-reads.ts'
+import { showsNoCommits } from './ancestry.ts'
 import { parseContributorSummary } from './contributor.ts'
 import { exclusionArguments, filterArguments, orderingArguments, renameArgument } from './log-arguments.ts'
 import type { ActivityOptions, CommitsGitSubProvider, GitLog, LogOptions } from './types.ts'
@@ -66,6 +67,8 @@ const activityCommands = ['merge', 'pull']
 const reflogEntriesPerItem = 100
 /** How long records are built before other work gets its turn. */
 const sliceMs = 10
+
+const emptyLog = (repoPath: string): GitLog => ({ repoPath, commits: new Map(), count: 0, limit: 0, hasMore: false })
 
 export function toGitCommit(
   record: CommitRecord,
@@ -159,7 +162,7 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
   async function findTracked(repoPath: string, path: string, ref: string | undefined) {
     if (ref === missingRevision) return undefined
     for (const rev of ref && !isUncommittedRevision(ref) ? [undefined, ref, `${ref}^`] : [undefined]) {
-      if (await provider.revision.exists(repoPath, path, rev).catch(degradeTo(false, 'exists'))) return { path }
+      if (await provider.revision.exists(repoPath, path, rev)) return { path }
     }
     return undefined
   }
@@ -182,7 +185,10 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
   const reads: LogReads = {
     async getLog(repoPath, rev, options = {}, signal) {
       refuseOptionLike(rev)
-      return readLog(repoPath, rev, options, signal).catch(degradeTo(undefined, 'getLog'))
+      return readLog(repoPath, rev, options, signal).catch((err: unknown) => {
+        if (showsNoCommits(err)) return emptyLog(repoPath)
+        throw err
+      })
     },
 
     async getLogForPathCore(repoPath, path, ref, { filters, range, renames, ...options } = {}, signal) {
@@ -196,7 +202,7 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
           signal,
         )
       Logger.log('debug', undefined, `Skipping the log of '${path}', which is not tracked`)
-      return { repoPath, commits: new Map(), count: 0, limit: 0, hasMore: false }
+      return emptyLog(repoPath)
     },
 
     async getLogShas(repoPath, ref, options = {}, signal) {
@@ -225,17 +231,14 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
       const shas = isCached
         ? cache.logShas.getOrCreate(repoPath, key, (_controller, shared) => read(shared), { cancellation: signal })
         : read(signal)
-      return shas.catch(degradeTo([], 'getLogShas'))
+      return shas
     },
 
     async getCommit(repoPath, rev, signal) {
       if (isUncommittedRevision(rev)) return undefined
       // The first parent is what a merge's files are measured against.
-      const log = await reads.getLog(
-        repoPath,
-        `${rev}^!`,
-        { limit: 1, includeFiles: true, merges: 'first-parent' },
-        signal,
+      const log = await unlessMissingRevision(
+        reads.getLog(repoPath, `${rev}^!`, { limit: 1, includeFiles: true, merges: 'first-parent' }, signal),
       )
       return log?.commits.values().next().value
     },
@@ -302,12 +305,9 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
         ...orderingArguments(ordering),
       ]
       args.push(...(all ? ['--all'] : []), ...(entries ? [`-n${entries}`] : []), ...(skip ? [`--skip=${skip}`] : []))
-      const result = await git
-        .run({ ...reading(repoPath, signal), priority: 'background' }, ...args)
-        .catch(degradeTo(undefined, 'getIncomingActivity'))
-      const reflog =
-        result &&
-        parseRefLog(reflogParser, result.stdout, repoPath, activityCommands, entries, entries * reflogEntriesPerItem)
+      const { stdout } = await git.run({ ...reading(repoPath, signal), priority: 'background' }, ...args)
+      const maxEntries = entries * reflogEntriesPerItem
+      const reflog = parseRefLog(reflogParser, stdout, repoPath, activityCommands, entries, maxEntries)
       // Git cut the reflog at `entries`, long before the parser's own limit of entries.
       if (!reflog || !(reflog.hasMore || (entries > 0 && reflog.total >= entries))) return reflog
       return { ...reflog, hasMore: true, more: getReflogMoreFn(reflog, options) }
@@ -315,13 +315,11 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
 
     async getContributors(repoPath, rev = 'HEAD', signal) {
       refuseOptionLike(rev)
-      const [result, user] = await Promise.all([
-        git
-          .run(reading(repoPath, signal), 'shortlog', '-sne', rev, '--')
-          .catch(degradeTo(undefined, 'getContributors')),
+      const [{ stdout }, user] = await Promise.all([
+        git.run(reading(repoPath, signal), 'shortlog', '-sne', rev, '--'),
         provider.config.getCurrentUser(repoPath),
       ])
-      return parseContributorSummary(result?.stdout ?? '', repoPath, user).contributors
+      return parseContributorSummary(stdout, repoPath, user).contributors
     },
   }
   return reads

@@ -8,7 +8,6 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 import type { CommitsGitSubProvider, PatchIdOptions } from './types.ts'
 
 type PatchIdReads = Pick<CommitsGitSubProvider, 'getCommitPatchIds' | 'getDiffPatchId' | 'getShallowBoundary'>
@@ -139,23 +138,15 @@ export function createPatchIdReads({ git, cache }: SubProviderContext): PatchIdR
   const reads: PatchIdReads = {
     async getCommitPatchIds(repoPath, commits, options = {}, signal) {
       if (!(await canCompute(options))) return undefined
-      return resolvePatchIdCommitShas(repoPath, commits, options, signal)
-        .then((shas) => shas && readCommitPatchIds(repoPath, shas, options, signal))
-        .catch(degradeTo(undefined, 'getCommitPatchIds'))
+      const shas = await resolvePatchIdCommitShas(repoPath, commits, options, signal)
+      return shas && readCommitPatchIds(repoPath, shas, options, signal)
     },
 
     async getDiffPatchId(repoPath, from, to, options = {}, signal) {
       if ([from, to].some((rev) => !rev || rev.startsWith('-')) || !(await canCompute(options))) return undefined
-      return git
-        .run(
-          { ...running(repoPath, signal), encoding: 'buffer' },
-          ...plainPatchArguments,
-          from,
-          to,
-          ...pathspecs(options),
-        )
-        .then(async ({ stdout }) => (await computePatchIds(repoPath, stdout, options, signal)).values().next().value)
-        .catch(degradeTo(undefined, 'getDiffPatchId'))
+      const run = { ...running(repoPath, signal), encoding: 'buffer' } as const
+      const { stdout } = await git.run(run, ...plainPatchArguments, from, to, ...pathspecs(options))
+      return (await computePatchIds(repoPath, stdout, options, signal)).values().next().value
     },
 
     async getShallowBoundary(repoPath, signal) {

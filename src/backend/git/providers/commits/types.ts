@@ -98,11 +98,12 @@ export interface NewCommitOptions {
   committer?: NewCommitIdentity
 }
 
-/** Reads answer undefined, or an empty list, when git fails. A cancellation passes. */
+/** Reads raise git's failure. */
 export interface CommitsGitSubProvider {
   createCommitFromTree(repoPath: string, tree: string, options: NewCommitOptions, signal?: AbortSignal): Promise<string>
 
-  getLog(repoPath: string, rev?: string, options?: LogOptions, signal?: AbortSignal): Promise<GitLog | undefined>
+  /** The empty log before the first commit. */
+  getLog(repoPath: string, rev?: string, options?: LogOptions, signal?: AbortSignal): Promise<GitLog>
   /** The empty log for a file that is not tracked. */
   getLogForPathCore(
     repoPath: string,
@@ -110,9 +111,9 @@ export interface CommitsGitSubProvider {
     ref?: string,
     options?: Omit<LogOptions, 'path'> & PathLogOptions,
     signal?: AbortSignal,
-  ): Promise<GitLog | undefined>
+  ): Promise<GitLog>
   getLogShas(repoPath: string, ref?: string, options?: LogShasOptions, signal?: AbortSignal): Promise<readonly string[]>
-  /** With its message, parents and files. */
+  /** With its message, parents and files. Undefined for a commit that isn't here. */
   getCommit(repoPath: string, rev: string, signal?: AbortSignal): Promise<_GitCommit | undefined>
   getCommitFiles(repoPath: string, sha: string, signal?: AbortSignal): Promise<_GitFileChange[]>
   getCommitDates(
@@ -120,12 +121,13 @@ export interface CommitsGitSubProvider {
     ref: string,
     signal?: AbortSignal,
   ): Promise<{ authorDate: Date; committerDate: Date } | undefined>
-  /** What each commit changed against its first parent. Raises git's failure. */
+  /** What each commit changed against its first parent. */
   getCommitStats(
     repoPath: string,
     shas: readonly string[],
     signal?: AbortSignal,
   ): Promise<Map<string, GitDiffShortStat>>
+  /** Undefined for an empty reflog. */
   getIncomingActivity(repoPath: string, options?: ActivityOptions, signal?: AbortSignal): Promise<GitReflog | undefined>
   getContributors(repoPath: string, rev?: string, signal?: AbortSignal): Promise<_GitContributor[]>
 
@@ -134,17 +136,17 @@ export interface CommitsGitSubProvider {
     rev: string,
     options?: { excluding?: Exclusions },
     signal?: AbortSignal,
-  ): Promise<number | undefined>
+  ): Promise<number>
   /** Of a range `A...B`: the commits only in A, and those only in B. */
   getLeftRightCommitCount(
     repoPath: string,
     range: string,
     options?: { authors?: readonly AuthorFilter[]; excludeMerges?: boolean },
     signal?: AbortSignal,
-  ): Promise<{ left: number; right: number } | undefined>
+  ): Promise<{ left: number; right: number }>
   /** False also for a revision that does not exist. */
   isAncestorOf(repoPath: string, ancestor: string, descendant: string, signal?: AbortSignal): Promise<boolean>
-  /** The commits that no remote-tracking ref contains. Raises git's failure, lest one count as published. */
+  /** The commits that no remote-tracking ref contains. */
   filterUnpublishedShas(
     repoPath: string,
     shas: readonly string[],
@@ -158,7 +160,7 @@ export interface CommitsGitSubProvider {
   ): Promise<{ refs: ReachabilityRef[] } | undefined>
   getInitialCommitSha(repoPath: string, signal?: AbortSignal): Promise<string | undefined>
 
-  /** By sha, for a list of commits or a range. Undefined also for more commits than `limit`. */
+  /** By sha, for a list of commits or a range. Undefined for more commits than `limit`, and where this git can't tell. */
   getCommitPatchIds(
     repoPath: string,
     commits: readonly string[] | string,

@@ -10,7 +10,6 @@ import { literalPathspec, pathspecBatches, refuseOptionLike } from '#backend/git
 import { showsNoCommits } from '../commits/ancestry.ts'
 import { renameArgument } from '../commits/log-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 import type { DiffGitSubProvider, RangeNotation } from './types.ts'
 
 type Comparisons = Pick<DiffGitSubProvider, 'getDiff' | 'getChangedFilesCount' | 'getDiffStatus' | 'getEmptyTreeRetry'>
@@ -72,7 +71,7 @@ export function createComparisons({ git, provider }: SubProviderContext): Compar
 
   const comparisons: Comparisons = {
     async getDiff(repoPath, asked, askedFrom, options = {}, signal) {
-      const { paths, uris, context = 3, renames, similarityThreshold, index, errors } = options
+      const { paths, uris, context = 3, renames, similarityThreshold, index } = options
       if (paths?.length === 0) return undefined
       const args = [`-U${context}`, '--no-ext-diff']
       if (renames !== undefined) args.push(renames ? renameArgument(similarityThreshold) : '--no-renames')
@@ -104,8 +103,7 @@ export function createComparisons({ git, provider }: SubProviderContext): Compar
           )
           return retried && { ...retried, to }
         }
-        if (errors === 'throw') throw err
-        return degradeTo(undefined, 'getDiff')(err)
+        throw err
       }
     },
 

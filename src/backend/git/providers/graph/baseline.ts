@@ -8,7 +8,6 @@ import { isPassThroughError } from '#backend/git/process/errors.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { replacePrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 
 /** What the history of fixed commits still depends on. */
 export interface GraphBaseline {
@@ -32,8 +31,7 @@ export async function getCurrentRefTips(
   repoPath: string,
   signal?: AbortSignal,
 ): Promise<Map<string, string>> {
-  const refs = await provider.refs.getRefs(repoPath, signal, { force: true }).catch(degradeTo([], 'getCurrentRefTips'))
-  throwIfCancelled(signal)
+  const refs = await provider.refs.getRefs(repoPath, signal, { force: true })
   return new Map(refs.map(({ name, objectname, peeledObjectname }) => [name, peeledObjectname || objectname]))
 }
 

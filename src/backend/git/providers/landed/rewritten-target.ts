@@ -1,3 +1,4 @@
+import { findRef } from '#backend/git/providers/refs/ref-list.ts'
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import type { SubProviderContext } from '../context.ts'
 
@@ -18,16 +19,18 @@ export async function findRewrittenFork(
   { tip, head }: { tip: string; head: string },
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const fork = await refs.getMergeBase(repoPath, target, head, { forkPoint: true, force: true }, signal)
+  // Git refuses a name that a tag has, too.
+  const ref = findRef(await refs.getRefs(repoPath, signal), target)?.name ?? target
+  const fork = await refs.getMergeBase(repoPath, ref, head, { forkPoint: true, force: true }, signal)
   if (!fork) return undefined
   const old = await commits.getLog(repoPath, `${tip}..${fork}`, { merges: false }, signal)
-  if (!old?.count) return undefined
+  if (old.count === 0) return undefined
   const current = await commits.getLog(
     repoPath,
     `${fork}..${tip}`,
     { merges: false, limit: maxSearchedCommits },
     signal,
   )
-  const byOrigin = Map.groupBy(current?.commits.values() ?? [], originOf)
+  const byOrigin = Map.groupBy(current.commits.values(), originOf)
   return old.commits.values().every((commit) => byOrigin.get(originOf(commit))?.pop()) ? fork : undefined
 }

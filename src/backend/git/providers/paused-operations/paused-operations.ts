@@ -12,7 +12,7 @@ import { wholeMessageConfigs } from '#backend/git/process/message-configs.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { goOnWithout } from '../failed-reads.ts'
 import { readDotGitFile, readMarkedOperation, scanGitDir, type MarkedOperation } from './markers.ts'
 import type { CutOffStep, PausedOperationsGitSubProvider } from './types.ts'
 import { keepRebasedMessage, keepWholeMessage, removeHints } from './whole-message.ts'
@@ -174,7 +174,7 @@ export function createPausedOperationsSubProvider({
       } catch (err) {
         // At the next conflict git wrote its hints behind our comment character, by which no other git knows them.
         if (configs === wholeMessageConfigs)
-          await removeHints(gitDir).catch(degradeTo(undefined, "removing git's hints from a message"))
+          await removeHints(gitDir).catch(goOnWithout("removing git's hints from a message"))
         // Git's advice after a failed signature is worded like that after a conflict.
         let reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)
         // A rebase names conflicts for whatever isn't staged.

@@ -1,17 +1,17 @@
 import { isDeepStrictEqual } from 'node:util'
-import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isFullSha, isSha, isUncommittedRevision, missingRevision } from '#common/git/revisions.ts'
 import { startStopwatch } from '#backend/foundation/logging/stopwatch.ts'
 import { createLogParser } from '#backend/git/parsers/log.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { logReadConfigs, refReadConfigs } from '#backend/git/process/read-configs.ts'
+import { GitError } from '#backend/git/process/errors.ts'
 import type { GitRunOptions } from '#backend/git/process/run-options.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, remotesPrefix, replacePrefix, shortRefName, tagsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitRefTip, RefRecord } from '#backend/git/records/ref-record.ts'
 import { createReference } from '#backend/git/records/reference.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { isMissingRevision, unlessMissingRevision } from '../failed-reads.ts'
 import { cachingOfCommits } from './commit-answers.ts'
 import { createRefParser, tipOf } from './ref-list.ts'
 import { createRefWrites } from './ref-writes.ts'
@@ -34,6 +34,8 @@ const refFields = {
   push: '%(push)',
 }
 
+const listedPrefixes = [headsPrefix, remotesPrefix, tagsPrefix, replacePrefix]
+
 const tipTypes = { heads: 'branch', remotes: 'remote', tags: 'tag' } as const
 const reflogEntryParser = createLogParser({ sha: '%H', subject: '%gs' })
 
@@ -41,25 +43,68 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
   const { git, cache, provider } = context
   const cached = (accessTTL: number, force?: boolean) => ({ cache: cache.gitResults, options: { accessTTL }, force })
 
+  /** One ref whose object is lost would hide all others. It is listed without a date. */
+  async function readDamagedRefs(
+    cwd: string,
+    fields: typeof refFields & { worktreePath: string },
+    cancellation: AbortSignal,
+  ) {
+    const options = { cwd, configs: refReadConfigs, cancellation }
+    const parser = createRefParser<RefRecord>({ ...fields, peeledObjectname: '', committerDate: '' })
+    const records = parser.parse(
+      (await git.run(options, 'for-each-ref', ...parser.arguments, ...listedPrefixes)).stdout,
+    )
+    const peeled = await refs.resolveCommits(
+      cwd,
+      records.map(({ name }) => name),
+      cancellation,
+    )
+    const stdin = peeled
+      .filter(Boolean)
+      .map((sha) => `${sha}\n`)
+      .join('')
+    const { stdout } = await git.run({ ...options, stdin }, 'log', '--no-walk=unsorted', '--stdin', '--format=%H %ct')
+    const dates = new Map(stdout.split('\n').map((line) => line.split(' ') as [string, string]))
+    return records.map((record, index) => {
+      const commit = peeled[index] ?? ''
+      const isCommit = commit === record.objectname
+      return {
+        ...record,
+        peeledObjectname: isCommit ? '' : commit,
+        committerDate: (isCommit && dates.get(commit)) || '',
+      }
+    })
+  }
+
   async function readRefs(cwd: string, cancellation: AbortSignal): Promise<RefRecord[]> {
     using stopwatch = startStopwatch(`Git.getRefs(${cwd})`)
     const worktreePath = (await git.supports('git:for-each-ref:worktreePath')) ? '%(worktreepath)' : ''
     const parser = createRefParser<RefRecord>({ ...refFields, worktreePath })
-    const args = ['for-each-ref', ...parser.arguments, headsPrefix, remotesPrefix, tagsPrefix, replacePrefix]
-    const records = parser.parse((await git.run({ cwd, configs: refReadConfigs, cancellation }, ...args)).stdout)
+    const args = ['for-each-ref', ...parser.arguments, ...listedPrefixes]
+    const output = git.run({ cwd, configs: refReadConfigs, cancellation }, ...args)
+    const records = await output.then(
+      ({ stdout }) => parser.parse(stdout),
+      (err: unknown) => {
+        if (!(err instanceof GitError && /missing object/.test(err.message))) throw err
+        return readDamagedRefs(cwd, { ...refFields, worktreePath }, cancellation)
+      },
+    )
     stopwatch?.stop({ suffix: ` parsed ${records.length} ref records` })
     return records
   }
 
-  /** A failure of git, also for a revision that does not exist, is an answer without output. */
+  /** A revision that does not exist is an answer without output. */
   async function verify(options: GitRunOptions, flags: string[], revision: string) {
     // No ref begins with a dash.
     if (revision.startsWith('-')) return { stdout: '', exitCode: 1 }
     const endOfOptions = (await git.supports('git:rev-parse:end-of-options')) ? '--end-of-options' : undefined
     const args = ['rev-parse', '--verify', '--quiet', ...flags, endOfOptions, revision]
-    const result = await git.run({ expectedExitCodes: [1], ...options, errors: 'ignore' }, ...args)
-    throwIfCancelled(options.cancellation)
-    return result
+    return git.run({ expectedExitCodes: [1], ...options }, ...args).catch((err: unknown) => {
+      // Git says nothing when a reflog is too short.
+      const isSilent = err instanceof GitError && typeof err.exitCode === 'number' && !err.stderr
+      if (!isSilent && !isMissingRevision(err)) throw err
+      return { stdout: '', exitCode: (err as GitError).exitCode }
+    })
   }
 
   const refs: RefsGitSubProvider = {
@@ -69,9 +114,7 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
       if (!repoPath) return []
       const held = force ? cache.refs.peek(cache.getCommonPath(repoPath)) : undefined
       if (force) for (const entry of ['refs', 'refTips'] as const) cache.evictShared(entry, repoPath)
-      const list = await cache
-        .getRefs(repoPath, (path, _, readSignal) => readRefs(path, readSignal), signal)
-        .catch(degradeTo([], 'reading the refs'))
+      const list = await cache.getRefs(repoPath, (path, _, readSignal) => readRefs(path, readSignal), signal)
       if (force && !(typeof held === 'object' && isDeepStrictEqual(held.value, list))) {
         for (const entry of ['leftRightCommitCount', 'mergeBase'] as const) cache.evictShared(entry, repoPath)
       }
@@ -96,12 +139,8 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
     async getMergeBase(cwd, ref1, ref2, { forkPoint, force, priority } = {}, cancellation) {
       refuseOptionLike(ref1, ref2)
       const options = { cwd, priority, cancellation, expectedExitCodes: [1], caching: cached(commitAnswerTtlMs, force) }
-      return git
-        .run(options, 'merge-base', forkPoint ? '--fork-point' : undefined, ref1, ref2)
-        .then(
-          ({ stdout }) => stdout.split('\n', 1)[0]?.trim() || undefined,
-          degradeTo(undefined, 'reading a merge base'),
-        )
+      const asking = git.run(options, 'merge-base', forkPoint ? '--fork-point' : undefined, ref1, ref2)
+      return (await unlessMissingRevision(asking))?.stdout.split('\n', 1)[0] || undefined
     },
 
     async getReflogEntries(cwd, ref, { grep, priority } = {}, cancellation) {
@@ -153,9 +192,7 @@ export function createRefsSubProvider(context: SubProviderContext): RefsGitSubPr
     async resolveCommits(cwd, revisions, cancellation) {
       // Each line is a question of its own, and no revision holds a line's end.
       const stdin = revisions.map((revision) => (revision.includes('\n') ? '\n' : `${revision}^{commit}\n`)).join('')
-      const options = { cwd, cancellation, stdin, errors: 'ignore' } as const
-      const { stdout } = await git.run(options, 'cat-file', '--batch-check=%(objectname)')
-      throwIfCancelled(cancellation)
+      const { stdout } = await git.run({ cwd, cancellation, stdin }, 'cat-file', '--batch-check=%(objectname)')
       const answers = stdout.split('\n')
       return revisions.map((_, index) => (isFullSha(answers[index] ?? '') ? answers[index] : undefined))
     },

@@ -21,7 +21,7 @@ export interface RefWrites {
 }
 
 export interface RefsGitSubProvider extends RefWrites {
-  /** Branches, remote branches, tags and replacements; empty when git fails. The same object until a ref changes. */
+  /** Branches, remote branches, tags and replacements. The same object until a ref changes. */
   getRefs(repoPath: string, signal?: AbortSignal, options?: { force?: boolean }): Promise<RefRecord[]>
   getRefTips(
     repoPath: string,

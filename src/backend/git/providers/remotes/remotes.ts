@@ -3,7 +3,6 @@ import { normalizePath } from '#backend/git/paths.ts'
 import { parseGitUrl } from '#backend/git/records/git-url.ts'
 import { _GitRemote, type GitRemoteInit } from '#backend/git/records/remote.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from './provider-matchers.ts'
 import type { RemoteProvider } from './remote-provider.ts'
 import { createSshHostNames } from './ssh-host-names.ts'
@@ -14,10 +13,7 @@ interface ListOptions {
 }
 
 export interface RemotesGitSubProvider {
-  /** Empty when git fails. */
   getRemotes(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
-  /** Like `getRemotes`, but raises git's failure. */
-  readRemotes(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
   getRemoteNames(repoPath: string, signal?: AbortSignal): Promise<string[]>
   getRemote(repoPath: string, name: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
   getDefaultRemote(repoPath: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
@@ -36,7 +32,7 @@ export function createRemotesSubProvider({ git, cache, hooks, provider }: SubPro
     const [path, commonPath] = [normalizePath(repoPath), cache.getCommonPath(repoPath)]
     // Every fetch drops the list, which would otherwise cost a process for each worktree.
     if (path !== commonPath)
-      return (await remotes.readRemotes(commonPath, {}, cancellation)).map((remote) => remote.withRepoPath(path))
+      return (await remotes.getRemotes(commonPath, {}, cancellation)).map((remote) => remote.withRepoPath(path))
     const [{ stdout }, defaultName] = await Promise.all([
       git.run({ cwd: repoPath, cancellation }, 'remote', '-v'),
       provider.config.getQmConfig(repoPath, defaultRemoteKey),
@@ -57,14 +53,13 @@ export function createRemotesSubProvider({ git, cache, hooks, provider }: SubPro
   }
 
   const remotes: RemotesGitSubProvider = {
-    async readRemotes(repoPath, { sort } = {}, cancellation) {
+    async getRemotes(repoPath, { sort } = {}, cancellation) {
       if (!repoPath) return []
       const list = await cache.remotes.getOrCreate(repoPath, (_, signal) => readList(repoPath, signal), {
         cancellation,
       })
       return sort ? list.toSorted((a, b) => rank(a) - rank(b) || byName(a, b)) : [...list]
     },
-    getRemotes: (...args) => remotes.readRemotes(...args).catch(degradeTo([], 'reading the remotes')),
     getRemoteNames: async (repoPath, signal) =>
       (await remotes.getRemotes(repoPath, {}, signal)).map(({ name }) => name),
     getRemote: async (repoPath, name, signal) =>

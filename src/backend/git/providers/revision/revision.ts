@@ -14,7 +14,7 @@ import { isPassThroughError } from '#backend/git/process/errors.ts'
 import { logReadConfigs } from '#backend/git/process/read-configs.ts'
 import { literalPathspec, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { unlessMissingRevision } from '../failed-reads.ts'
 import { filterGitReadError } from './read-errors.ts'
 import { createTreeReads } from './trees.ts'
 import type { ContentOptions, ResolvedRevision, RevisionGitSubProvider } from './types.ts'
@@ -99,9 +99,8 @@ export function createRevisionSubProvider(context: SubProviderContext): Revision
       if (isUncommittedRevision(revision)) return read()
       const key = path === undefined ? revision : `${revision}|${path}`
       if (force) cache.resolvedRevisions.delete(repoPath, key)
-      return cache.resolvedRevisions
-        .getOrCreate(repoPath, key, read)
-        .catch(degradeTo({ sha: missingRevision, revision }, 'resolving a revision'))
+      const resolved = await unlessMissingRevision(cache.resolvedRevisions.getOrCreate(repoPath, key, read))
+      return resolved ?? { sha: missingRevision, revision }
     },
   }
 }

@@ -6,7 +6,7 @@ import { getRelativePath, resolvePath } from '#backend/git/paths.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import { literalPathspec, pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { unlessMissingRevision } from '../failed-reads.ts'
 import type { TreeReads } from './types.ts'
 
 export function createTreeReads({ git, cache }: SubProviderContext): TreeReads {
@@ -14,8 +14,8 @@ export function createTreeReads({ git, cache }: SubProviderContext): TreeReads {
   async function list(cwd: string, args: string[], paths: readonly string[] | undefined, cancellation?: AbortSignal) {
     let output = ''
     for (const batch of paths ? pathspecBatches(paths, args) : [[]]) {
-      output += (await git.run({ cwd, cancellation, errors: 'ignore' }, ...args, '--', ...batch)).stdout
-      throwIfCancelled(cancellation)
+      const listing = await unlessMissingRevision(git.run({ cwd, cancellation }, ...args, '--', ...batch))
+      output += listing?.stdout ?? ''
     }
     return output
   }
@@ -63,7 +63,7 @@ export function createTreeReads({ git, cache }: SubProviderContext): TreeReads {
       const read = async () => (await git.run({ cwd }, 'ls-files', ...flags, '--', literalPathspec(path))).stdout !== ''
       // The cache does not learn of untracked files that come and go.
       const answer = untracked ? read() : cache.fileExistence.getOrCreate(cwd, `${path}\0${revision}\0`, read)
-      return answer.catch(degradeTo(false, 'looking for a file'))
+      return (await unlessMissingRevision(answer)) ?? false
     },
 
     async getBlobIds(repoPath, paths, source, signal) {
@@ -82,8 +82,8 @@ export function createTreeReads({ git, cache }: SubProviderContext): TreeReads {
         return (await reads.getTreeForRevision(cwd, revision, { paths: [path] })).find(isWanted)
       const oid = (await readIndex(cwd, [path])).find(isWanted)?.oid
       if (!oid) return undefined
-      const { stdout } = await git.run({ cwd, errors: 'ignore' }, 'cat-file', '-s', oid)
-      return { ref: revision, oid, path, size: Number(stdout) || 0, type: 'blob' }
+      const { stdout } = await git.run({ cwd }, 'cat-file', '-s', oid)
+      return { ref: revision, oid, path, size: Number(stdout), type: 'blob' }
     },
 
     async getTrackedFiles(repoPath, options, signal) {

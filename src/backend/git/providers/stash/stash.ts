@@ -8,7 +8,6 @@ import { literalPathspec, refuseOptionLike } from '#backend/git/process/safe-arg
 import type { _GitCommit } from '#backend/git/records/commit.ts'
 import type { _GitFileChange } from '#backend/git/records/file-change.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 
 export interface GitStash {
   repoPath: string
@@ -24,7 +23,7 @@ interface SaveOptions {
 }
 
 export interface StashGitSubProvider {
-  getStash(repoPath: string, signal?: AbortSignal): Promise<GitStash | undefined>
+  getStash(repoPath: string, signal?: AbortSignal): Promise<GitStash>
   /** With the untracked files that the entry holds. */
   getStashCommitFiles(repoPath: string, sha: string, signal?: AbortSignal): Promise<_GitFileChange[]>
   saveStash(repoPath: string, options?: SaveOptions): Promise<void>
@@ -73,28 +72,26 @@ export function createStashSubProvider({
 
   return {
     getStash: (repoPath, cancellation) =>
-      cache.stashes
-        .getOrCreate(
-          repoPath,
-          async (_controller, signal) => {
-            const [{ stdout }, user] = await Promise.all([
-              git.run(
-                { cwd: repoPath, configs: logReadConfigs, cancellation: signal },
-                'stash',
-                'list',
-                ...stashParser.arguments,
-              ),
-              provider.config.getCurrentUser(repoPath),
-            ])
-            const entries = Array.from(
-              stashParser.parse(stdout),
-              (record) => [record.sha, stashRecordToCommit(record, repoPath, user)] as const,
-            )
-            return { repoPath, stashes: new Map(entries) }
-          },
-          { cancellation },
-        )
-        .catch(degradeTo(undefined, 'getStash')),
+      cache.stashes.getOrCreate(
+        repoPath,
+        async (_controller, signal) => {
+          const [{ stdout }, user] = await Promise.all([
+            git.run(
+              { cwd: repoPath, configs: logReadConfigs, cancellation: signal },
+              'stash',
+              'list',
+              ...stashParser.arguments,
+            ),
+            provider.config.getCurrentUser(repoPath),
+          ])
+          const entries = Array.from(
+            stashParser.parse(stdout),
+            (record) => [record.sha, stashRecordToCommit(record, repoPath, user)] as const,
+          )
+          return { repoPath, stashes: new Map(entries) }
+        },
+        { cancellation },
+      ),
 
     async getStashCommitFiles(repoPath, sha, signal) {
       refuseOptionLike(sha)

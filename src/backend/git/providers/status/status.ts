@@ -9,7 +9,6 @@ import type { GitPriority } from '#backend/git/process/run-options.ts'
 import { literalPathspec, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 import { createStatusFile, type GitStatus, type GitStatusFile } from '#backend/git/records/status.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 
 export interface StatusOptions {
   /** `normal`, the default, names a wholly untracked folder in place of its files. */
@@ -23,12 +22,9 @@ export interface StatusOptions {
 
 /** Nothing here is cached: no cache learns of a working file that changes unwatched. */
 export interface StatusGitSubProvider {
-  /** Undefined when git fails. Always read after it was asked for; callers that wait together share one run. */
-  getStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus | undefined>
-  /**
-   * Like `getStatus`, but raises git's failure. With the priority `background` callers that wait share a run, too; for all
-   * others it starts at once, since they act on the answer.
-   */
+  /** Always read after it was asked for; callers that wait together share one run. */
+  getStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus>
+  /** Starts at once, for callers who act on the answer. With the priority `background` it is `getStatus`. */
   readStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus>
   getStatusForFile(repoPath: string, path: string, signal?: AbortSignal): Promise<GitStatusFile | undefined>
   getConflictingFiles(repoPath: string, signal?: AbortSignal): Promise<GitConflictFile[]>
@@ -92,15 +88,13 @@ export function createStatusSubProvider({ git }: SubProviderContext): StatusGitS
 
     getStatus(repoPath, options = {}, signal) {
       const read = options.force ? readStatus : readShared
-      return read(repoPath, options, signal).catch(degradeTo(undefined, 'getStatus'))
+      return read(repoPath, options, signal)
     },
 
     async getStatusForFile(repoPath, path, signal) {
       const relative = getRelativePath(path, repoPath)
-      const status = await readStatus(repoPath, { branch: false, untracked: 'all' }, signal, relative).catch(
-        degradeTo(undefined, 'getStatusForFile'),
-      )
-      return status?.files.find((file) => file.path === relative)
+      const { files } = await readStatus(repoPath, { branch: false, untracked: 'all' }, signal, relative)
+      return files.find((file) => file.path === relative)
     },
 
     async getConflictingFiles(repoPath, signal) {

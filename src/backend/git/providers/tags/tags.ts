@@ -4,7 +4,6 @@ import { GitError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { _GitTag } from '#backend/git/records/tag.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 
 export interface TagsGitSubProvider {
   /** `sha` is what the tag points at, never the tag object. */
@@ -37,22 +36,15 @@ function parseTags(output: string, repoPath: string): _GitTag[] {
 
 export function createTagsSubProvider({ git, cache }: SubProviderContext): TagsGitSubProvider {
   const getTags: TagsGitSubProvider['getTags'] = (repoPath, cancellation) =>
-    cache.tags
-      .getOrCreate(
-        repoPath,
-        async (_controller, signal) => {
-          const format = `--format=${tagFields.map((field) => `%(${field})`).join('%00')}`
-          const { stdout } = await git.run(
-            { cwd: repoPath, cancellation: signal },
-            'for-each-ref',
-            format,
-            'refs/tags/',
-          )
-          return parseTags(stdout, repoPath)
-        },
-        { cancellation },
-      )
-      .catch(degradeTo([], 'getTags'))
+    cache.tags.getOrCreate(
+      repoPath,
+      async (_controller, signal) => {
+        const format = `--format=${tagFields.map((field) => `%(${field})`).join('%00')}`
+        const { stdout } = await git.run({ cwd: repoPath, cancellation: signal }, 'for-each-ref', format, 'refs/tags/')
+        return parseTags(stdout, repoPath)
+      },
+      { cancellation },
+    )
 
   async function write(repoPath: string, tag: string, args: string[]): Promise<void> {
     try {

@@ -14,11 +14,10 @@ import {
 import type { Git } from '#backend/git/process/git.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
 import { findWorktreeBranchMismatch, parseWorktreeList } from './worktree-list.ts'
 
 export interface WorktreeReads {
-  /** Without Orvane's scratch worktrees; empty when git fails. */
+  /** Without Orvane's scratch worktrees. */
   getWorktrees(repoPath: string, options?: { force?: boolean }, signal?: AbortSignal): Promise<GitWorktree[]>
   getWorktree(
     repoPath: string,
@@ -26,7 +25,7 @@ export interface WorktreeReads {
     options?: { force?: boolean },
     signal?: AbortSignal,
   ): Promise<GitWorktree | undefined>
-  /** All of them as they are now, without what the list of branches knows. Fails when git does. */
+  /** All of them as they are now, without what the list of branches knows. */
   listWorktreesNow(repoPath: string, signal?: AbortSignal): Promise<GitWorktree[]>
 }
 
@@ -120,9 +119,7 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
       await cache.validateBeforeRead(repoPath)
       throwIfCancelled(signal)
       const force = options?.force && !unspawnedReads.has(cache.getCommonPath(repoPath))
-      return cache
-        .getWorktrees(repoPath, readWorktrees, { force }, signal)
-        .catch(degradeTo([], 'listing the worktrees'))
+      return cache.getWorktrees(repoPath, readWorktrees, { force }, signal)
     },
 
     getWorktree: async (repoPath, predicate, ...rest) => (await reads.getWorktrees(repoPath, ...rest)).find(predicate),

@@ -18,7 +18,7 @@ import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { SubProviderContext } from '../context.ts'
-import { degradeTo } from '../degrade.ts'
+import { goOnWithout } from '../failed-reads.ts'
 import { settleFiles } from './settle-files.ts'
 import { createWorktreeReads, ensureWorktreeSupport, type WorktreeReads } from './worktree-reads.ts'
 
@@ -97,7 +97,7 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
         const added = await git.run({ cwd: repoPath, ...runOptions }, ...args)
         const exec: Parameters<typeof settleFiles>[0]['exec'] = async (words, { stdin } = {}) =>
           (await git.run({ cwd: path, stdin }, ...words)).stdout
-        await settleFiles({ exec }).catch(degradeTo(undefined, 'settling the files of a worktree'))
+        await settleFiles({ exec }).catch(goOnWithout('settled files of a new worktree'))
         return added
       })
       branch ??= findCreatedBranch(stderr)
@@ -137,7 +137,7 @@ export function createWorktreesSubProvider(context: SubProviderContext): Worktre
     reads
       .listWorktreesNow(repoPath)
       .then((worktrees) => new Set(worktrees.map(({ path }) => path)))
-      .catch(degradeTo(undefined, 'listing the worktrees'))
+      .catch(goOnWithout('a list of what was pruned'))
 
   async function forget(repoPath: string, prune: () => Promise<unknown>) {
     const movedWorktrees: string[] = []

@@ -1,7 +1,6 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { detectSync } from '#backend/sync/engine/previews.ts'
 import { createTaskSyncFacts } from '#backend/sync/engine/task-sync-facts.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
@@ -552,10 +551,4 @@ test('a task is dated by the commits of its branch, also where tags have the nam
   await repository.git('tag', 'topic', 'topic~')
   const facts = createTaskSyncFacts({ lib: root.lib, db: root.db })
   expect(await facts({ repoId, branch: 'topic' })).toMatchObject({ ahead: 1, pushed: true, firstCommitAt: written })
-})
-
-test('a branch whose commits can’t be counted is not taken for one that has none', async () => {
-  const { root, path } = await openTopic()
-  vi.spyOn(root.lib.provider.commits, 'getLeftRightCommitCount').mockResolvedValue(undefined)
-  await expect(detectSync(await root.lib.open(path))).rejects.toThrow("'origin/main' could not be counted")
 })

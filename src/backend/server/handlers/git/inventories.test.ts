@@ -68,7 +68,7 @@ test('the guard follows a branch from local work to landed, and counts the unrea
   expect((await inspect()).unpushed).toEqual({ kind: 'unavailable' })
   renameSync(`${dirname(at)}-unplugged`, dirname(at))
   writeFileSync(join(path, '.git/worktrees/topic/index'), 'damaged')
-  expect((await inspect()).unpushed).toEqual({ kind: 'unavailable' })
+  expect((await inspect()).unpushed).toEqual({ kind: 'unavailable', reason: expect.stringContaining('index file') })
 })
 
 test('changes that a colleague has rebased, or squashed, are safe with the remote, but not those that were left out', async () => {

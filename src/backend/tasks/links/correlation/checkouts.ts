@@ -8,6 +8,7 @@ import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { PullRequestCheckout } from '#common/tasks/correlations.ts'
 import { isOpenStatus, pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
 import type { TaskPrLink } from '#common/tasks/task-summary.ts'
+import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import { isSameText } from '#common/text/compare-text.ts'
 import type { CorrelationCache, CorrelationContext, HostedRemote } from './correlation-cache.ts'
@@ -155,8 +156,12 @@ export async function findCheckouts(
   const found = new Map<string, PullRequestCheckout>()
   if (candidates.length === 0) return found
   const discovering = entries.map(async ({ repoId, worktreeId, goneAt }) => {
-    const context = !goneAt && (await cache.readCorrelationContext(repoId, worktreeId))
-    return (context && (await readCheckout(cache, context))) || []
+    const find = async () => {
+      const context = !goneAt && (await cache.readCorrelationContext(repoId, worktreeId))
+      return context ? readCheckout(cache, context) : undefined
+    }
+    // One that can't be read is proven to hold nothing, and others may.
+    return (await find().catch(goOnWithout('a worktree that may hold a pull request'))) ?? []
   })
   const checkouts = (await Promise.all(discovering)).flat()
   const pairs = candidates.flatMap((candidate) =>

@@ -3,6 +3,7 @@ import type { RepoRemote } from '#common/git/network.ts'
 import { resolveLinkHosts, type LinkRemote } from '#common/providers/remotes/link-hosts.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import { hasGitErrorCode } from '#backend/repos/errors/git-command-error.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { resolveCanonicalIdentities, type ResolveRepository } from '../lookups/repository-identities.ts'
@@ -29,39 +30,29 @@ function memoize<Args extends string[], Value>(read: (...args: Args) => Value): 
   }
 }
 
-/** The reads that one batch of correlations shares. A read of git that fails is logged, and counts as empty. */
-export function createCorrelationCache({ db, git, provider, resolveRepositoryIdentity, logger }: CorrelationParts) {
-  const log = logger.child('correlate')
-  const orEmpty =
-    <Empty>(what: string, repoPath: string, empty: Empty) =>
-    (err: unknown): Empty => {
-      log.warn(`${what} failed`, { repoPath, err })
-      return empty
-    }
-
+/**
+ * The reads that one batch of correlations shares. Each raises its failure: a branch is deleted because nothing was found that
+ * needs it.
+ */
+export function createCorrelationCache({ db, git, provider, resolveRepositoryIdentity }: CorrelationParts) {
   const repos = once(() => new Map(db.getRepos().flatMap((repo) => (repo.trusted ? [[repo.id, repo.path]] : []))))
-  const providers = once(() =>
-    provider.listProviders().catch((err: unknown) => {
-      log.warn('listProviders failed; skipping identity reads', { err })
-      return []
-    }),
-  )
+  const providers = once(() => provider.listProviders())
   const worktrees = memoize(async (repoPath: string, repoId: string) => {
-    const listed = await git.worktreeDiscover(repoPath, repoId).catch(orEmpty('worktree discovery', repoPath, []))
+    const listed = await git.worktreeDiscover(repoPath, repoId).catch((err: unknown) => {
+      if (!hasGitErrorCode(err, 'PATH_NOT_FOUND')) throw err
+      return []
+    })
     return new Map(listed.map((worktree) => [worktree.id, worktree]))
   })
-  const remotes = memoize(async (repoPath: string): Promise<HostedRemote[]> => {
-    const listed = await git.listRemotes(repoPath).catch(orEmpty('remote list read', repoPath, []))
-    return resolveLinkHosts(listed, await providers())
-  })
+  const remotes = memoize(async (repoPath: string): Promise<HostedRemote[]> =>
+    resolveLinkHosts(await git.listRemotes(repoPath), await providers()),
+  )
   const identities = memoize(async (repoPath: string) =>
     resolveCanonicalIdentities(resolveRepositoryIdentity, await remotes(repoPath), await providers()),
   )
   const defaultBranches = memoize(async (repoPath: string) => {
     const reading = (await remotes(repoPath)).map(async ({ name }) => {
-      const ref = await git
-        .getRemoteDefaultBranch(repoPath, name)
-        .catch(orEmpty('remote default branch read', repoPath, undefined))
+      const ref = await git.getRemoteDefaultBranch(repoPath, name)
       return ref ? [[name, ref.replace(/^remotes\//, '').slice(name.length + 1)] as const] : []
     })
     return new Map((await Promise.all(reading)).flat())
@@ -75,7 +66,7 @@ export function createCorrelationCache({ db, git, provider, resolveRepositoryIde
     const { branch } = worktree
     const [hosted, tracking] = await Promise.all([
       remotes(repoPath),
-      branch ? git.branchTracking(repoPath, branch).catch(orEmpty('branch tracking read', repoPath, null)) : null,
+      branch ? git.branchTracking(repoPath, branch) : null,
     ])
     return {
       repoId,

@@ -160,9 +160,9 @@ export function createPlacesPort({ launchParts: parts, lib, listTaskResources }:
       const report = await git.recordReportedMergeTarget(worktreePath, reportedTarget)
       const { branch, target: mergeTarget } = report
       if (report.kind === 'saved-target-wins') return { kind: report.kind, branch, mergeTarget, saved: report.saved }
-      const effective = (await git.readEffectiveMergeTarget(worktreePath)) ?? null
+      const effective = await git.readEffectiveMergeTarget(worktreePath)
       const outcome = report.kind === 'recorded' ? { recorded: true, previous: report.previous } : { recorded: false }
-      return { kind: 'ok' as const, branch, mergeTarget, ...outcome, effective }
+      return { kind: 'ok' as const, branch, mergeTarget, ...outcome, ...(effective !== undefined && { effective }) }
     },
 
     /** A worktree of the caller's task that can be worked in now. */

@@ -27,14 +27,18 @@ const markKeys = {
   'not-found': 'upstream.mark.notFound',
 } as const satisfies Record<UpstreamRow['marks'][number], string>
 
-export function useRemoteNames(repoPath: string): readonly string[] | undefined {
+function useRemotes(repoPath: string) {
   const { git } = useBackendClient()
   return useQuery({
     queryKey: queryKeys.gitRemotes(repoPath),
     queryFn: () => git.listRemotes(repoPath),
     enabled: repoPath !== '',
-  }).data?.map(({ name }) => name)
+  })
 }
+
+/** Undefined until they are known. */
+export const useRemoteNames = (repoPath: string): readonly string[] | undefined =>
+  useRemotes(repoPath).data?.map(({ name }) => name)
 
 /** The remote branch that a branch is pushed to and pulled from. */
 export function UpstreamPicker({ repoPath, branch, onPublish, onDone }: UpstreamPickerProps) {
@@ -42,7 +46,7 @@ export function UpstreamPicker({ repoPath, branch, onPublish, onDone }: Upstream
   const { git } = useBackendClient()
   const status = useWorktreeStatus(repoPath)
   const branches = useBranchList(repoPath)
-  const remotes = useRemoteNames(repoPath)
+  const remotes = useRemotes(repoPath)
   const { mutate } = useMutation({
     ...gitWriteOptions(repoPath, (upstream: string) => git.setUpstream(repoPath, branch, upstream)),
     onError: (err) => toast.error({ title: t('upstream.setFailed'), cause: err }),
@@ -50,7 +54,7 @@ export function UpstreamPicker({ repoPath, branch, onPublish, onDone }: Upstream
   const upstream = status?.upstream ?? null
   const rows = buildUpstreamCandidateRows(
     branches.data ?? [],
-    remotes ?? [],
+    remotes.data?.map(({ name }) => name) ?? [],
     branch,
     upstream,
     status?.upstreamMissing ?? false,
@@ -67,8 +71,8 @@ export function UpstreamPicker({ repoPath, branch, onPublish, onDone }: Upstream
         onSelect: () => mutate(ref),
       }))}
       selected={upstream}
-      loading={branches.isPending || !remotes}
-      error={branches.error?.message}
+      loading={branches.isPending || remotes.isPending}
+      error={(branches.error ?? remotes.error)?.message}
       searchLabel={t('sync.update.basePicker.search')}
       ariaLabel={t('upstream.set')}
       emptyLabel={t('upstream.none')}

@@ -93,6 +93,8 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
     }),
     [entries, branches],
   )
+  // Where nothing could be read, there may be any number of them.
+  const isTold = entries.length > 0 || inventory?.unreadableRepos.length === 0
   const isInspected = entries.every(({ inspectedAt }) => inspectedAt !== null)
   const shown = useMemo(() => takeRows(groups, rowCount), [groups, rowCount])
   const showMore = useCallback(() => setRowCount((count) => count + rowsAtOnce), [])
@@ -156,7 +158,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
       ) : (
         <>
           <div className={styles.toolbar}>
-            <p role="status">{cleanupSummary(t, counts, isInspected)}</p>
+            <p role="status">{isTold && cleanupSummary(t, counts, isInspected)}</p>
             <Button size="sm" loading={isRefreshing || isInspecting} onClick={() => refresh()}>
               <RefreshCw aria-hidden />
               {t('settings.worktrees.refresh')}
@@ -180,7 +182,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
               </Button>
             )}
           </div>
-          {groups.length === 0 && <p className={styles.idle}>{filterEmptyText(t, filter, isInspected)}</p>}
+          {groups.length === 0 && isTold && <p className={styles.idle}>{filterEmptyText(t, filter, isInspected)}</p>}
           {shown.map((group) => (
             <section key={group.repoId} aria-label={group.repoName} className={styles.group}>
               <h3>{group.repoName}</h3>

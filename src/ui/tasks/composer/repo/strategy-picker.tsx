@@ -67,7 +67,7 @@ function PickerContent({
   const list = useRef<BranchListHandle>(null)
   const [query, setQuery] = useState('')
   const isTrusted = useRepos().data?.find(({ id }) => id === repo.id)?.trusted ?? true
-  const { data: records, error } = useBranchList(repo.path, isTrusted)
+  const { data: records, error, refetch } = useBranchList(repo.path, isTrusted)
   const { data: worktrees = [] } = useRepoWorktrees(isTrusted ? repo : undefined)
   const details = useHoverIntent<string>()
   const branches = listPickableBranches(records ?? []).filter(({ name }) => matchesSearch(name, query))
@@ -150,9 +150,13 @@ function PickerContent({
       ) : !isTrusted ? (
         <TrustForBranches repoId={repo.id} />
       ) : error ? (
-        <p role="alert" className={styles.note}>
-          {t('taskComposer.branches.failed')} {error.message}
-        </p>
+        <div role="alert" className={styles.note}>
+          <p>{t('taskComposer.branches.failed')}</p>
+          <p>{error.message}</p>
+          <Button size="xs" onClick={() => void refetch()}>
+            {t('changesOverlay.retry')}
+          </Button>
+        </div>
       ) : (
         <LoadingStatus label={t('common.loading')} />
       )}

@@ -18,9 +18,12 @@ interface AutoBranchPick {
 export function useAutoBranchPick({ repoPath, value, onChange, enabled = true, preferredBranch }: AutoBranchPick) {
   const isActive = enabled && value.branch === null && value.strategy !== 'main'
   const { data: branches = [] } = useBranchList(repoPath, isActive)
-  const { data: defaultBranch, isLoading } = useDefaultBranch(repoPath, isActive)
+  const { data: defaultBranch } = useDefaultBranch(repoPath, isActive)
+  // Undefined until it is known, and where it can't be read: then the person chooses.
   const picked =
-    isActive && !isLoading ? pickBranch(listPickableBranches(branches), preferredBranch, defaultBranch) : undefined
+    isActive && defaultBranch !== undefined
+      ? pickBranch(listPickableBranches(branches), preferredBranch, defaultBranch)
+      : undefined
   const choose = useEffectEvent((branch: string) => {
     const { baseRefOverride: _ofAnotherBase, ...others } = value
     onChange({ ...others, branch }, 'automatic')
@@ -33,7 +36,7 @@ export function useAutoBranchPick({ repoPath, value, onChange, enabled = true, p
 function pickBranch(
   branches: readonly PickableBranch[],
   preferred: string | undefined,
-  defaultBranch: string | null | undefined,
+  defaultBranch: string | null,
 ): string | undefined {
   const find = (wanted: string | null | undefined) => branches.find(({ name }) => name === wanted)
   return (find(preferred) ?? find(defaultBranch) ?? branches.find(({ current }) => current) ?? branches[0])?.name

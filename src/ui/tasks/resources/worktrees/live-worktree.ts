@@ -15,6 +15,8 @@ export interface LiveWorktree {
   isUntrusted: boolean
   /** Why the repository's worktrees could not be read. */
   error: Error | null
+  /** Reads them again. */
+  retry: () => void
   /** Null while the head is detached. */
   branch: string | null
   title: string
@@ -38,6 +40,7 @@ export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
     isLoading: repos.isPending || listed.isLoading || !isRead,
     isUntrusted: (repo && !repo.trusted) || errorCodeOf(listed.error) === 'REPO_UNTRUSTED',
     error: repos.error ?? listed.error,
+    retry: () => void (repos.error ? repos : listed).refetch(),
     branch,
     title: branch ?? baseName(worktree.path ?? worktree.repo.name),
     reviewPath: path ?? null,

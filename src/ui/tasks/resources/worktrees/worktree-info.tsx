@@ -18,15 +18,21 @@ import styles from './worktree.module.css'
 /** Where a worktree is and what it is on, or how to get it back. */
 export function WorktreeInfo({ worktree, live }: { worktree: WorktreeResource; live: LiveWorktree }) {
   const t = useTranslation()
-  const { repo, disk, reviewPath, error } = live
+  const { repo, disk, reviewPath, error, retry } = live
   useWorktreeWatchInterest(reviewPath === null ? [] : [reviewPath])
   return (
     <div className={styles.info}>
       {disk === 'gone' && <GoneWorktreeNotice worktree={worktree} />}
       {disk === 'unknown' && (
-        <p role="alert" className={styles.problem}>
-          {error?.message ?? t(repo ? 'taskDetail.worktree.notListed' : 'taskDetail.worktree.repoGone')}
-        </p>
+        <div role="alert" className={styles.problem}>
+          {error && <p>{t('sync.statusFailed')}</p>}
+          <p>{error?.message ?? t(repo ? 'taskDetail.worktree.notListed' : 'taskDetail.worktree.repoGone')}</p>
+          {error && (
+            <Button size="xs" onClick={retry}>
+              {t('changesOverlay.retry')}
+            </Button>
+          )}
+        </div>
       )}
       <DetailFields>
         {reviewPath !== null && <LastCommitField path={reviewPath} />}
