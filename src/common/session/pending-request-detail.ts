@@ -1,4 +1,5 @@
 import type { PermissionOption, ToolKind } from './acp.ts'
+import type { OverwriteMark } from './overwrite-mark.ts'
 
 /** All that a person needs in order to answer an agent from elsewhere. */
 export interface PendingRequestDetail {
@@ -12,7 +13,7 @@ export interface PendingRequestDetail {
   /** What the tool is given. */
   command?: string
   commandTruncated: boolean
-  diffs?: { path: string; oldText: string | null; newText: string }[]
+  diffs?: { path: string; oldText: string | null; newText: string; overwrites?: OverwriteMark }[]
   /** Some text was cut or left out. */
   diffsTruncated: boolean
   locations?: { path: string; line?: number }[]

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import type { ReactElement } from 'react'
+import { lazy, Suspense, type ReactElement } from 'react'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '#ui/components/surfaces/hover-cards.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -19,6 +19,8 @@ interface AnswerHoverCardProps {
   /** One element that takes a ref. */
   children: ReactElement
 }
+
+const AskedChanges = lazy(async () => ({ default: (await import('./asked-changes.tsx')).AskedChanges }))
 
 /** All that is asked for, while the pointer rests on the answers. */
 export function AnswerHoverCard({ sheet, task, session, children }: AnswerHoverCardProps) {
@@ -51,7 +53,13 @@ function PermissionDetail({ target, what }: { target: TargetOf<'permission'>; wh
   return (
     <>
       <strong>{detail?.toolKind ? t(permissionQuestion(detail.toolKind)) : (detail?.title ?? what)}</strong>
-      <pre className={styles.request}>{detail?.command ?? detail?.description ?? what}</pre>
+      {detail?.diffs ? (
+        <Suspense fallback={<p>{t('answerSheet.title.loading')}</p>}>
+          <AskedChanges sessionId={sessionId} diffs={detail.diffs} />
+        </Suspense>
+      ) : (
+        <pre className={styles.request}>{detail?.command ?? detail?.description ?? what}</pre>
+      )}
     </>
   )
 }

@@ -5,6 +5,7 @@ import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { NativeHookEvent, TerminalHookSignal } from '../hooks/hook-event.ts'
 import type { AgentHooks, HookRelay, RelayAdditions, RelayLaunch } from '../members/hooks.ts'
 import { patchDiffs, patchedPaths } from '../shared/patch-text.ts'
+import { shownPath } from '../shared/shown-path.ts'
 import { formatTomlString } from '../shared/toml/values.ts'
 import { askAppServer } from './app-server.ts'
 import { overrideArgs } from './config/overrides.ts'
@@ -83,12 +84,12 @@ export const codexHooks = {
   firstHookWithFirstPrompt: true,
   heldResponses: {
     hidesDialog: true,
-    previewToolCall({ toolName, toolInput }) {
+    previewToolCall({ toolName, toolInput, cwd }) {
       const command = textOf(recordOf(toolInput)?.command)
       const paths = toolName === 'apply_patch' ? patchedPaths(command ?? '') : []
       if (paths.length > 0)
         return {
-          title: `Edit ${paths.join(', ')}`,
+          title: `Edit ${paths.map((path) => shownPath(path, cwd)).join(', ')}`,
           kind: 'edit',
           locations: paths.map((path) => ({ path })),
           content: patchDiffs(command!),

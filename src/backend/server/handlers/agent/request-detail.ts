@@ -2,6 +2,7 @@ import { planTextOfToolCall } from '#common/agents/tool-input.ts'
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { isRecord, listOf, recordOf, textOf } from '#common/json/read.ts'
 import type { ToolCallUpdate } from '#common/session/acp.ts'
+import { readOverwriteMark } from '#common/session/overwrite-mark.ts'
 import type { PendingRequestDetail } from '#common/session/pending-request-detail.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import { toolInputText } from '#backend/agents/sessions/tracking/pending-attention.ts'
@@ -128,7 +129,8 @@ function readDiffs(content: readonly unknown[]): {
     if (left <= 0) return { diffs, diffsTruncated: true }
     const newText = take(textOf(item.newText) ?? '')
     const oldText = typeof item.oldText === 'string' ? take(item.oldText) : null
-    diffs.push({ path: String(item.path), oldText, newText })
+    const overwrites = readOverwriteMark(item._meta)
+    diffs.push({ path: String(item.path), oldText, newText, ...(overwrites && { overwrites }) })
   }
   return { diffs, diffsTruncated }
 }
