@@ -67,6 +67,9 @@ export function createHostAnswers({
         const answer = (await mayAsk(host, cwd)) ? await probe(host, limitMs) : 'unknown'
         if (answer === 'answers') silent.delete(host.key)
         return answer
+      } catch {
+        // Nobody waits for the questions that are asked in between, and the back end may end during one.
+        return 'unknown'
       } finally {
         questions.delete(key)
       }

@@ -90,7 +90,12 @@ test('a branch keeps its base when either of them is renamed, whoever renames it
   await repository.git('branch', '-m', 'develop', 'next')
   await repository.git('branch', '-m', 'next', 'later')
   expect(await baseOf('better')).toBe('later +1 recorded')
-  await repository.git('branch', '-D', 'later')
+  // The copy has the log, but was never called so.
+  await repository.git('branch', '-c', 'later', 'copy')
+  expect(await baseOf('better')).toBe('later +1 recorded')
+  await repository.git('branch', '-M', 'later', 'copy')
+  expect(await baseOf('better')).toBe('copy +1 recorded')
+  await repository.git('branch', '-D', 'copy')
   expect(await baseOf('better')).toBe('origin/main +4 default')
 })
 

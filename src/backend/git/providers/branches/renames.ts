@@ -1,7 +1,11 @@
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { splitBranchKey } from '#backend/git/config/config-output.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
+import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
-import { getRef } from '../refs/ref-list.ts'
+import { readFileStamp } from '../refs/commit-answers.ts'
+import { getRef, tipOf, type RefList } from '../refs/ref-list.ts'
 
 export interface BranchRenames {
   /**
@@ -15,51 +19,61 @@ export interface BranchRenames {
   moveBranchKeys(repoPath: string, oldName: string, newName: string): Promise<void>
 }
 
-const renaming = /^(.*)@\{[^}]*\}\0Branch: renamed refs\/heads\/(.+) to refs\/heads\/(.+)$/
+const renaming = /\tBranch: renamed refs\/heads\/(.+) to refs\/heads\/(.+)$/gm
+const filesAtOnce = 16
 const namesBranch = (field: string) => /^qm-merge-(?:base|target(?:-user)?)$/.test(field)
 
-interface KnownRenames {
-  /** A rename makes or takes away a name, so the log is read again only when these are others. */
-  names: string
-  read: Promise<Map<string, string>>
+interface KnownLog {
+  tip: string
+  /** What the branch was called before. */
+  earlierNames: readonly string[]
 }
 
-export function createBranchRenames({ git, cache, provider }: SubProviderContext): BranchRenames {
-  const known = new Map<string, KnownRenames>()
+export function createBranchRenames({ cache, provider }: SubProviderContext): BranchRenames {
+  /** By common path, and then by branch. */
+  const known = new Map<string, ReadonlyMap<string, KnownLog>>()
 
-  async function readRenames(repoPath: string): Promise<Map<string, string>> {
-    const args = ['log', '--walk-reflogs', '--branches', '--grep-reflog=^Branch: renamed ', '--format=%gD%x00%gs']
-    const { stdout } = await git.run({ cwd: repoPath, priority: 'background' }, ...args)
-    const renames = stdout.split('\n').flatMap((line) => {
-      const [, log, from, to] = renaming.exec(line) ?? []
-      return log && from && to ? [{ log, from, to }] : []
+  async function readEarlierNames(repoPath: string, gitDir: string, branch: string): Promise<string[]> {
+    const usesTables = (await readFileStamp(`${gitDir}/reftable/tables.list`)) !== undefined
+    const log = usesTables
+      ? (await provider.refs.getReflogEntries(repoPath, headsPrefix + branch, { grep: '^Branch: renamed ' }))
+          .map(({ message }) => `\t${message}`)
+          .join('\n')
+      : await readOutsideText(`${gitDir}/logs/${headsPrefix}${branch}`).catch(() => '')
+    const renames = [...log.matchAll(renaming)]
+    // The log of a copy begins as that of its original, whose names were never its own.
+    return renames.at(-1)?.[2] === branch ? renames.map(([, from]) => from!) : []
+  }
+
+  /** A branch gets another log only by being renamed to a name that wasn't there, or that another branch has just lost. */
+  async function readLogs(repoPath: string, refs: RefList): Promise<ReadonlyMap<string, KnownLog>> {
+    const commonPath = cache.getCommonPath(repoPath)
+    const gitDir = commonGitDirOf(await provider.config.getGitDir(repoPath))
+    const before = known.get(commonPath) ?? new Map<string, KnownLog>()
+    const heads = refs.filter(({ name }) => name.startsWith(headsPrefix))
+    const present = new Set(heads.map(({ name }) => name.slice(headsPrefix.length)))
+    const lostTips = new Set([...before].flatMap(([name, { tip }]) => (present.has(name) ? [] : tip)))
+    const now = new Map<string, KnownLog>()
+    await mapSettledWithConcurrency(heads, filesAtOnce, async (record) => {
+      const [name, tip] = [record.name.slice(headsPrefix.length), tipOf(record)]
+      const log = before.get(name)
+      const isOld = log && !lostTips.has(tip)
+      now.set(name, { tip, earlierNames: isOld ? log.earlierNames : await readEarlierNames(repoPath, gitDir, name) })
     })
-    // Each log begins with its last rename, to which all names before it lead. One that was copied leads elsewhere, too.
-    const latest = new Map(renames.toReversed().map(({ log, to }) => [log, to]))
-    return new Map(renames.toReversed().map(({ log, from }) => [from, latest.get(log)!]))
+    known.set(commonPath, now)
+    return now
   }
 
   return {
     async findRenamedBranches(repoPath, names, signal) {
       const refs = await provider.refs.getRefs(repoPath, signal)
-      const isThere = (name: string) => getRef(refs, headsPrefix + name) !== undefined
-      const gone = [...new Set(names)].filter((name) => !isThere(name))
-      const heads = refs.flatMap(({ name }) => (name.startsWith(headsPrefix) ? name : []))
-      if (gone.length === 0 || heads.length === 0) return new Map()
-      const commonPath = cache.getCommonPath(repoPath)
-      const key = heads.join('\n')
-      let renames = known.get(commonPath)
-      if (renames?.names !== key) {
-        const started = { names: key, read: readRenames(repoPath) }
-        started.read.catch(() => known.get(commonPath) === started && known.delete(commonPath))
-        known.set(commonPath, (renames = started))
-      }
-      const found = await renames.read
+      const gone = new Set([...names].filter((name) => getRef(refs, headsPrefix + name) === undefined))
+      if (gone.size === 0 || refs.length === 0) return new Map()
+      const logs = await readLogs(repoPath, refs)
       return new Map(
-        gone.flatMap((name) => {
-          const now = found.get(name)
-          return now !== undefined && isThere(now) ? [[name, now] as const] : []
-        }),
+        [...logs].flatMap(([now, { earlierNames }]) =>
+          earlierNames.flatMap((name) => (gone.has(name) ? [[name, now] as const] : [])),
+        ),
       )
     },
 
