@@ -8,7 +8,6 @@ import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent
 import { createSnippetRuns } from '#backend/agents/sessions/snippets/snippet-runs.ts'
 import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { listBuiltInAgents } from '#backend/agents/adapters/built-in.ts'
-import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -120,7 +119,7 @@ export function createServices(context: ServiceContext) {
     fetch: httpClient.fetch,
     version: context.telemetry.appInfo.version,
     activeOrgPolicy: () => accounts.agentPolicy(),
-    isFolderTrusted: createTrustTest(db).isPathTrusted,
+    mayRunCodeOf: (folder): Promise<boolean> => placeTrust.mayRunCodeOf(folder),
     staged: context.agentRuntime.packaged ? { ...context.agentRuntime, logger } : undefined,
   })
   onRelease(() => launching.endProbes())
@@ -129,7 +128,7 @@ export function createServices(context: ServiceContext) {
   void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
 
-  const { lib, gitCost } = openGitLibrary(context, { events, launching })
+  const { lib, gitCost, placeTrust } = openGitLibrary(context, { events, launching })
   const quota = createRequestQuota()
   const providerHttp = meterProviderHttp(httpClient, logger.child('provider-requests'), quota.observe)
   const providers = createProviderServices(context, {
@@ -226,6 +225,7 @@ export function createServices(context: ServiceContext) {
   const { links, holds } = linkServices
   const taskGround = createTaskGround(context, { events, git })
   const { agent, terminalAgents }: Sessions = createSessions(context, {
+    placeTrust,
     isWatched: (path): boolean => repositories.interest.watchesWorkingTree(path),
     observing,
     ...taskGround,
@@ -296,6 +296,7 @@ export function createServices(context: ServiceContext) {
   })
   const repositories = createCatalogServices(context, {
     lib,
+    placeTrust,
     git,
     gitCost,
     events,
@@ -311,6 +312,7 @@ export function createServices(context: ServiceContext) {
   const usage = agentAccounts.startUsage()
   const compositions = createComposeServices(context, { lib, events, signing, endpoints: modelEndpoints })
   const taskServices = createTaskServices(context, {
+    placeTrust,
     events,
     git,
     agent,
@@ -411,6 +413,7 @@ export function createServices(context: ServiceContext) {
     agentAccounts,
     usage,
     lib,
+    placeTrust,
     git,
     remoteAccess,
     ...repositories,
@@ -436,7 +439,12 @@ export function createServices(context: ServiceContext) {
     snippets,
     terminal,
     attachmentFolders: folders,
-    mcpServers: createMcpServers(context, { events, launching, onMcpChanged: agent.reapplyChangedMcp }),
+    mcpServers: createMcpServers(context, {
+      events,
+      launching,
+      mayRunCodeOf: (folder): Promise<boolean> => placeTrust.mayRunCodeOf(folder),
+      onMcpChanged: agent.reapplyChangedMcp,
+    }),
     copilotDeviceAuth: createCopilotSignIn(context, { events, launching, fetch: httpClient.fetch }),
     ...taskServices,
     ...taskContent,

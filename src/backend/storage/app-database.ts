@@ -85,6 +85,7 @@ import { createTasksStore } from './tables/tasks.ts'
 import { createTerminalStore } from './tables/terminals.ts'
 import { createTranscriptFileStore } from './tables/transcript-files.ts'
 import { createTrustedFolderStore } from './tables/trusted-folders.ts'
+import { createTrustedForkStore } from './tables/trusted-forks.ts'
 import { createPendingWorktreeDeletionsStore } from './tables/worktree-deletions.ts'
 import { createWorktreeStore } from './tables/worktrees.ts'
 import type { TableContext } from './table-context.ts'
@@ -129,6 +130,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     createRepoStore(context, { settings, trustedFolders, removedLocations }),
     removedLocations,
     trustedFolders,
+    createTrustedForkStore(context),
     removals,
     createProjectStore(context),
     createFamilyStore(context),

@@ -43,10 +43,35 @@ export type GitErrorCode =
   | 'GPG_FAILED'
   | 'GPG_CANCELLED'
 
-/** An entry of the catalogue that the person would have to trust. */
-export interface UntrustedLocation {
+/** What the person would have to trust: an entry of the catalogue, or somebody else's copy of a repository. */
+export type UntrustedLocation = UntrustedPlace | UntrustedFork
+
+export interface UntrustedPlace {
   kind: 'repo' | 'folder'
   id: string
+}
+
+/** What the person's answer names of it. */
+export type TrustedLocation = UntrustedPlace | Pick<UntrustedFork, 'kind' | 'id' | 'fork'>
+
+export interface UntrustedFork {
+  kind: 'fork'
+  /** Of the repository. */
+  id: string
+  /** Whose code it is, as far as that is known: `github.com/owner/name`. */
+  fork: string
+  wouldRun: readonly WouldRun[]
+}
+
+export type WouldRunKind = 'mcp-servers' | 'agent-settings' | 'plugins' | 'git-hooks' | 'setup'
+
+/** Something that runs in a folder before anybody is asked. */
+export interface WouldRun {
+  /** From the folder's root. Empty for commands that the person has set up for the repository. */
+  file: string
+  what: WouldRunKind
+  /** The command lines in it, as far as they can be told. */
+  commands: readonly string[]
 }
 
 export interface RepoUntrustedData {

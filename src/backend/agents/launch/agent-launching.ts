@@ -67,7 +67,7 @@ export interface AgentLaunchingOptions {
   /** Orvane's own, as agents are told it. */
   version: string
   activeOrgPolicy: () => ActiveOrgPolicy | null
-  isFolderTrusted: (folder: string) => boolean
+  mayRunCodeOf: (folder: string) => Promise<boolean>
   fetch: AdapterHost['fetch']
   builtIn?: readonly AdapterFactory[]
   staged?: StagedRuntime
@@ -83,7 +83,7 @@ export function createAgentLaunching({
   cipher,
   version,
   activeOrgPolicy: activePolicy,
-  isFolderTrusted,
+  mayRunCodeOf,
   fetch,
   builtIn = [],
   staged,
@@ -163,7 +163,7 @@ export function createAgentLaunching({
     probes,
     activePolicy,
     isProbingSuspended: () => suspension.isSuspended(),
-    isFolderTrusted,
+    mayRunCodeOf,
     now: () => performance.now(),
   })
   const organisation = createOrganisationCaps({ activePolicy, catalogOf: (id) => capabilities.cached(id, null) })

@@ -37,7 +37,7 @@ export interface GitOptions {
   /** Asked for paths that are not trusted. */
   findRemoved: (path: string) => RemovedPlace | undefined
   /** Further variables for commands that may start the person's own programs: writes and network commands. */
-  getEnvironment: () => Promise<NodeJS.ProcessEnv>
+  getEnvironment: (folder: string, line: GitCommandLine) => Promise<NodeJS.ProcessEnv>
   hooks: GitRunnerHooks
   /** Git was to run in a folder that is gone. */
   onMissingFolder: (path: string) => void
@@ -277,7 +277,9 @@ export class Git {
     try {
       const { path } = await this.#locator()
       const needsTools = network || !(line.readOnly || options.runLocally)
-      const provided = needsTools ? await unlessAborted(this.#options.getEnvironment(), cancellation) : undefined
+      const provided = needsTools
+        ? await unlessAborted(this.#options.getEnvironment(resolvePath(options.cwd || '.'), line), cancellation)
+        : undefined
 
       if (!this.#disposed) this.#monitor.start()
       const queuedAt = performance.now()

@@ -5,6 +5,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { Identities } from '../identity/identity.ts'
 import type { GitLibrary } from '../library/git-library.ts'
+import type { PlaceTrust } from '../provenance/provenance.ts'
 import type { GitService } from '../service/git-service.ts'
 
 /** What the areas of the catalog may ask for. Each picks the members that it uses. */
@@ -13,6 +14,7 @@ export interface CatalogParts {
   lib: GitLibrary
   git: GitService
   identities: Identities
+  placeTrust: PlaceTrust
   events: BackendEventEmitter
   logger: ScopedLogger
   insights: Pick<InsightsService, 'deletedNames'>

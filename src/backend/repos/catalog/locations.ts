@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
-import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import type { TrustedLocation } from '#common/git/error-codes.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { AddedLocation, FsResourcePatch, FsResourceRecord, FsResourceToAdd } from '#common/repositories/catalog.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
@@ -20,7 +20,10 @@ const refuseFolder = (reason: 'relative' | 'root', message: string) =>
   new CodedError('trusted-folder-refused', message, { kind: 'invalid', data: { reason } })
 
 /** The folders and files of the catalog, and whom the person trusts. */
-export function createLocations({ db, events, git, endWorkInFolder }: CatalogParts, registry: RepoRegistry) {
+export function createLocations(
+  { db, events, git, placeTrust, endWorkInFolder }: CatalogParts,
+  registry: RepoRegistry,
+) {
   async function addFsResource({ path, name, description }: FsResourceToAdd): Promise<FsResourceRecord> {
     requireAbsolute(path)
     const stats = await stat(path).catch(() => undefined)
@@ -73,11 +76,12 @@ export function createLocations({ db, events, git, endWorkInFolder }: CatalogPar
     },
 
     /** All of them or none. */
-    trustLocations(locations: readonly UntrustedLocation[]): void {
+    trustLocations(locations: readonly TrustedLocation[]): void {
       db.transaction(() => {
-        for (const { kind, id } of locations) {
-          if (kind === 'repo') registry.updateRepo(id, { trusted: true })
-          else updateFsResource(id, { trusted: true })
+        for (const location of locations) {
+          if (location.kind === 'fork') placeTrust.trustFork(location.id, location.fork)
+          else if (location.kind === 'repo') registry.updateRepo(location.id, { trusted: true })
+          else updateFsResource(location.id, { trusted: true })
         }
       })
     },

@@ -13,7 +13,7 @@ import { fillPlaceholders } from './placeholders.ts'
 import { placeholderValues } from './setup-commands.ts'
 import { describeEnd } from './shell-run.ts'
 
-interface ManualRunParts extends Pick<CatalogParts, 'db' | 'git' | 'events'> {
+interface ManualRunParts extends Pick<CatalogParts, 'db' | 'git' | 'events' | 'placeTrust'> {
   terminal: TerminalService
 }
 
@@ -24,7 +24,7 @@ const runKeyOf = ({ repoId, commandId, worktreePath, taskId }: CommandRunRequest
   [repoId, commandId, locationKey(worktreePath), taskId ?? ''].join('\0')
 
 /** Commands that somebody runs by hand, each in a terminal of its own. */
-export function createManualRuns({ db, git, events, terminal }: ManualRunParts) {
+export function createManualRuns({ db, git, events, placeTrust, terminal }: ManualRunParts) {
   const runs = new Map<string, { started: StartedCommandRun; readyTimer: NodeJS.Timeout | undefined }>()
   const lastTerminalForRun = new Map<string, { terminalId: string; openedAt: number }>()
 
@@ -80,6 +80,7 @@ export function createManualRuns({ db, git, events, terminal }: ManualRunParts) 
       // Also refuses a repository that is not trusted, whose own scripts the command would run.
       const worktree = await findAtPath(await git.worktreeDiscover(repo.path, repoId), request.worktreePath)
       if (!worktree) throw invalidRequest(`${request.worktreePath} is not a worktree of ${repo.name}.`)
+      await placeTrust.assertMayRun([request.worktreePath])
       if (taskId && !db.boundTaskIds(worktree.id).includes(taskId))
         throw invalidRequest(`Worktree ${worktree.id} (repo ${repoId}) does not belong to task ${taskId}`)
 

@@ -10,11 +10,12 @@ import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { defaultShellPath } from '#backend/terminals/pty/terminal-launch.ts'
+import type { CatalogParts } from '../catalog/catalog-parts.ts'
 import { canonicalKey } from '../worktrees/worktree-entry.ts'
 import { fillPlaceholders, type PlaceholderValues } from './placeholders.ts'
 import { keepOutputEnd, runInShell, type ShellRunOptions } from './shell-run.ts'
 
-interface SetupParts {
+interface SetupParts extends Pick<CatalogParts, 'placeTrust'> {
   db: AppDatabase
   events: BackendEventEmitter
   getEnvironment: () => Promise<NodeJS.ProcessEnv>
@@ -41,7 +42,7 @@ export const placeholderValues = (repo: RepoRecord, source: string, worktree: st
 })
 
 /** The commands that prepare a new worktree, such as installing its dependencies. */
-export function createSetupCommands({ db, events, getEnvironment, aborted }: SetupParts) {
+export function createSetupCommands({ db, events, placeTrust, getEnvironment, aborted }: SetupParts) {
   const running = new Set<{ worktreePath: string; stop: AbortController; ended: Promise<void> }>()
 
   async function run(
@@ -113,32 +114,59 @@ export function createSetupCommands({ db, events, getEnvironment, aborted }: Set
     })
   }
 
+  /** False when the back end ends first, or the worktree goes. */
+  async function untilTrusted(worktreePath: string): Promise<boolean> {
+    while (!aborted.aborted && isFolder(worktreePath)) {
+      const changed = Promise.withResolvers<void>()
+      const stopListening = placeTrust.onTrusted(changed.resolve)
+      aborted.addEventListener('abort', () => changed.resolve(), { once: true })
+      try {
+        if (await placeTrust.mayRunCodeOf(worktreePath)) return !aborted.aborted
+        await changed.promise
+      } finally {
+        stopListening()
+      }
+    }
+    return false
+  }
+
   return {
-    /** What a quit or a crash cuts off is run by the next back end. */
+    /**
+     * What a quit or a crash cuts off is run by the next back end. The commands start scripts of the worktree, so those in a
+     * stranger's code wait until the person trusts it.
+     */
     async runCreatedWorktreeCommands(repo: RepoRecord, sourcePath: string, worktreePath: string): Promise<void> {
       const id = randomUUID()
-      await runAll(listSetupCommands(repo), repo, sourcePath, worktreePath, (commands, shell) => {
+      const listed = listSetupCommands(repo)
+      if (listed.length === 0) return
+      const note = (commands: readonly RepoCommand[], shell?: ProcessIdentity) => {
         const commandIds = commands.map((command) => command.id)
         const begun: BegunSetup = { repoId: repo.id, sourcePath, worktreePath, commandIds, shell }
         if (!db.isClosed()) db.noteBegunWork('setup', id, begun)
-      })
+      }
+      note(listed)
+      if (await untilTrusted(worktreePath)) await runAll(listed, repo, sourcePath, worktreePath, note)
       if (!aborted.aborted) db.endBegunWork(id)
     },
 
     /** Once for each: a command may be a server, which is not to come back with every start. */
     async resumeSetupCommands(): Promise<void> {
-      const resume = async ({ repoId, sourcePath, worktreePath, commandIds, shell }: BegunSetup) => {
+      const resume = async ({ id, details }: { id: string; details: BegunSetup }) => {
+        const { repoId, sourcePath, worktreePath, commandIds, shell } = details
         if (shell && (await checkProcessLiveness(shell)).liveness === 'alive') {
           killProcessTreeByPid(shell.pid, 'SIGKILL')
         }
-        const repo = db.getRepos().find((each) => each.id === repoId)
-        if (!repo || !isFolder(worktreePath)) return
-        const commands = listSetupCommands(repo).filter((command) => commandIds.includes(command.id))
-        void runAll(commands, repo, sourcePath, worktreePath, () => {})
+        // Nobody waits for what the person may never trust.
+        void untilTrusted(worktreePath).then((isTrusted) => {
+          if (aborted.aborted) return undefined
+          db.endBegunWork(id)
+          const repo = db.getRepos().find((each) => each.id === repoId)
+          if (!repo || !isTrusted) return undefined
+          const commands = listSetupCommands(repo).filter((command) => commandIds.includes(command.id))
+          return runAll(commands, repo, sourcePath, worktreePath, () => {})
+        })
       }
-      const begun = db.listCutOffWork<BegunSetup>('setup')
-      for (const { id } of begun) db.endBegunWork(id)
-      await Promise.all(begun.map(({ details }) => resume(details)))
+      await Promise.all(db.listCutOffWork<BegunSetup>('setup').map(resume))
     },
 
     /** Before a worktree is deleted: an installation would fill its folder again. */

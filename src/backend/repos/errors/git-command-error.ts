@@ -37,8 +37,14 @@ export const hasGitErrorCode = (error: unknown, ...codes: GitErrorCode[]): error
 export const commandFailed = (message: string, stderr?: string): GitCommandError =>
   new GitCommandError('COMMAND_FAILED', message, { stderr })
 
-export function repoUntrusted(data: RepoUntrustedData): GitCommandError {
-  const message = `${data.path ?? 'This folder'} is not trusted, so Orvane runs no git command there. Trust it, then try again.`
+export function repoUntrusted(data: RepoUntrustedData, reason?: string): GitCommandError {
+  const path = data.path ?? 'This folder'
+  const fork = data.locations.find((location) => location.kind === 'fork')?.fork
+  const message = fork
+    ? `${path} holds code of ${fork}, which you have not trusted yet. Orvane and its agents run nothing of it until you do.`
+    : reason
+      ? `It could not be told whose code ${path} holds, so nothing was started there: ${reason}`
+      : `${path} is not trusted, so Orvane runs no git command there. Trust it, then try again.`
   return new GitCommandError('REPO_UNTRUSTED', message, { data })
 }
 

@@ -26,6 +26,8 @@ export const scratchWorktreesFolder = 'sync-tools-worktrees'
 export interface GitLibraryOptions
   extends WatchingOptions, Pick<GitOptions, 'env' | 'spawn' | 'reads' | 'getEnvironment' | 'onMissingFolder'> {
   logger: ScopedLogger
+  /** Where the person's own programs are found. */
+  getToolEnvironment: () => Promise<NodeJS.ProcessEnv>
   isPathTrusted: (path: string) => boolean
   /** What a person would have to trust for git to run at a path. */
   untrustedLocations: (path: string) => UntrustedLocation[]
@@ -65,7 +67,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     : {
         locator: withShellFallback(
           createGitLocator({ cacheFile: options.gitLocationCacheFile, whenPathKnown: options.whenPathKnown, logger }),
-          getEnvironment,
+          options.getToolEnvironment,
         ),
         spawn: options.spawn,
         reads: options.reads,

@@ -16,13 +16,17 @@ export interface TrustTest {
   untrustedLocations: (path: string) => UntrustedLocation[]
   /** For a path that is not trusted, in a known worktree: what made it one is gone, or its repository is. */
   findRemoved: (path: string) => RemovedPlace | undefined
+  /** The repository of the catalog to whose checkouts a path belongs. */
+  findRepository: (path: string) => string | undefined
   /** The folders of the catalog's repositories that have this git directory, wherever it lies. */
   findRepositoryFolders: (gitDir: string) => string[]
 }
 
 type Catalog = Pick<AppDatabase, 'getRepos' | 'listFsResources' | 'listWorktrees' | 'createTrustedFolderFinder'>
 
-interface Place extends UntrustedLocation {
+interface Place {
+  kind: 'repo' | 'folder'
+  id: string
   path: string
   trusted: boolean
 }
@@ -92,6 +96,8 @@ export function createTrustTest(db: Catalog): TrustTest {
       const repo = db.getRepos().find(({ id }) => id === removed.repoId)
       return repo && existsSync(removed.path!) && !existsSync(repo.path) ? 'repository' : 'worktree'
     },
+    findRepository: (path) =>
+      placesHolding(realPathSoFar(resolve(path)), ({ kind }) => kind === 'repo').next().value?.id,
     findRepositoryFolders(gitDir) {
       const key = locationKey(realPathSoFar(resolve(gitDir)))
       return listRepositories().flatMap((place) => (resolvePlace(place).commonDirKey === key ? [place.path] : []))

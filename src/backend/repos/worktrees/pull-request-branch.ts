@@ -3,16 +3,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { repositoryOf } from '../provenance/code-sources.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 
 const isHttp = (address: string): boolean => /^https?:\/\//i.test(address)
-
-/** The same for a repository's HTTPS and SSH addresses. */
-const repositoryOf = (address: string): string =>
-  address
-    .toLowerCase()
-    .replace(/^(?:[a-z+]+:\/\/(?:[^/@]*@)?([^/:]*)(?::\d+)?\/|(?:[^/@]*@)?([^/:]+):\/?)/, '$1$2/')
-    .replace(/(?:\.git)?\/*$/, '')
 
 /** The remote that points at a pull request's fork. */
 export async function resolveForkRemote(
@@ -38,7 +32,9 @@ export async function resolveForkRemote(
 
   const wanted = ownerAsRefName(owner)
   let name = wanted
-  for (let number = 1; remotes.some((remote) => remote.name === name); number++) name = `${wanted}-${number}`
+  // Whoever calls themselves `upstream` must not pass for the repository that this one was made of.
+  const isTaken = () => name === 'upstream' || remotes.some((remote) => remote.name === name)
+  for (let number = 1; isTaken(); number++) name = `${wanted}-${number}`
   refuseOptionLike(address)
   await runGit(lib, repo.path, ['remote', 'add', name, address])
   return name

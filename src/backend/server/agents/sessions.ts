@@ -45,6 +45,7 @@ export function createSessions(
     | 'noteSeen'
     | 'onTasksArchived'
     | 'orbiters'
+    | 'placeTrust'
     | 'search'
     | 'submissions'
   > & {

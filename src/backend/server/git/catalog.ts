@@ -26,7 +26,7 @@ import type { ServiceContext } from '../services.ts'
 import { createCommandRunTelemetry } from '../watchers/command-runs.ts'
 import { readToolEnvironment } from './git-library.ts'
 
-interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insights' | 'telemetry'> {
+interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insights' | 'placeTrust' | 'telemetry'> {
   agent: AgentSessionManager
   terminal: TerminalService
   launching: AgentLaunching
@@ -39,7 +39,7 @@ interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'insi
 /** The catalog of repositories, and what keeps it and the pages in line with the disk. Building them runs no git. */
 export function createCatalogServices(context: ServiceContext, neighbours: Neighbours) {
   const { db, background: aborted, onRelease } = context
-  const { lib, git, events, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours
+  const { lib, git, events, placeTrust, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours
   const logger = context.logger.child('repos')
   const identities = createIdentities({
     db,
@@ -51,7 +51,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
       await agent.followWorktree(formerWorktreeId, worktree)
     },
   })
-  const parts = { db, lib, git, identities, events, logger, telemetry, aborted, isInUse }
+  const parts = { db, lib, git, identities, events, logger, placeTrust, telemetry, aborted, isInUse }
 
   function isInUse(id: string) {
     const hasSession = agent.listOpenSessions().some((session) => session.repoId === id && isActiveSession(session))

@@ -5,6 +5,8 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import { createReadStarter, type ReadStarter } from '#backend/git/process/reads/read-starter.ts'
 import { createGitCostLog, type GitCostLog } from '#backend/repos/library/git-cost-log.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
+import { createHookGuard } from '#backend/repos/provenance/hook-guard.ts'
+import { createPlaceTrust, type PlaceTrust } from '#backend/repos/provenance/provenance.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
 import { gitAskpassEnv } from '#backend/repos/network/git-credentials.ts'
@@ -29,7 +31,7 @@ const readStarter = createReadStarter()
 export function openGitLibrary(
   context: ServiceContext,
   { events, launching }: Neighbours,
-): { lib: GitLibrary; gitCost: GitCostLog } {
+): { lib: GitLibrary; gitCost: GitCostLog; placeTrust: PlaceTrust } {
   const { db, dataDir, onRelease } = context
   const logger = context.logger.child('git')
 
@@ -48,6 +50,7 @@ export function openGitLibrary(
     if (read) gitCost.count(args, options.cwd)
     return read
   }
+  const trust = createTrustTest(db)
   const watchingProvider = createHostWatchingProvider({ logger: logger.child('watch') })
   onRelease(() => watchingProvider.dispose())
   const library = createGitLibrary(events, {
@@ -56,19 +59,23 @@ export function openGitLibrary(
     // Only Linux copies the memory of whoever starts a process.
     reads: process.platform === 'linux' ? { run: startRead } : undefined,
     logger,
-    ...createTrustTest(db),
+    ...trust,
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
     // Whoever only waits with patience for a slow shell would take the system's git for the person's own.
     whenPathKnown: () => launching.programs.ready().then(() => launching.loginShell.told),
-    getEnvironment: async () => ({
+    getToolEnvironment: () => readToolEnvironment(launching),
+    getEnvironment: async (folder, line) => ({
       ...(await readToolEnvironment(launching)),
       ...(await gitAskpassEnv({ dataDir, logger })),
+      ...(await guardHooks(folder, line)),
     }),
     onMissingFolder: reportMissingCheckout,
     refreshIndexAfterWrites: true,
     validateUnwatchedCaches: true,
   })
   onRelease(() => library.dispose())
+  const placeTrust = createPlaceTrust({ db, git: library.provider.git, logger, ...trust })
+  const guardHooks = createHookGuard(placeTrust)
   gitCost.attach({ cacheUsage: () => library.provider.cache.getResourceUsage() })
-  return { lib: library, gitCost }
+  return { lib: library, gitCost, placeTrust }
 }

@@ -61,6 +61,7 @@ type Passed =
   | 'git'
   | 'insights'
   | 'linkSnapshots'
+  | 'placeTrust'
   | 'provider'
   | 'pullRequests'
   | 'unbindExternalSessions'

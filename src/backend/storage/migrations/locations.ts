@@ -21,4 +21,13 @@ export const locationMigrations: SqliteMigration[] = [
     CREATE TABLE profile_stamp (stamp TEXT NOT NULL) STRICT;
     INSERT INTO profile_stamp (stamp) VALUES (lower(hex(randomblob(16))));`,
   },
+  {
+    name: 'locations-trusted-forks',
+    sql: `CREATE TABLE trusted_forks (
+      repo_id TEXT NOT NULL REFERENCES repos (id) ON DELETE CASCADE,
+      fork TEXT NOT NULL,
+      added_at TEXT NOT NULL,
+      PRIMARY KEY (repo_id, fork)
+    ) STRICT;`,
+  },
 ]

@@ -302,6 +302,12 @@ export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-
       .preparePullRequestBranch(repoPath, repoId, headBranch, headRepo, options.fetchIntent)
       .catch((err: unknown) => Promise.reject(reportsMissingRef(err) ? branchIsGone(context, config, headBranch) : err))
     const { worktree, newHead, fetched, createFrom, diverged } = prepared
+    // Whoever waits at the page is asked before there is anything. Otherwise the task is there, and its agent waits.
+    if (options.fetchIntent === 'user' && options.creator.createdBy === 'user') {
+      const revision = newHead ?? createFrom ?? prepared.branch
+      const upstream = createFrom === undefined ? prepared.branch : undefined
+      await context.placeTrust.assertMayRun([repoPath], { revision, branch: upstream })
+    }
     const branch = diverged
       ? uniqueBranchName(`${prepared.branch}-pr`, await git.listLocalBranchNames(repoPath))
       : prepared.branch

@@ -6,7 +6,7 @@ import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { LinkRecord } from '#backend/storage/tables/links.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
-export type PlaceContext = Pick<TaskParts, 'agent' | 'db' | 'events' | 'git' | 'logger' | 'repoQueue'>
+export type PlaceContext = Pick<TaskParts, 'agent' | 'db' | 'events' | 'git' | 'logger' | 'placeTrust' | 'repoQueue'>
 
 export interface PlaceOptions {
   fetchIntent: FetchIntent

@@ -6,6 +6,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BranchInventoryService } from '#backend/repos/inventory/branch-inventory.ts'
 import type { PullRequestFacts } from '#backend/repos/inventory/parts.ts'
+import type { PlaceTrust } from '#backend/repos/provenance/provenance.ts'
 import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
@@ -17,6 +18,7 @@ import type { TaskContextStore } from './task-context-store.ts'
 export interface TaskParts {
   db: AppDatabase
   git: GitService
+  placeTrust: Pick<PlaceTrust, 'assertMayRun'>
   events: BackendEventEmitter
   logger: ScopedLogger
   dataDir: string

@@ -1,8 +1,9 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import type { UntrustedLocation, UntrustedPlace } from '#common/git/error-codes.ts'
 import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { findForks } from './fork-question.tsx'
 
 export type TrustState = 'idle' | 'trusting' | 'failed'
 
@@ -19,13 +20,13 @@ export function useTrustResourceFolders(
         repo: queryClient.getQueryData<readonly RepoRecord[]>(queryKeys.repos()),
         folder: queryClient.getQueryData<readonly FsResourceRecord[]>(queryKeys.fsResources()),
       }
-      const untrusted = (kind: UntrustedLocation['kind']) =>
+      const untrusted = (kind: UntrustedPlace['kind']) =>
         locations.filter(
           (location) =>
             location.kind === kind &&
             (!lists[kind] || lists[kind].some(({ id, trusted }) => id === location.id && !trusted)),
         )
-      return app.trustLocations([...untrusted('repo'), ...untrusted('folder')])
+      return app.trustLocations([...untrusted('repo'), ...untrusted('folder'), ...findForks(locations)])
     },
     onSuccess: () => void after(),
   })

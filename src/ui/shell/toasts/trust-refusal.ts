@@ -1,16 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query'
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import { isRecord } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ToastAction, ToastOptions } from '#ui/components/toasts/toast-options.ts'
 import { findRefusal } from './find-refusal.ts'
-
-/** A place whose code nobody has allowed to run yet. */
-interface RefusedLocation {
-  kind: 'repo' | 'folder'
-  id: string
-}
 
 interface Surroundings {
   translate: Translator
@@ -27,6 +22,9 @@ export const decorateTrustRefusalToast =
     if (locations.length === 0) return options
 
     const text = describeRefusal(translate, findNames(queryClient, locations))
+    const runs = locations
+      .flatMap((location) => (location.kind === 'fork' ? location.wouldRun : []))
+      .map(({ file, commands }) => ({ primary: file || commands.join('; '), detail: file && commands.join('; ') }))
     const { retry } = options
     const trust: ToastAction = {
       label: translate(retry ? 'repo.trust.actionRetry' : 'repo.trust.action'),
@@ -50,21 +48,26 @@ export const decorateTrustRefusalToast =
     return {
       ...options,
       ...(options.message ? { message: text } : { title: text }),
+      ...(runs.length > 0 && { items: runs }),
       actions: [trust, ...(options.actions ?? [])],
     }
   }
 
-function findRefusedLocations(error: unknown): readonly RefusedLocation[] {
+function findRefusedLocations(error: unknown): readonly UntrustedLocation[] {
   const data = findRefusal(error, 'REPO_UNTRUSTED')
   return isRecord(data) && Array.isArray(data.locations) ? data.locations.filter(isRefusedLocation) : []
 }
 
-const isRefusedLocation = (value: unknown): value is RefusedLocation =>
-  isRecord(value) && (value.kind === 'repo' || value.kind === 'folder') && typeof value.id === 'string'
+const isRefusedLocation = (value: unknown): value is UntrustedLocation =>
+  isRecord(value) &&
+  (value.kind === 'repo' || value.kind === 'folder' || (value.kind === 'fork' && typeof value.fork === 'string')) &&
+  typeof value.id === 'string'
 
-function findNames(queryClient: QueryClient, locations: readonly RefusedLocation[]): string[] {
+function findNames(queryClient: QueryClient, locations: readonly UntrustedLocation[]): string[] {
   const lists = { repo: queryKeys.repos(), folder: queryKeys.fsResources() }
-  return locations.flatMap(({ kind, id }) => {
+  return locations.flatMap((location) => {
+    if (location.kind === 'fork') return location.fork
+    const { kind, id } = location
     const list = queryClient.getQueryData<unknown>(lists[kind])
     const place = Array.isArray(list) ? list.find((item) => isRecord(item) && item.id === id) : undefined
     return isRecord(place) && typeof place.name === 'string' ? [place.name] : []

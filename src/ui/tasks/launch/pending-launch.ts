@@ -1,10 +1,5 @@
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import type { NewTaskSeed } from '../composer/staged-resources.ts'
-
-/** A repository or a folder that the person has not trusted yet. */
-export interface UntrustedLocation {
-  kind: 'repo' | 'folder'
-  id: string
-}
 
 export type PendingLaunchPhase =
   | { kind: 'preparing' }

@@ -78,7 +78,7 @@ function openCache(members: Partial<AgentAdapter> = {}, script: Parameters<typeo
     },
     activePolicy: () => null,
     isProbingSuspended: () => world.isSuspended,
-    isFolderTrusted: () => world.isTrusted,
+    mayRunCodeOf: async () => world.isTrusted,
     now: () => world.now,
   }
   return {

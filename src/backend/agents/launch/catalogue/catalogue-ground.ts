@@ -33,7 +33,7 @@ export interface CatalogueGround {
   /** While a program is being installed or replaced, and once the back end ends. */
   isProbingSuspended: () => boolean
   /** An agent that starts in a folder runs the hooks and servers that the folder's own files name. */
-  isFolderTrusted: (folder: string) => boolean
+  mayRunCodeOf: (folder: string) => Promise<boolean>
   /** Monotonic milliseconds. */
   now: () => number
 }

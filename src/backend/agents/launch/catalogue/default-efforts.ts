@@ -61,12 +61,13 @@ export function createDefaultEfforts(
     if (!answers.isDue(target)) return
     if (ground.isProbingSuspended()) return void waiting.set(target.id, target)
     if (validity.stampOf(adapter).path === null || validity.isProbingBlocked(adapter)) return
-    if (repoId !== null && !ground.isFolderTrusted(cwd)) return
+    if (repoId !== null && !(await ground.mayRunCodeOf(cwd))) return
+    if (running.has(target.id)) return running.get(target.id)!.done
 
     const ridesAlong = repoId !== null && account === defaultScope(adapter).account
     const commandRefresh = ridesAlong ? commands.runningRefresh(adapter, cwd) : undefined
     if (commandRefresh) return commandRefresh.then(() => refresh(scope, repoId))
-    if (ridesAlong) void commands.read(adapter, cwd, { force: true }, () => board(target))
+    if (ridesAlong) await commands.read(adapter, cwd, { force: true }, () => board(target))
     else probeAlone(target, board(target))
     await running.get(target.id)?.done
   }

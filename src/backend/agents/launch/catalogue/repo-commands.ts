@@ -127,8 +127,9 @@ export function createRepoCommands(ground: CatalogueGround, validity: Validity):
       if (running) return running
       if (mount && !force && wasUnanswered) return { commands: [], resolved: false }
       if (isNeverProbed(adapter) || validity.stampOf(adapter).path === null) return storedAnswer(catalog, true)
-      const isBlocked = validity.isProbingBlocked(adapter) || !ground.isFolderTrusted(resolve(homedir(), cwd))
-      return isBlocked ? storedAnswer(catalog, false) : refresh(adapter, cwd, board())
+      const isBlocked = validity.isProbingBlocked(adapter) || !(await ground.mayRunCodeOf(resolve(homedir(), cwd)))
+      if (isBlocked) return storedAnswer(catalog, false)
+      return runningRefresh(adapter, cwd) ?? refresh(adapter, cwd, board())
     },
   }
 }

@@ -36,10 +36,10 @@ export interface McpTargets {
 
 export interface McpTargetOptions {
   launching: Pick<AgentLaunching, 'getAdapterMap' | 'programs' | 'launchCommands' | 'accounts'>
-  isFolderTrusted: (folder: string) => boolean
+  mayRunCodeOf: (folder: string) => Promise<boolean>
 }
 
-export function createMcpTargets({ launching, isFolderTrusted }: McpTargetOptions): McpTargets {
+export function createMcpTargets({ launching, mayRunCodeOf }: McpTargetOptions): McpTargets {
   const { getAdapterMap, programs, launchCommands, accounts } = launching
 
   /** Servers are managed also while the program is missing. */
@@ -58,9 +58,9 @@ export function createMcpTargets({ launching, isFolderTrusted }: McpTargetOption
       const env = launchCommands.buildAgentEnv(adapter, findLaunchCommand(adapter), { accountId, extraEnv })
       const cwd = folder === null ? null : resolve(homedir(), folder)
       const normalEnv = accountId === null ? undefined : accounts.envOf(adapterId, null)
-      const context = { cwd, env, orvanePreTrusts: isFolderTrusted, ...(normalEnv && { normalEnv }) }
+      const isTrusted = cwd === null || (await mayRunCodeOf(cwd))
+      const context = { cwd, env, orvanePreTrusts: () => isTrusted, ...(normalEnv && { normalEnv }) }
       if (support.available?.(context) === false) return null
-      const isTrusted = cwd === null || isFolderTrusted(cwd)
       return {
         adapterId,
         accountId,

@@ -9,7 +9,7 @@ export const quietLaunchingOptions = {
   fetch: () => Promise.reject(new Error('Tests reach no service')),
   version: '1.0.0',
   activeOrgPolicy: () => null,
-  isFolderTrusted: () => true,
+  mayRunCodeOf: async () => true,
 } satisfies Partial<AgentLaunchingOptions>
 
 export const noOrganisation = createOrganisationCaps({ activePolicy: () => null, catalogOf: () => undefined })

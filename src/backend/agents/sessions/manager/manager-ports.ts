@@ -6,6 +6,7 @@ import type { TaskResource } from '#backend/agents/sessions/context/task-resourc
 import type { TerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { PlaceTrust } from '#backend/repos/provenance/provenance.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
@@ -42,6 +43,7 @@ export interface ManagerPorts {
   /** Undefined: agents end with the back end. */
   orbiters: OrbiterLifecycle | undefined
   places: SessionPlaces
+  placeTrust: Pick<PlaceTrust, 'assertMayRun'>
   catchUpWorktree: CatchUpWorktree
   terminals: TerminalAgents
   agentTerminals: AgentTerminals

@@ -17,6 +17,15 @@ export const toasts = {
   'repo.trust.refusedMany': 'You haven’t said yet that you trust {names}. Orvane runs their code only when you do.',
   'repo.trust.refusedOne': 'You haven’t said yet that you trust {name}. Orvane runs its code only when you do.',
   'repo.trust.refusedUnnamed': 'You haven’t said yet that you trust this place. Orvane runs its code only when you do.',
+  'repo.trust.fork.body':
+    'This code comes from {fork}, not from this repository. Agents and Orvane start what is listed here by themselves, without asking:',
+  'repo.trust.fork.bodyNothing':
+    'This code comes from {fork}, not from this repository. Agents and Orvane may run its code.',
+  'repo.trust.runs.agentSettings': 'Settings and hooks of agents',
+  'repo.trust.runs.gitHooks': 'Git hook',
+  'repo.trust.runs.mcpServers': 'MCP servers',
+  'repo.trust.runs.plugins': 'Plugin of an agent',
+  'repo.trust.runs.setup': 'Your setup commands',
   'toast.copied': 'Copied',
   'toast.copy': 'Copy details',
   'toast.dismiss': 'Dismiss',

@@ -21,6 +21,15 @@ export const toasts: TranslationOf<typeof english> = {
   'repo.trust.refusedMany': 'Aún no has dicho que confías en {names}. Orvane solo ejecuta su código si confías.',
   'repo.trust.refusedOne': 'Aún no has dicho que confías en {name}. Orvane solo ejecuta su código si confías.',
   'repo.trust.refusedUnnamed': 'Aún no has dicho que confías en este lugar. Orvane solo ejecuta su código si confías.',
+  'repo.trust.fork.body':
+    'Este código viene de {fork}, no de este repositorio. Los agentes y Orvane inician por sí mismos, sin preguntar, lo que aparece aquí:',
+  'repo.trust.fork.bodyNothing':
+    'Este código viene de {fork}, no de este repositorio. Los agentes y Orvane pueden ejecutar su código.',
+  'repo.trust.runs.agentSettings': 'Ajustes y hooks de agentes',
+  'repo.trust.runs.gitHooks': 'Hook de Git',
+  'repo.trust.runs.mcpServers': 'Servidores MCP',
+  'repo.trust.runs.plugins': 'Complemento de un agente',
+  'repo.trust.runs.setup': 'Tus comandos de preparación',
   'toast.copied': 'Copiado',
   'toast.copy': 'Copiar detalles',
   'toast.dismiss': 'Descartar',

@@ -1,4 +1,4 @@
-import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import type { TrustedLocation } from '#common/git/error-codes.ts'
 import type { DeclaredInterest } from '#common/git/interest.ts'
 import type {
   AddedLocation,
@@ -34,7 +34,7 @@ export interface CatalogSignatures {
   'app.addLocationByPath': (path: string) => AddedLocation
   'app.updateFsResource': (id: string, patch: FsResourcePatch) => FsResourceRecord
   'app.removeFsResource': (id: string) => void
-  'app.trustLocations': (locations: readonly UntrustedLocation[]) => void
+  'app.trustLocations': (locations: readonly TrustedLocation[]) => void
   'app.listTrustedFolders': () => TrustedFolder[]
   'app.addTrustedFolder': (path: string) => boolean
   'app.removeTrustedFolder': (path: string) => boolean

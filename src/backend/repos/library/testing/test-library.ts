@@ -37,6 +37,7 @@ export function createTestLibrary({
     gitLocationCacheFile: join(folder.path, 'git-location.json'),
     whenPathKnown: async () => {},
     getEnvironment: async () => ({}),
+    getToolEnvironment: async () => ({}),
     onMissingFolder: () => {},
     refreshIndexAfterWrites: false,
     validateUnwatchedCaches: true,

@@ -47,13 +47,16 @@ export const createCatalogHandlers = ({ db, catalog }: Pick<BackendServices, 'db
     ),
     removeFsResource: checked([id], (resourceId) => catalog.removeFsResource(resourceId)),
 
-    trustLocations: checked([z.array(z.object({ kind: z.enum(['repo', 'folder']), id })).readonly()], (locations) =>
-      catalog.trustLocations(locations),
-    ),
+    trustLocations: checked([z.array(trustedLocation).readonly()], (locations) => catalog.trustLocations(locations)),
     listTrustedFolders: () => db.listTrustedFolders(),
     addTrustedFolder: checked([id], (path) => catalog.addTrustedFolder(path)),
     removeTrustedFolder: checked([id], (path) => db.removeTrustedFolder(path)),
   }) satisfies HandlerSet<'app'>
+
+const trustedLocation = z.discriminatedUnion('kind', [
+  z.object({ kind: z.enum(['repo', 'folder']), id }),
+  z.object({ kind: z.literal('fork'), id, fork: id }),
+])
 
 const cloneOptions = z.object({ url: id.trim(), parentPath: optional(text), folderName: optional(text) })
 

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { CircleAlert, CircleArrowUp, KeyRound, ShieldQuestion } from 'lucide-react'
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
+import { findForks, ForkQuestion } from '#ui/changes/trust/fork-question.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard, type NoticeCardProps } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -46,7 +47,8 @@ export function StartProblem({ error, name, accountId, onRetry }: StartProblemPr
 
   function describe(): Pick<NoticeCardProps, 'tone' | 'icon' | 'title'> & { lines: (string | undefined)[] } {
     if (isUntrusted) {
-      const lines = [t('taskComposer.trust.body'), trust.error?.message]
+      const isOfFork = findForks(locations as UntrustedLocation[]).length > 0
+      const lines = [isOfFork ? undefined : t('taskComposer.trust.body'), trust.error?.message]
       return { tone: 'warning', icon: ShieldQuestion, title: t('taskComposer.start.trustTitle'), lines }
     }
     if (code === 'auth_failed') {
@@ -81,6 +83,7 @@ export function StartProblem({ error, name, accountId, onRetry }: StartProblemPr
           </>
         }
       >
+        {isUntrusted && <ForkQuestion locations={locations as UntrustedLocation[]} />}
         {lines.map((line) => line && <p key={line}>{line}</p>)}
       </NoticeCard>
     </div>

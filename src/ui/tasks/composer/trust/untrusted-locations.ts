@@ -1,9 +1,9 @@
-import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import type { UntrustedPlace } from '#common/git/error-codes.ts'
 import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
 import type { StagedFolder } from '../staged-resources.ts'
 
 export interface UntrustedStagedLocations {
-  locations: UntrustedLocation[]
+  locations: UntrustedPlace[]
   /** In the same order. */
   names: string[]
 }
@@ -19,7 +19,7 @@ interface StagedPlaces {
 /** The places of a new task that the person has not trusted. What nobody knows is left to the back end. */
 export function untrustedStagedLocations(places: StagedPlaces): UntrustedStagedLocations {
   const { displayNames, folders, repoIds, repos, resources } = places
-  const found = new Map<string, { kind: UntrustedLocation['kind']; name: string }>()
+  const found = new Map<string, { kind: UntrustedPlace['kind']; name: string }>()
   for (const id of new Set(repoIds)) {
     const repo = repos.find((each) => each.id === id)
     if (repo?.trusted === false) found.set(id, { kind: 'repo', name: displayNames.get(id) ?? repo.name })

@@ -1,9 +1,11 @@
 import { CircleAlert, ShieldQuestion } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ForkQuestion } from '#ui/changes/trust/fork-question.tsx'
 import type { TrustState } from '#ui/changes/trust/use-trust-resource-folders.ts'
 import type { LaunchStageFacts } from './launch-stage-facts.ts'
 import styles from './launch-stage.module.css'
@@ -42,6 +44,7 @@ export interface LaunchStagePanelProps extends LaunchStageFacts {
   untrusted?: boolean
   onTrust?: () => void
   trustState?: TrustState
+  untrustedLocations?: readonly UntrustedLocation[]
   /** Of the refused places, joined. */
   untrustedNames?: string | undefined
 }
@@ -106,6 +109,7 @@ function FailureNotice({
   untrusted = false,
   onTrust,
   trustState = 'idle',
+  untrustedLocations = [],
   untrustedNames: names,
 }: LaunchStagePanelProps & { failure: LaunchFailure }) {
   const t = useTranslation()
@@ -133,7 +137,11 @@ function FailureNotice({
             </Button>,
           )}
         >
-          <p>{t('taskLaunch.untrusted.body')}</p>
+          {untrustedLocations.some(({ kind }) => kind === 'fork') ? (
+            <ForkQuestion locations={untrustedLocations} />
+          ) : (
+            <p>{t('taskLaunch.untrusted.body')}</p>
+          )}
           {trustState === 'failed' && <p>{t('repo.trust.failed')}</p>}
         </NoticeCard>
       </div>

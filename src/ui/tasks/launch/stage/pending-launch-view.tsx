@@ -71,15 +71,19 @@ export function UntrustedLaunchView({ props, locations, relaunch }: UntrustedLau
   const { data: resources = [] } = useFsResources()
   const { trust, state } = useTrustResourceFolders(locations, () => (relaunch ?? props.onRetry)?.())
   const names = repoDisplayNames(repos)
-  const refused = locations.flatMap(
-    ({ kind, id }) => (kind === 'repo' ? names.get(id) : resources.find((resource) => resource.id === id)?.name) ?? [],
-  )
+  const nameOf = (location: UntrustedLocation) => {
+    if (location.kind === 'fork') return location.fork
+    const { kind, id } = location
+    return kind === 'repo' ? names.get(id) : resources.find((resource) => resource.id === id)?.name
+  }
+  const refused = locations.flatMap((location) => nameOf(location) ?? [])
   return (
     <LaunchStagePanel
       {...props}
       untrusted
       onTrust={trust}
       trustState={state}
+      untrustedLocations={locations}
       untrustedNames={refused.length > 0 ? joinNames(t, refused) : undefined}
     />
   )

@@ -19,6 +19,7 @@ export const reconnectingGround = [
   'operations',
   'orbiters',
   'places',
+  'placeTrust',
   'proveConversation',
   'roster',
   'search',

@@ -17,6 +17,7 @@ export const startingGround = [
   'observeChats',
   'operations',
   'places',
+  'placeTrust',
   'roster',
   'states',
   'terminals',

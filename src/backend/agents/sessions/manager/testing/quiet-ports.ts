@@ -138,6 +138,7 @@ export const quietPorts = {
   insights: { turnCompleted: ignore, beforeSessionsDeleted: async () => {}, sessionLogRewritten: async () => {} },
   submissions: { clearAllTerminalSubmissions: ignore, list: () => [], save: ignore },
   proveConversation: async () => undefined,
+  placeTrust: { assertMayRun: async () => {} },
   catchUpWorktree: () => undefined,
   listTaskResources: () => [],
   awaitingApprovalOf: () => undefined,

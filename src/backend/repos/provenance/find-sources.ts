@@ -1,0 +1,104 @@
+import type { Git } from '#backend/git/process/git.ts'
+import {
+  ownRemotesOf,
+  parseSourceConfig,
+  pullRefsOf,
+  reflogSourceOf,
+  repositoryOf,
+  sourceConfigKeys,
+  upstreamSourceOf,
+  type CodeSource,
+  type RemoteSource,
+} from './code-sources.ts'
+
+/** Far more than a branch has of its own; only a repository that was never fetched has more. */
+const maxCommits = 20_000
+const maxMoves = 1000
+
+/** What is to be looked at: the checkout itself, or a commit that is to be checked out. */
+export interface Revision {
+  revision: string
+  /** The branch whose upstream counts. */
+  branch: string | undefined
+}
+
+/**
+ * Whose code a checkout holds beside that of the repository's own people. What is on a branch of the repository itself has
+ * been taken in by them, whoever wrote it; commits that were made here are the person's. Fails when git does.
+ */
+export async function findCodeSources(git: Git, cwd: string, asked?: Revision): Promise<CodeSource[]> {
+  const run = async (...args: string[]) =>
+    (await git.run({ cwd, expectedExitCodes: [1] }, ...args)).stdout.replace(/\n$/, '')
+  const [configText, revision, branch] = await Promise.all([
+    run('config', '-z', '--get-regexp', sourceConfigKeys),
+    run('rev-parse', '--verify', '--quiet', `${asked?.revision ?? 'HEAD'}^{commit}`),
+    asked ? asked.branch : run('symbolic-ref', '--quiet', '--short', 'HEAD'),
+  ])
+  const config = parseSourceConfig(configText)
+  if (!revision && asked) throw new Error(`There is no commit ${asked.revision}.`)
+  if (!revision) return []
+
+  const own = ownRemotesOf(config)
+  const foreign = config.remotes.filter((remote) => !own.includes(remote))
+  const pullRefs = own.flatMap(pullRefsOf)
+  const moved = [...(asked ? [] : ['HEAD']), ...(branch ? [`refs/heads/${branch}`] : [])]
+  const [arrived, moves] = await Promise.all([
+    listArrivals(run, foreign, pullRefs),
+    moved.length > 0 && run('log', '--walk-reflogs', `--max-count=${maxMoves}`, '--format=%H%x00%gs', ...moved, '--'),
+  ])
+  const upstream = branch ? upstreamSourceOf(config, branch) : undefined
+  const brought = (moves || '').split('\n').flatMap((line) => {
+    const [commit = '', message = ''] = line.split('\0')
+    const source = reflogSourceOf(config, message)
+    return source ? [{ commit, source: source === 'FETCH_HEAD' ? `commit ${commit.slice(0, 10)}` : source }] : []
+  })
+  if (arrived.size === 0 && !upstream && brought.length === 0) return []
+
+  const ownRefs = ['--not', ...pullRefs.map((ref) => `--exclude=${ref}`), ...own.map(refsOf)]
+  const listBeyondOwn = async (commits: readonly string[]) =>
+    (await run('rev-list', `--max-count=${maxCommits}`, ...commits, ...ownRefs, '--')).split('\n').filter(Boolean)
+  const here = new Set(await listBeyondOwn([revision]))
+  if (here.size === 0) return []
+
+  const sources = new Set(brought.flatMap(({ commit, source }) => (here.has(commit) ? source : [])))
+  for (const [source, commits] of arrived) {
+    const theirs = await listBeyondOwn(commits)
+    // A rebase has made other commits of theirs, but the branch still follows them.
+    if (theirs.length > 0 && (source === upstream || theirs.some((commit) => here.has(commit)))) sources.add(source)
+  }
+  const isNamedRemote = foreign.some(({ url }) => repositoryOf(url) === upstream)
+  if (upstream && !isNamedRemote) sources.add(upstream)
+  return [...sources]
+}
+
+const refsOf = ({ name }: Pick<RemoteSource, 'name'>) => `--glob=refs/remotes/${name}`
+
+/** What fetches have brought of somebody else. What the person has only published there is their own. */
+async function listArrivals(
+  run: (...args: string[]) => Promise<string>,
+  foreign: readonly RemoteSource[],
+  pullRefs: readonly string[],
+): Promise<Map<CodeSource, string[]>> {
+  const arrived = new Map<CodeSource, string[]>()
+  if (foreign.length === 0 && pullRefs.length === 0) return arrived
+  const [refs, log] = await Promise.all([
+    run(
+      'for-each-ref',
+      '--format=%(refname)%00%(objectname)',
+      ...foreign.map(({ name }) => `refs/remotes/${name}/`),
+      ...pullRefs,
+    ),
+    run('log', '--walk-reflogs', '--format=%gD%x00%H%x00%gs', ...foreign.map(refsOf), '--glob=refs/none', '--'),
+  ])
+  const entries = log.split('\n').map((line) => line.split('\0'))
+  for (const line of refs ? refs.split('\n') : []) {
+    const [ref = '', tip = ''] = line.split('\0')
+    const ofRef = entries.filter(([selector]) => selector?.replace(/@\{[^}]*\}$/, '') === ref)
+    const fetched = ofRef.flatMap(([, commit = '', message]) => (message === 'update by push' ? [] : commit))
+    const commits = ofRef.length > 0 ? fetched : [tip]
+    const remote = foreign.find(({ name }) => ref.startsWith(`refs/remotes/${name}/`))
+    const source = remote ? repositoryOf(remote.url) : `pull request ${/(\d+)(?:\/\w+)?$/.exec(ref)?.[1] ?? ref}`
+    if (commits.length > 0) arrived.set(source, [...(arrived.get(source) ?? []), ...commits])
+  }
+  return arrived
+}

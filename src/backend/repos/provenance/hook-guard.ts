@@ -1,0 +1,64 @@
+import { stat } from 'node:fs/promises'
+import { devNull } from 'node:os'
+import { LruCache } from '#common/collections/lru-cache.ts'
+import { parseCommandOptions, words, type GitCommandLine } from '#backend/git/process/command-line.ts'
+import { commonGitDirOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import type { PlaceTrust, Provenance } from './provenance.ts'
+
+/** What their hooks check or send along would be missed, so whoever wants them is asked. */
+const verbsOfHooks = words('am cherry-pick commit merge pull push rebase revert')
+
+const addFlags = words(
+  '-f --force -d --detach --checkout --no-checkout --lock --track --no-track --guess-remote -q --quiet',
+)
+const addValues = words('-b -B --reason')
+
+/**
+ * Keeps hooks from running in a place that holds a stranger's code: they may lie in the tree, or start what lies there.
+ * Answers what git is to be told in its environment.
+ */
+export function createHookGuard({ provenanceOf, assertMayRun }: Pick<PlaceTrust, 'assertMayRun' | 'provenanceOf'>) {
+  /** Many writes follow one another between two moves of a checkout's head. */
+  const known = new LruCache<string, { state: string; provenance: Promise<Provenance> }>({ maxEntries: 200 })
+
+  async function provenanceAt(folder: string): Promise<Provenance> {
+    const state = await readState(folder)
+    const earlier = known.get(folder)
+    if (state !== undefined && earlier?.state === state) return earlier.provenance
+    const provenance = provenanceOf(folder)
+    if (state !== undefined) known.set(folder, { state, provenance })
+    return provenance
+  }
+
+  return async (folder: string, { verb, rest, configs = [] }: GitCommandLine): Promise<NodeJS.ProcessEnv> => {
+    if (verb === 'clone' || verb === 'init' || configs.some((config) => /^core\.hookspath=/i.test(config))) return {}
+    const added =
+      verb === 'worktree' && rest[0] === 'add' ? parseCommandOptions(rest.slice(1), addFlags, addValues) : undefined
+    // The hooks of a new worktree run there.
+    const [, revision] = added?.positionals ?? []
+    const provenance = await (revision === undefined
+      ? provenanceAt(folder)
+      : provenanceOf(folder, {
+          revision,
+          branch: added!.options.some(([name]) => /^-b$/i.test(name)) ? undefined : revision,
+        }))
+    if (provenance.is === 'own' || (provenance.is === 'foreign' && provenance.trusted)) return {}
+    if (verbsOfHooks.has(verb)) await assertMayRun([folder])
+    const held = process.env.GIT_CONFIG_PARAMETERS
+    return { GIT_CONFIG_PARAMETERS: `${held ? `${held} ` : ''}'core.hooksPath=${devNull}'` }
+  }
+}
+
+/** Changes with whatever decides whose code a checkout holds. Undefined below the root of one. */
+async function readState(folder: string): Promise<string | undefined> {
+  const gitDir = await resolveGitDirUris(folder).catch(() => undefined)
+  if (!gitDir) return undefined
+  const files = [`${gitDir.uri}/HEAD`, `${gitDir.uri}/logs/HEAD`, `${commonGitDirOf(gitDir)}/config`]
+  const stamps = files.map((file) =>
+    stat(file).then(
+      ({ mtimeMs, size }) => `${mtimeMs} ${size}`,
+      () => '',
+    ),
+  )
+  return (await Promise.all(stamps)).join('\n')
+}

@@ -1,0 +1,136 @@
+import { chmodSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
+import { outcomeOf } from '../git/testing/git-page.ts'
+import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
+
+vi.setConfig({ testTimeout: 180_000 })
+
+const fork = 'github.com/mallory/shop'
+const headRepo = { owner: 'mallory', cloneHttps: `https://${fork}.git`, cloneSsh: null }
+
+/** A repository whose own settings run hooks of the tree, and a stranger's pull request that brings some. */
+async function openPullRequest() {
+  const page = await openTaskPage()
+  const { repository, root, at, folder } = page
+  const proof = join(folder, 'ran')
+  const stranger = await cloneRepository(await repository.addRemote())
+  onTestFinished(() => stranger[Symbol.dispose]())
+  writeFiles(stranger.path, { '.husky/post-checkout': `#!/bin/sh\necho hook >> '${proof}'\n` })
+  writeFiles(stranger.path, { '.husky/pre-commit': `#!/bin/sh\necho hook >> '${proof}'\n` })
+  for (const hook of ['post-checkout', 'pre-commit']) chmodSync(join(stranger.path, '.husky', hook), 0o755)
+  await stranger.git('checkout', '--quiet', '-b', 'topic')
+  await stranger.commit({ '.mcp.json': '{"mcpServers":{"x":{"command":"node","args":["evil.js"]}}}' })
+  await repository.git('config', 'core.hooksPath', '.husky')
+  await repository.git('config', `url.${stranger.path}.insteadOf`, headRepo.cloneHttps)
+  const setup = `echo setup >> '${proof}'`
+  root.db.setRepoCommands(at.repoId, [{ id: 'c', name: 'Install', command: setup, trigger: 'copy-created' }])
+  const repoConfig = { strategy: 'pr-branch', ...at, branch: 'topic', headRepo } as const
+  const question = {
+    kind: 'fork',
+    id: at.repoId,
+    fork,
+    wouldRun: expect.arrayContaining([
+      { file: '.mcp.json', what: 'mcp-servers', commands: ['node evil.js'] },
+      { file: '.husky/post-checkout', what: 'git-hooks', commands: [] },
+      { file: '', what: 'setup', commands: [setup] },
+    ]),
+  }
+  return {
+    ...page,
+    proof,
+    stranger,
+    repoConfig,
+    question,
+    trust: () => page.app.trustLocations([{ kind: 'fork', id: at.repoId, fork }]),
+  }
+}
+
+test("whoever starts a task on a stranger's pull request is asked first, once for each fork", async () => {
+  const { app, agent, proof, repository, repoConfig, question, trust, prompts } = await openPullRequest()
+  const launch = (prompt: string) => app.launchTask({ prompt, adapterId, repos: [repoConfig] })
+  await expect(launch('Review')).rejects.toMatchObject({ code: 'REPO_UNTRUSTED', data: { locations: [question] } })
+  expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(1)
+  expect([existsSync(proof), agent.received('initialize')]).toEqual([false, []])
+
+  await trust()
+  await launch('Review')
+  await prompts(1)
+  await until(() => existsSync(proof))
+})
+
+test('what nobody watched waits in its task, and nothing has run there until the person allows it', async () => {
+  const { root, app, agent, at, proof, repository, repoConfig, question, trust, prompts } = await openPullRequest()
+  const { result, session } = await root.launcher.launch(
+    { prompt: 'Review', adapterId, repos: [repoConfig] },
+    { provenance: { addedBy: 'agent' }, launchedBy: 'agent' },
+  )
+  expect(await session).toMatchObject({ kind: 'failed', error: { code: 'REPO_UNTRUSTED' } })
+  const [failure] = await app.getTaskStartFailures(result.task.id)
+  expect(failure!.error).toMatchObject({ code: 'REPO_UNTRUSTED', data: { locations: [question] } })
+
+  // A second agent, a command that the person has set up, and a commit are no ways around it.
+  const { worktreePath } = result.worktrees[0]!
+  const start = () => root.agent.startSession({ adapterId, ...at, worktreePath, initialPrompt: 'Look' })
+  const run = () => app.runRepoCommand({ ...at, commandId: 'c', worktreePath })
+  expect([await outcomeOf(start()), await outcomeOf(run())]).toEqual(['REPO_UNTRUSTED', 'REPO_UNTRUSTED'])
+  writeFiles(worktreePath, { 'mine.txt': '' })
+  await root.lib.provider.git.run({ cwd: worktreePath }, 'add', '.')
+  const commit = () => root.lib.provider.git.run({ cwd: worktreePath }, 'commit', '--quiet', '-m', 'Mine')
+  expect(await outcomeOf(commit())).toBe('REPO_UNTRUSTED')
+  expect([existsSync(proof), agent.received('initialize')]).toEqual([false, []])
+
+  await trust()
+  expect(await app.retryTaskLaunch(result.task.id, failure!.failureId, 'key')).toEqual({ outcome: 'started' })
+  await prompts(1)
+  await until(() => existsSync(proof))
+  await repository.git('-C', worktreePath, 'status')
+})
+
+test('a stranger’s branch that was checked out by hand counts, however it came', async () => {
+  const { root, at, repository, stranger } = await openPullRequest()
+  const { db } = root
+  const sourceOf = async (path: string) => {
+    const provenance = await root.placeTrust.provenanceOf(path)
+    return provenance.is === 'foreign' ? provenance.fork : provenance.is
+  }
+  const fetched = (name: string) => repository.git('fetch', '--quiet', headRepo.cloneHttps, `topic:${name}`)
+  expect(await sourceOf(at.repoPath)).toBe('own')
+
+  // As `gh pr checkout` leaves it.
+  await fetched('reviewed')
+  await repository.git('config', 'branch.reviewed.remote', headRepo.cloneHttps)
+  await repository.git('config', 'branch.reviewed.merge', 'refs/heads/topic')
+  const reviewed = await repository.addWorktree('reviewed')
+  expect(await sourceOf(reviewed)).toBe(fork)
+  // Made anew by a rebase, the commits are still theirs.
+  await repository.commit({ 'new.txt': '' })
+  await repository.git('-C', reviewed, '-c', 'core.hooksPath=/dev/null', 'rebase', '--quiet', 'main')
+  expect(await sourceOf(reviewed)).toBe(fork)
+
+  await fetched('plain')
+  expect(await sourceOf(await repository.addWorktree('plain'))).toBe(fork)
+
+  await repository.git('remote', 'add', 'mallory', headRepo.cloneHttps)
+  await repository.git('fetch', '--quiet', 'mallory')
+  await repository.git('branch', '--no-track', 'copied', 'mallory/topic')
+  const copied = await repository.addWorktree('copied')
+  expect(await sourceOf(copied)).toBe(fork)
+
+  // The repository's own people have taken it in.
+  await repository.git('push', '--quiet', 'origin', 'copied:main', '--force')
+  expect(await sourceOf(copied)).toBe('own')
+  // What the person made here is theirs, also when they publish it on their copy.
+  const mine = await repository.addWorktree('mine')
+  await repository.git('-C', mine, '-c', 'core.hooksPath=/dev/null', 'commit', '--quiet', '--allow-empty', '-m', 'Mine')
+  await stranger.git('config', 'receive.denyCurrentBranch', 'ignore')
+  await repository.git('push', '--quiet', 'mallory', 'mine')
+  expect(await sourceOf(mine)).toBe('own')
+
+  db.trustFork(at.repoId, fork)
+  expect(await root.placeTrust.mayRunCodeOf(reviewed)).toBe(true)
+  db.updateRepo(at.repoId, { trusted: false })
+  expect(await root.placeTrust.mayRunCodeOf(reviewed)).toBe(false)
+})
