@@ -73,13 +73,21 @@ export function createTrustTest(db: Catalog): TrustTest {
     }
   }
 
+  function isEmbedded(real: string): boolean {
+    const gitDir = findEmbeddedGitDir(real)
+    if (gitDir === undefined) return false
+    const key = locationKey(gitDir)
+    return !listRepositories().some((place) => holdsLocation(resolvePlace(place).commonDirKey ?? '', key))
+  }
+
   function isPathTrusted(path: string): boolean {
     const real = realPathSoFar(resolve(path))
+    if (isEmbedded(real)) return false
     return db.createTrustedFolderFinder()(real) !== null || !placesHolding(real, ({ trusted }) => trusted).next().done
   }
 
   function untrustedLocations(path: string): UntrustedLocation[] {
-    if (isPathTrusted(path)) return []
+    if (isPathTrusted(path) || isEmbedded(realPathSoFar(resolve(path)))) return []
     const [place] = placesHolding(realPathSoFar(resolve(path)), () => true)
     return place ? [{ kind: place.kind, id: place.id }] : []
   }
@@ -103,6 +111,21 @@ export function createTrustTest(db: Catalog): TrustTest {
       return listRepositories().flatMap((place) => (resolvePlace(place).commonDirKey === key ? [place.path] : []))
     },
   }
+}
+
+/**
+ * The bare repository among the files of a checkout, if git would take one for that of a path. Any commit can bring one, and
+ * with it settings that name programs; git itself writes no folder with the name `.git`.
+ */
+function findEmbeddedGitDir(real: string): string | undefined {
+  if (/[\\/]\.git(?:[\\/]|$)/i.test(real)) return undefined
+  const has = (folder: string, name: string) => existsSync(join(folder, name))
+  let found: string | undefined
+  for (let folder = real; folder !== dirname(folder); folder = dirname(folder)) {
+    if (has(folder, '.git')) return found
+    if (has(folder, 'HEAD') && (has(folder, 'objects') || has(folder, 'commondir'))) found ??= folder
+  }
+  return undefined
 }
 
 const keyOfWorktree = (path: string) => locationKey(realPathSoFar(resolve(path)))

@@ -25,6 +25,22 @@ test('an untrusted repository runs nothing, until it is trusted', async () => {
   expect(existsSync(proof)).toBe(true)
 })
 
+test('no git runs in a repository that lies among the files of a trusted one, where a commit may have brought it', async () => {
+  using repo = await createRepository()
+  const { db, lib, git } = openTestBackend().root
+  db.addRepo({ path: repo.path, name: 'repo', trusted: true })
+  const [inner, proof] = [`${repo.path}/docs/example`, `${repo.path}/ran`]
+  await repo.git('init', '-q', '--bare', inner)
+  await repo.git('--git-dir', inner, 'config', 'core.bare', 'false')
+  await repo.git('--git-dir', inner, 'config', 'core.worktree', inner)
+  await repo.git('--git-dir', inner, 'config', 'core.fsmonitor', `touch ${proof} #`)
+  for (const folder of [inner, `${inner}/hooks`]) {
+    await expect(lib.provider.git.run({ cwd: folder }, 'status')).rejects.toMatchObject({ name: 'UntrustedPathError' })
+    await expect(git.currentBranch(folder)).rejects.toMatchObject({ data: { locations: [] } })
+  }
+  expect([lib.isPathTrusted(`${repo.path}/docs`), existsSync(proof)]).toEqual([true, false])
+})
+
 test('trust goes by real paths, and no folder can claim to be a worktree', async () => {
   using repo = await createRepository()
   using outside = temporaryFolder()

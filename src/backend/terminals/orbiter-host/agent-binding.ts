@@ -1,6 +1,4 @@
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
-import { mcpTokenPrefix } from '#common/orbiter/mcp-token.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
 import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import { acquireRuntimeLease, findOrbiterLease } from '../runtimes/lease-files.ts'
@@ -9,6 +7,7 @@ import { verifyPublishedRuntime } from '../runtimes/published-runtime.ts'
 import { mcpProxyPath, scriptRuntimeName } from '../runtimes/runtime-names.ts'
 import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
+import { mcpTokenOfChat } from './mcp-token.ts'
 import type { OpenedOrbiter } from './opened-orbiter.ts'
 import type { OrbiterAgentBinding } from './orbiter-lifecycle.ts'
 import { parseLogDirectory } from './session-directory.ts'
@@ -137,5 +136,5 @@ function findMcpProxy(trees: RuntimeTree[]): { command: string; args: readonly s
 function mcpTokenOf({ recovery, bearerToken }: Pick<OpenedOrbiter['record'], 'recovery' | 'bearerToken'>): string {
   const { state } = recovery
   const kept = isRecord(state) && state.kind === 'pty' ? textOf(state.mcpToken) : undefined
-  return kept ?? createHash('sha256').update(mcpTokenPrefix).update(bearerToken).digest('hex')
+  return kept ?? mcpTokenOfChat(bearerToken)
 }

@@ -12,6 +12,7 @@ import type { HostContext } from './host-context.ts'
 import { hostProgram, type HostProgramRequest, type PreparedLaunch } from './host-program.ts'
 import { scopeHostLaunch } from './host-scope.ts'
 import { findLaunchContext } from './launch-context.ts'
+import { mcpTokenOfChat } from './mcp-token.ts'
 import type { OpenedOrbiter } from './opened-orbiter.ts'
 import type { OpenOrbiterAgent, OrbiterLaunch } from './orbiter-lifecycle.ts'
 import type { OrbiterPaths, OrbiterRuntime } from './orbiter-paths.ts'
@@ -161,12 +162,13 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
 
   async function prepareLaunch(
     { launch: planned, mcp }: LaunchRequest,
-    { connection, request: { paths } }: StartedOrbiter,
+    { bearerToken, connection, request: { paths } }: StartedOrbiter,
   ): Promise<PreparedLaunch> {
     const variables = mcpVariables(mcp, connection.welcome.mcpPort)
     const launch = (variables.MCP_URL && (await mcp?.launchWith?.(variables.MCP_URL))) || planned
-    const { command, args, cwd, pty } = launch
-    const plain = { argv: [command, ...args], env: { ...launch.env, ...variables } }
+    const { command, args, cwd, pty, readsMcpToken } = launch
+    const ofChat = readsMcpToken && { MCP_TOKEN: mcpTokenOfChat(bearerToken) }
+    const plain = { argv: [command, ...args], env: { ...launch.env, ...variables, ...ofChat } }
     const { launch: scoped, hostBridge } = hostScope
       ? await scopeHostLaunch(plain, paths.privateDirectory, { userSystemd: await hostScope.userSystemd(), logger })
       : { launch: plain }

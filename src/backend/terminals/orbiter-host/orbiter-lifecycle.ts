@@ -79,6 +79,8 @@ export interface OrbiterLaunch {
   env: Readonly<Record<string, string>>
   cwd: string
   pty?: { cols: number; rows: number }
+  /** The agent of a chat finds the token of the workspace tools as `MCP_TOKEN` in its environment. */
+  readsMcpToken?: boolean
   /** Positions in `args` that hold what a person wrote, which may look like anything. */
   freeTextArgs?: readonly number[]
 }

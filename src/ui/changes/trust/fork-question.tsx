@@ -1,7 +1,7 @@
 import type { UntrustedFork, UntrustedLocation, WouldRunKind } from '#common/git/error-codes.ts'
+import { showHidden } from '#common/text/hidden-characters.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { showHidden } from '#ui/session/transcript/requests/tools/call-input.ts'
 import styles from './fork-question.module.css'
 
 const kindLabels: Record<WouldRunKind, PlainMessageKey> = {

@@ -76,6 +76,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       return { claudeCode: { emitRawSDKMessages: forwardedMessages, options } }
     },
     acpExtensions: { notifications: { [forwardedMessageMethod]: readHostNotification }, requests: {} },
+    acpExpandsMcpVariables: true,
     acpPromptUsage: 'turn-total',
     acpSleepHostProcesses: [{ name: 'claude' }],
     reportsHostTurnState: true,

@@ -19,6 +19,8 @@ export interface ChatMembers {
   acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
   /** The agent ignores the MCP servers that a conversation is opened with, so its chats have no workspace tools. */
   acpIgnoresMcpServers?: boolean
+  /** The program puts MCP servers on its command line, and fills in `${NAME}` from its environment. */
+  acpExpandsMcpVariables?: boolean
   additionalMcpServers?: (worktreePath: string, env: Environment) => McpServer[]
   /** Whether an internal error of a resume means that the chosen copy of the history cannot be continued. */
   classifyResumeErrorData?: (data: unknown) => boolean

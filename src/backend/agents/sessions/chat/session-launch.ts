@@ -83,4 +83,6 @@ export interface AgentProcessLaunch {
   args: readonly string[]
   env: Environment
   cwd: string
+  /** The token of the workspace tools is to be in the environment. */
+  readsMcpToken?: boolean
 }

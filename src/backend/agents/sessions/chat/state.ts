@@ -313,6 +313,8 @@ export abstract class ChatSession {
   mcpServer: WorkspaceMcpServer | null = null
   mcpPort = 0
   mcpToken = ''
+  /** The agent was started with the token in its environment. */
+  readsMcpToken = false
   mcpRevision = 0
   mcpReapplyQueued = false
   /** The Orbiter's forwarder waits for another back end. */

@@ -61,7 +61,9 @@ async function startAgent(session: ChatSession, options: ChatLaunchOptions): Pro
 }
 
 async function prepareLaunch(session: ChatSession, options: ChatLaunchOptions): Promise<AgentProcessLaunch> {
-  const launch = await prepareAgentLaunch(session, options)
+  const prepared = await prepareAgentLaunch(session, options)
+  session.readsMcpToken = session.initializedAdapter.acpExpandsMcpVariables === true
+  const launch = { ...prepared, readsMcpToken: session.readsMcpToken }
   const hooked = session.ephemeralProbe ? undefined : await session.services.nativeHooks?.prepare(session, launch)
   if (!hooked) return launch
   session.nativeHookLaunch = hooked.launch
@@ -88,7 +90,11 @@ async function startAsChild(session: ChatSession, options: ChatLaunchOptions): P
   session.nativeHookLaunch?.starting()
   let agent: AgentProcess
   try {
-    agent = await startAgentProcess(launch)
+    const { env, readsMcpToken } = launch
+    agent = await startAgentProcess({
+      ...launch,
+      env: { ...env, ...(readsMcpToken && { MCP_TOKEN: session.mcpToken }) },
+    })
   } catch (err) {
     session.nativeHookLaunch?.observe({ status: 'no-child' })
     throw err

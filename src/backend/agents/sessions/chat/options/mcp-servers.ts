@@ -23,14 +23,15 @@ const suppressionOf = (session: ChatSession) =>
   session.services.launchMcp.suppression(session.initializedAdapter, rebuildLaunchEnv(session))
 
 function workspaceMcpServer(session: ChatSession): McpServer {
-  const { mcpPort: port, mcpToken, mcpRevision, agentMcpCapabilities, orbiterBinding, logger } = session
+  const { mcpPort: port, mcpToken, readsMcpToken, mcpRevision, agentMcpCapabilities, orbiterBinding, logger } = session
   const name = workspaceServerName
   const url = `http://127.0.0.1:${port}/mcp`
   // Another revision makes the agent ask for the tools anew.
   const revision = mcpRevision > 0 ? String(mcpRevision) : undefined
   if (agentMcpCapabilities.http) {
     logger.info('mcp-transport', { transport: 'http', port })
-    const headers = [{ name: 'Authorization', value: `Bearer ${mcpToken}` }]
+    // Everybody on the machine can read a command line.
+    const headers = [{ name: 'Authorization', value: `Bearer ${readsMcpToken ? '${MCP_TOKEN}' : mcpToken}` }]
     if (revision) headers.push({ name: 'X-Orvane-Mcp-Revision', value: revision })
     return { type: 'http', name, url, headers }
   }

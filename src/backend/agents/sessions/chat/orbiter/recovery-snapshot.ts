@@ -62,6 +62,7 @@ const keptFields = [
   'turnStartModeId',
   'quietHostTurn',
   'mcpRevision',
+  'readsMcpToken',
   'artifactsOn',
 ] as const satisfies (keyof ChatSession)[]
 
