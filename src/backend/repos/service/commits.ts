@@ -2,6 +2,7 @@ import { rejectOnAbort, throwIfCancelled } from '#common/async/cancellation.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type { CommitOptions, LastCommit } from '#common/git/status.ts'
 import { normalizePath } from '#backend/git/paths.ts'
+import { unlessMissingRevision } from '#backend/git/providers/failed-reads.ts'
 import { GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
@@ -86,7 +87,6 @@ export function createCommitOperations({
     provideGpgPassphrase: signing.provideGpgPassphrase,
 
     getLastCommit: repositoryOperation(lib, async (repo): Promise<LastCommit | null> => {
-      if (!(await repo.refs.validateReference('HEAD', { force: true }))) return null
       const [commit] = (await repo.commits.getLog('HEAD', { limit: 1 })).commits.values()
       if (!commit) return null
       const { sha, message = '', author, committedDate } = commit
@@ -101,9 +101,9 @@ export function createCommitOperations({
 
     /** Whatever branch it went to: an agent's plain push sets no upstream. */
     isHeadPushed: repositoryOperation(lib, async (repo): Promise<boolean> => {
-      if (!(await repo.refs.validateReference('HEAD', { force: true }))) return false
-      const { stdout } = await runGit(lib, repo.path, ['rev-list', '-n1', 'HEAD', '--not', '--remotes', '--'])
-      return stdout === ''
+      const unpushed = ['rev-list', '-n1', 'HEAD', '--not', '--remotes', '--']
+      // Before the first commit, there is none to be pushed.
+      return (await unlessMissingRevision(runGit(lib, repo.path, unpushed)))?.stdout === ''
     }),
   }
 }

@@ -86,6 +86,13 @@ test('a commit that is lost from the history makes none of the others a first on
   expect(answers).toEqual(all(answers, expect.stringMatching(/^failed: .*(?:Could not read|is missing here)/)))
   const { unpushed } = await git.inspectWorktreeDeletion(path, repoId, path)
   expect(unpushed).toEqual({ kind: 'no-upstream', localCommits: null })
+
+  rmSync(join(path, '.git/objects', last.slice(0, 2), last.slice(2)))
+  const ofLast = await readAll({
+    getLastCommit: () => git.getLastCommit(path),
+    isHeadPushed: () => git.isHeadPushed(path),
+  })
+  expect(ofLast).toEqual(all(ofLast, expect.stringContaining('bad object HEAD')))
 })
 
 test('a branch whose commit is lost hides no other branch', async () => {
