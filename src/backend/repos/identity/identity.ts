@@ -4,7 +4,7 @@ import { isRecent } from '#common/schedules/recent.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { isGone } from '#backend/foundation/files/is-gone.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { locationKey, normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { worktreeIdOf } from '../worktrees/worktree-entry.ts'
@@ -60,6 +60,10 @@ export function createIdentities({ db, lib, events, moveWhatRuns, branchFacts }:
       const repo = db.getRepos().find(({ id }) => id === repoId)
       if (!repo) return false
       const move = { from: repo.path, to: path }
+      if (db.getRepos().some((other) => other.id !== repoId && locationKey(other.path) === locationKey(path)))
+        return false
+      // First: after a kill in between, the repository is still missing, and is found again.
+      await reconnectWorktrees(commonGitDir, move)
       const worktrees = db.listWorktrees(repoId)
       const announcements = db.transaction(() => {
         if (!db.relocateRepo(repoId, path, name)) return undefined
@@ -74,7 +78,6 @@ export function createIdentities({ db, lib, events, moveWhatRuns, branchFacts }:
         })
       })
       if (!announcements) return false
-      await reconnectWorktrees(commonGitDir, move)
       for (const place of [repo.path, ...worktrees.map((worktree) => worktree.path)]) if (place) lib.close(place)
       for (const announce of announcements) announce()
       for (const { id } of worktrees) notifyTasks(id)

@@ -1,5 +1,6 @@
 import { createServer, type Server, type Socket } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { openTaskPage } from '#backend/server/handlers/tasks/testing/task-page.ts'
 import { openGitPage } from '#backend/server/handlers/git/testing/git-page.ts'
 
 /** Takes connections and says nothing, until it `wakes`. */
@@ -22,29 +23,39 @@ async function startSilentHost() {
   }
 }
 
-const timed = async (work: Promise<unknown>) => {
-  const begun = performance.now()
-  const answer = await work.then(
+const answerOf = (work: Promise<unknown>): Promise<string> =>
+  work.then(
     () => 'ok',
     (err: Error) => err.message,
   )
-  return { answer, seconds: (performance.now() - begun) / 1000 }
-}
 
 test('a host that takes connections and says nothing is given up, and not waited for again', async () => {
-  const { git, repository, path, repoId } = await openGitPage()
+  const { git, repository, path, repoId, lines } = await openGitPage()
   const host = await startSilentHost()
   await repository.addRemote()
   await repository.git('remote', 'add', 'silent', host.url)
   const silence = expect.stringContaining("127.0.0.1 doesn't answer.")
-  expect((await timed(git.fetch(path))).answer).toEqual(silence)
-  const again = await timed(git.fetch(path))
-  expect([again.answer, again.seconds < 8]).toEqual([silence, true])
+  const countWhole = () => lines.filter((line) => /\] git fetch .*--all/.test(JSON.stringify(line))).length
+  expect([await answerOf(git.fetch(path)), countWhole()]).toEqual([silence, 1])
+  expect([await answerOf(git.fetch(path)), countWhole()]).toEqual([silence, 1])
   // The others are fetched all the same.
   const [outcome] = await git.fetchRepoRemotes([repoId], 'unattended')
   expect(outcome).toMatchObject({ ok: false, failedRemotes: ['silent'] })
   host.wake()
-  expect((await timed(git.fetch(path))).answer).toMatch(/not found/i)
+  expect(await answerOf(git.fetch(path))).toMatch(/not found/i)
+})
+
+test('only the first task that starts from a silent host waits for it', async () => {
+  const { repository, prepare, lines } = await openTaskPage()
+  const host = await startSilentHost()
+  await repository.addRemote()
+  await repository.git('remote', 'set-head', 'origin', 'main')
+  await repository.git('remote', 'set-url', 'origin', host.url)
+  const countFetches = () => lines.filter((line) => JSON.stringify(line).includes('] git fetch ')).length
+  await prepare('First')
+  await expect.poll(countFetches).toBe(1)
+  await prepare('Second')
+  expect(countFetches()).toBe(1)
 })
 
 test('a person can stop a fetch and a clone that hang', async () => {
@@ -56,9 +67,9 @@ test('a person can stop a fetch and a clone that hang', async () => {
     [host.url, () => git.cloneRepo({ url: host.url, parentPath: folder })],
   ] as const) {
     const before = host.connections()
-    const hanging = timed(begin())
+    const hanging = answerOf(begin())
     await expect.poll(host.connections).toBeGreaterThan(before)
     await git.stopRemoteWork(place)
-    expect((await hanging).answer).toBe('It was stopped.')
+    expect(await hanging).toBe('It was stopped.')
   }
 })
