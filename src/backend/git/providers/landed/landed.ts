@@ -2,6 +2,7 @@ import { isCancellation, throwIfCancelled, unlessCancelled } from '#common/async
 import { LruMap } from '#common/collections/lru-map.ts'
 import type { CacheController } from '#common/collections/promise-cache.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { isValidRefName } from '#backend/git/process/classify.ts'
 import { isPassThroughError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
@@ -35,9 +36,9 @@ export function createLandedSubProvider({ git, cache, provider }: SubProviderCon
   /** Fixed here: a ref that moved between the reads would mix two answers. */
   async function resolve({ cwd, signal }: HistoryReads, head: string, target: string): Promise<Ends> {
     refuseOptionLike(head, target)
-    // To git, a tag of the branch's name would come first.
-    const names = [head, headsPrefix + target, remotesPrefix + target, target]
-    const [headSha, ...targets] = await provider.refs.resolveCommits(cwd, names, signal)
+    // To git, a tag of the branch's name would come first. It gives up at a branch named `HEAD@{upstream}`.
+    const branches = isValidRefName(target) ? [headsPrefix + target, remotesPrefix + target] : []
+    const [headSha, ...targets] = await provider.refs.resolveCommits(cwd, [head, ...branches, target], signal)
     const targetSha = targets.find(Boolean)
     if (headSha && targetSha) return { headSha, targetSha, target }
     throw new Error(`There is no commit or branch named '${headSha ? target : head}'.`)
