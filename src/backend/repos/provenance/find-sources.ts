@@ -1,3 +1,4 @@
+import { fatalExitCode } from '#backend/git/process/errors.ts'
 import type { Git } from '#backend/git/process/git.ts'
 import {
   ownRemotesOf,
@@ -13,7 +14,7 @@ import {
 
 /** Far more than a branch has of its own; only a repository that was never fetched has more. */
 const maxCommits = 20_000
-const maxMoves = 1000
+const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H%x00%gs'] as const
 
 /** What is to be looked at: the checkout itself, or a commit that is to be checked out. */
 export interface Revision {
@@ -27,8 +28,9 @@ export interface Revision {
  * been taken in by them, whoever wrote it; commits that were made here are the person's. Fails when git does.
  */
 export async function findCodeSources(git: Git, cwd: string, asked?: Revision): Promise<CodeSource[]> {
-  const run = async (...args: string[]) =>
-    (await git.run({ cwd, expectedExitCodes: [1] }, ...args)).stdout.replace(/\n$/, '')
+  const runExpecting = async (exitCode: number, ...args: string[]) =>
+    (await git.run({ cwd, expectedExitCodes: [exitCode] }, ...args)).stdout.replace(/\n$/, '')
+  const run = (...args: string[]) => runExpecting(1, ...args)
   const [configText, revision, branch] = await Promise.all([
     run('config', '-z', '--get-regexp', sourceConfigKeys),
     run('rev-parse', '--verify', '--quiet', `${asked?.revision ?? 'HEAD'}^{commit}`),
@@ -44,7 +46,8 @@ export async function findCodeSources(git: Git, cwd: string, asked?: Revision): 
   const moved = [...(asked ? [] : ['HEAD']), ...(branch ? [`refs/heads/${branch}`] : [])]
   const [arrived, moves] = await Promise.all([
     listArrivals(run, foreign, pullRefs),
-    moved.length > 0 && run('log', '--walk-reflogs', `--max-count=${maxMoves}`, '--format=%H%x00%gs', ...moved, '--'),
+    // What is to be checked out may be a commit or a tag, which git refuses here.
+    moved.length > 0 && runExpecting(fatalExitCode, ...walkMoves, ...moved, '--'),
   ])
   const upstream = branch ? upstreamSourceOf(config, branch) : undefined
   const brought = (moves || '').split('\n').flatMap((line) => {

@@ -99,6 +99,9 @@ test('a stranger’s branch that was checked out by hand counts, however it came
   const fetched = (name: string) => repository.git('fetch', '--quiet', headRepo.cloneHttps, `topic:${name}`)
   expect(await sourceOf(at.repoPath)).toBe('own')
 
+  const detached = { revision: await repository.git('rev-parse', 'HEAD'), branch: 'none' }
+  expect(await root.placeTrust.provenanceOf(at.repoPath, detached)).toEqual({ is: 'own' })
+
   // As `gh pr checkout` leaves it.
   await fetched('reviewed')
   await repository.git('config', 'branch.reviewed.remote', headRepo.cloneHttps)

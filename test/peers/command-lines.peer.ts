@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { createRepository } from '#test/kit/repositories.ts'
+import { watchCommandLines } from './agents/command-lines.ts'
+import { installPinned } from './agents/install.ts'
+import { startModel } from './agents/model.ts'
+import { startOrvaneWith } from './agents/orvane.ts'
+import { auggie, claudeCode, codex, copilot, grok, openCode, pi, type AgentProgram } from './agents/programs.ts'
+import { follow, startInTask } from './agents/terminal-steps.ts'
+import type { Peer } from './run.ts'
+
+const programs = [claudeCode, codex, copilot, openCode, pi, grok, auggie]
+const only = process.env.PEER_AGENTS?.split(',')
+
+/** What the person writes to a chat, and keys: none may stand where every user of the machine can read it. */
+const chatWords = 'Whisper-4711'
+const secretPattern = /Bearer [\w.-]{16,}|made-up/
+
+async function workWith(program: AgentProgram): Promise<string[]> {
+  const { id, dialects } = program
+  using repository = await createRepository()
+  await using model = await startModel(join(repository.path, 'hello.txt'), dialects)
+  await using orvane = await startOrvaneWith({ id, program: installPinned(program), ...program.setUp(model.address) })
+  const { app, agent } = orvane.client
+  const commandLines = watchCommandLines(orvane.server.home)
+  try {
+    const repo = await app.addRepo({ path: repository.path })
+    await app.updateRepo(repo.id, { trusted: true })
+    const peer = { orvane, adapterId: id, worktreePath: repository.path }
+    for (const strategy of ['acp', 'terminal'] as const) {
+      const isOffered = strategy === 'acp' || id !== 'grok'
+      if (!isOffered) continue
+      const { sessionId } = await startInTask(peer, strategy, strategy === 'acp' ? chatWords : 'Hello')
+      const { until } = follow(peer, sessionId)
+      await until(`the answer in a ${strategy}`, ({ state }) => state === 'unread')
+      await agent.stopSession(sessionId, { force: true }).catch(() => {})
+    }
+  } finally {
+    await commandLines.stop()
+  }
+  assert(commandLines.seen.size > 5, 'It saw too few command lines')
+  return [...commandLines.seen].filter((line) => line.includes(chatWords) || secretPattern.test(line))
+}
+
+export default {
+  what: 'no token, key or word to a chat stands on a command line, whichever agent runs',
+  async run() {
+    const told: string[] = []
+    for (const program of programs.filter(({ id }) => !only || only.includes(id))) {
+      const lines = await workWith(program)
+      console.log(`  ${program.id}: ${lines.length === 0 ? 'nothing' : lines.length}`)
+      told.push(...lines.map((line) => `${program.id}: ${line.slice(0, 3000)}`))
+    }
+    assert.deepEqual(told, [])
+  },
+} satisfies Peer
