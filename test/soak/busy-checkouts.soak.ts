@@ -10,15 +10,16 @@ import { createRepository, type TestRepository } from '#test/kit/repositories.ts
 import type { Soak } from './soak.ts'
 
 const person = fileURLToPath(new URL('./busy-person.ts', import.meta.url))
-const worktreeCount = 10
+const mostWorktrees = 10
 const personFiles = 30
 /** However busy the machine is. */
-const [fewestActions, mostActions] = [5, 25]
+const [fewestActions, mostActions] = [2, 12]
 
 /** Appends a line, stages all and commits, without a pause; a git that is told to wait is asked again. */
 const agent = (name: string) => `
   i=0
   while [ ! -e "$STOP" ]; do
+    [ ! -e "$STILL" ] || { sleep 0.01; continue; }
     [ ! -e "$REST" ] || { git add --all && git commit --quiet --message "${name} rests"; sleep 0.05; continue; }
     i=$((i + 1))
     line="${name} wrote $i"
@@ -30,6 +31,7 @@ const agent = (name: string) => `
 const editor = (name: string) => `
   i=0
   while [ ! -e "$STOP" ]; do
+    [ ! -e "$STILL" ] || { sleep 0.01; continue; }
     [ ! -e "$REST" ] || { sleep 0.01; continue; }
     i=$((i + 1))
     line="${name} noted $i"
@@ -38,7 +40,7 @@ const editor = (name: string) => `
   done 2>/dev/null`
 
 export default {
-  what: `${worktreeCount} agents and editors at work, while updates, undos, discards, compositions and clean-ups run and are killed`,
+  what: `${mostWorktrees} agents and editors at work, while updates, undos, discards, compositions and clean-ups run and are killed`,
   /** Each ends with a kill. */
   rounds: 100,
   async run(rounds, held) {
@@ -48,11 +50,17 @@ export default {
     })
     using folder = temporaryFolder()
     const at = (name: string) => join(folder.path, name)
-    const names = Array.from({ length: worktreeCount }, (_, worktree) => `agent${worktree}`)
+    const names = Array.from({ length: Math.min(rounds + 1, mostWorktrees) }, (_, worktree) => `agent${worktree}`)
     const places: string[] = []
     for (const name of names) places.push(await repository.addWorktree(name))
     const work = (cwd: string, script: string, name: string) => {
-      const env = { ...process.env, STOP: at('stop'), LEDGER: at(`${name}.ledger`), REST: at(`rest-${basename(cwd)}`) }
+      const env = {
+        ...process.env,
+        STOP: at('stop'),
+        LEDGER: at(`${name}.ledger`),
+        REST: at(`rest-${basename(cwd)}`),
+        STILL: at(`still-${basename(cwd)}`),
+      }
       const author = { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: `${name}@example.com` }
       const child = spawn('sh', ['-c', script], { cwd, env: { ...env, ...author }, stdio: 'ignore' })
       return new Promise((resolve) => child.once('exit', resolve))
@@ -61,7 +69,6 @@ export default {
       work(place, agent(names[index]!), names[index]!),
       work(place, editor(`editor${index}`), `editor${index}`),
     ])
-    const counts: Record<string, number> = {}
     try {
       for (let round = 0; round < rounds; round++) {
         await using program = await startProgram({
@@ -80,15 +87,12 @@ export default {
         }
         await sleep(Math.random() * 500)
         await program.kill()
-        for (const [, line] of program.output.matchAll(/^(\w+ \w+(?:-\w+)?)/gm))
-          counts[line!] = (counts[line!] ?? 0) + 1
         held()
       }
     } finally {
       writeFiles(folder.path, { stop: '' })
       await Promise.all(working)
     }
-    if (process.env.SOAK_COUNTS) console.log(counts)
 
     // The next start finishes what the last kill has cut off.
     await using last = await startProgram({

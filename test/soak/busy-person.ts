@@ -21,27 +21,42 @@ if (root.db.getRepos().length === 0) root.db.addRepo({ path: repository, name: '
 await Promise.all(worktrees.map((path) => root.lib.checkouts.finishChanges(path)))
 console.log('ready')
 
+/** Longer than an agent takes for one commit. */
+const settleMs = 500
 const everything = { type: 'workdir', stagedOnly: false, noUntracked: false } as const
-const params = { onto: 'main', autoApply: false, ai: false, pushAfterUpdate: false, caller: unattendedCaller } as const
+const params = { autoApply: false, ai: false, pushAfterUpdate: false, caller: unattendedCaller } as const
 
-/** While it is there, nobody writes in the worktree, as when an agent thinks. */
-const restOf = (path: string) => join(folder, `rest-${basename(path)}`)
-for (const path of worktrees) rmSync(restOf(path), { force: true })
+/** While `rest` is there, nobody begins anything new in the worktree; while `still` is, nobody writes at all. */
+const marksOf = (path: string) => ['rest', 'still'].map((name) => join(folder, `${name}-${basename(path)}`))
+const release = (path: string) => marksOf(path).forEach((mark) => rmSync(mark, { force: true }))
+worktrees.forEach(release)
 
-/** Prepared while the agent thinks, and applied in the moment in which it goes on; then undone in the same way. */
+/** Prepared while the agent thinks. */
+async function whileStill(path: string, prepare: () => Promise<void>) {
+  const [rest, still] = marksOf(path)
+  try {
+    writeFileSync(rest!, '')
+    await sleep(settleMs)
+    writeFileSync(still!, '')
+    await sleep(settleMs)
+    await prepare()
+  } finally {
+    release(path)
+  }
+  // What follows meets the agent in the moment in which it goes on.
+  await sleep(Math.random() * 40)
+}
+
 async function update(path: string, type: 'rebase' | 'merge') {
   const service = root.branchSyncs.open(path)
-  writeFileSync(restOf(path), '')
-  try {
-    await sleep(1000)
-    await service.run({ ...params, type })
-  } finally {
-    rmSync(restOf(path), { force: true })
-  }
-  await sleep(Math.random() * 60)
+  await whileStill(path, async () => {
+    // The target itself moves on without a pause.
+    const onto = `news-${basename(path)}`
+    await createSyncGitPort(root.lib, path).exec(['branch', '--force', onto, 'main'])
+    await service.run({ ...params, onto, type })
+  })
   await service.apply()
   console.log(`${type} applied`)
-  await sleep(Math.random() * 20)
   await service.undoApply()
 }
 
@@ -53,23 +68,27 @@ const actions: Record<string, (path: string, round: number) => Promise<unknown>>
     await root.git.discard(path, edited, { kind: 'all', permanent: true })
   },
   async resolve(path) {
-    const run = createSyncGitPort(root.lib, path).exec
+    const { exec: run } = createSyncGitPort(root.lib, path)
     const [, mode, oid] = /^(\d+) (\w+)/.exec(await run(['ls-files', '--stage', 'person/0.txt'])) ?? []
     const stages = [1, 2, 3].map((stage) => `${mode} ${oid} ${stage}\tperson/0.txt\n`)
     await run(['update-index', '--index-info'], { stdin: `0 ${'0'.repeat(40)}\tperson/0.txt\n${stages.join('')}` })
     await root.git.resolveConflicts(path, ['person/0.txt'], 'incoming', { permanent: true })
   },
-  async compose(path) {
-    const { hunks, snapshot } = await captureComposeChanges(createSyncGitPort(root.lib, path), everything)
-    const commits = [...Map.groupBy(hunks, ({ fileName }) => fileName)].map(([id, own]) => ({
-      id,
-      message: `Compose ${id}`,
-      explanation: '',
-      hunkIndices: own.map(({ index }) => index),
-    }))
-    const plan = { branches: [{ id: 'default', name: '', title: '', description: '', commits }] }
-    const payload = { source: everything, target: { type: 'head' }, plan, snapshot }
-    await root.compositions.open(path).apply(JSON.stringify(payload))
+  async compose(path, round) {
+    let payload = ''
+    await whileStill(path, async () => {
+      writeFiles(path, { [`composed/${process.pid}`]: `${round}\n`, [`composed/${process.pid}-${round}`]: '' })
+      const { hunks, snapshot } = await captureComposeChanges(createSyncGitPort(root.lib, path), everything)
+      const commits = [...Map.groupBy(hunks, ({ fileName }) => fileName)].map(([id, own]) => ({
+        id,
+        message: `Compose ${id}`,
+        explanation: '',
+        hunkIndices: own.map(({ index }) => index),
+      }))
+      const plan = { branches: [{ id: 'default', name: '', title: '', description: '', commits }] }
+      payload = JSON.stringify({ source: everything, target: { type: 'head' }, plan, snapshot })
+    })
+    await root.compositions.open(path).apply(payload)
   },
   async cleanUp(path, round) {
     const branch = `short-${process.pid}-${round}`
