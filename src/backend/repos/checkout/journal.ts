@@ -92,12 +92,20 @@ export async function finishCutOffChange(
   }
 }
 
-async function haveMoved(git: RunGit, moves: Journal['moves']): Promise<boolean> {
-  const now = await readRefs(
-    git,
-    moves.map(({ ref }) => ref),
-  )
-  return moves.some(({ ref, from }) => (now.get(ref) ?? null) !== from)
+/** All of them move together, so one tells. Somebody may have gone on from there, or may have moved it elsewhere before us. */
+async function haveMoved(git: RunGit, [move]: Journal['moves']): Promise<boolean> {
+  if (!move) return false
+  const now = (await readRefs(git, [move.ref])).get(move.ref) ?? null
+  const { from, to } = move
+  if (now === to || now === null || to === null) return now === to
+  const isIn = (one: string, other: string) =>
+    git(['merge-base', '--is-ancestor', one, other]).then(
+      () => true,
+      () => false,
+    )
+  // Of a branch that goes back, a later commit has both.
+  const isPassed = from !== null && (await isIn(to, from)) && (await isIn(from, now))
+  return !isPassed && isIn(to, now)
 }
 
 async function isSameFile(one: string, other: string): Promise<boolean> {
