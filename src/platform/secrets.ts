@@ -3,9 +3,10 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { writePrivateFile } from '#backend/foundation/files/replace-file.ts'
-import { Entry } from '@napi-rs/keyring'
+import { AsyncEntry, Entry } from '@napi-rs/keyring'
 import { once } from '#common/collections/once.ts'
-import { LostKeyError } from '#common/server/lost-key-error.ts'
+import { LockedKeyError, LostKeyError } from '#common/server/lost-key-error.ts'
+import { isKeyringUnlocked } from './linux/keyring-lock.ts'
 import type { Secrets } from './services.ts'
 
 /** Where the operating system keeps our key; `Entry` of the keyring package fits. */
@@ -18,12 +19,20 @@ export interface SecretsOptions {
   /** Holds the key file where there is no keyring. */
   folder: string
   openKeyring?: () => KeyringEntry
+  /** Reads the same entry without holding anybody up while the keyring waits for its person. */
+  readKeyring?: () => Promise<string | null>
+  /** Asks nobody anything. */
+  isUnlocked?: () => Promise<boolean>
   /** Tells this computer from others. */
   readMachineId?: () => string
 }
 
 /** Linux has a second keyring, in the kernel, which forgets everything when the machine is switched off. */
-const openSystemKeyring = () => new Entry('Orvane', 'secrets key', { linux: { store: 'secret-service' } })
+const entryName = ['Orvane', 'secrets key', { linux: { store: 'secret-service' } }] as const
+const openSystemKeyring = () => new Entry(...entryName)
+const readSystemKeyring = () => new AsyncEntry(...entryName).getPassword()
+/** Elsewhere a keyring opens with the person's log-in, and a look at a locked one would ask them. */
+const isSystemKeyringUnlocked = async () => process.platform === 'linux' && isKeyringUnlocked()
 
 /** Holds the key where there is no keyring. */
 export const secretsKeyFileName = 'secrets.key'
@@ -41,15 +50,18 @@ const fromFile = 2
 export function createSecrets({
   folder,
   openKeyring = openSystemKeyring,
+  readKeyring = openKeyring === openSystemKeyring ? readSystemKeyring : async () => openKeyring().getPassword(),
+  isUnlocked = openKeyring === openSystemKeyring ? isSystemKeyringUnlocked : async () => true,
   readMachineId = readSystemId,
 }: SecretsOptions): Secrets {
   const owner = createKeyringOwner(folder, readMachineId)
   // A keyring may put a question to the person each time.
-  const keyringKey = once(() => {
-    const key = readKeyringKey(openKeyring)
+  let found: Buffer | null | undefined
+  function keep(key: Buffer | null): Buffer | null {
     if (key) owner.note()
-    return key
-  })
+    return (found = key)
+  }
+  const keyringKey = () => (found === undefined ? keep(readKeyringKey(openKeyring)) : found)
   const fileKey = once(() => readFileKey(folder))
 
   return {
@@ -66,7 +78,7 @@ export function createSecrets({
       if (!key) {
         // The folder came from another computer, and nobody can unlock that one's keyring here.
         if (owner.isElsewhere()) throw new LostKeyError('the keyring of another computer')
-        throw new Error('The keyring that guards this secret cannot be opened. Unlock it and start Orvane again.')
+        throw new LockedKeyError()
       }
       const [nonceEnd, tagEnd] = [1 + nonceBytes, 1 + nonceBytes + tagBytes]
       const opening = createDecipheriv(cipher, key, sealed.subarray(1, nonceEnd), { authTagLength: tagBytes })
@@ -75,6 +87,17 @@ export function createSecrets({
         return Buffer.concat([opening.update(sealed.subarray(tagEnd)), opening.final()]).toString('utf8')
       } catch (err) {
         throw new LostKeyError(err)
+      }
+    },
+    async unlock({ mayAsk }) {
+      if (keyringKey()) return true
+      if (!mayAsk && !(await isUnlocked())) return false
+      try {
+        const stored = await readKeyring()
+        // An open keyring without our key is a new one, and gets another.
+        return keep(stored ? Buffer.from(stored, 'base64') : readKeyringKey(openKeyring)) !== null
+      } catch {
+        return false
       }
     },
   }

@@ -35,7 +35,13 @@ export interface Secrets {
   /** Whether the operating system's keyring guards the key; otherwise a private file does. */
   available(): boolean
   encrypt(text: string): Buffer
+  /** Fails with a `LockedKeyError` while the keyring is locked, and with a `LostKeyError` when the key is gone. */
   decrypt(sealed: Buffer): string
+  /**
+   * Looks whether a keyring that was locked can be read by now. Only with `mayAsk` does it let the keyring put its own
+   * question to the person.
+   */
+  unlock(options: { mayAsk: boolean }): Promise<boolean>
 }
 
 export interface Opener {

@@ -125,7 +125,7 @@ export function createServices(context: ServiceContext) {
   onRelease(() => launching.endProbes())
   launching.customAgents.migrate()
   // The person's shell takes its time; by the first look-up it has answered.
-  void launching.programs.ready()
+  void launching.programs.soon()
   onRelease(() => launching.installs.dispose())
 
   const { lib, gitCost, placeTrust } = openGitLibrary(context, { events, launching })

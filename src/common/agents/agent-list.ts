@@ -9,6 +9,8 @@ export interface AgentListEntry {
   enabled: boolean
   /** Its program was found on this computer. */
   installed: boolean
+  /** The login shell hasn't told yet where programs are: this one may well be there. */
+  isSought?: true
   /** Its program is being installed now, whoever asked for that. */
   installing?: true
   /** The ways to install it that can run on this computer, the best first. Absent when it has none on this system. */

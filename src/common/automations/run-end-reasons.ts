@@ -1,5 +1,6 @@
 /** Why a run ended before its work was done. The automation service keeps the text, so pages find the code by it. */
 export const runEndReasons = {
+  runStopped: 'this run was stopped before it began',
   turnStopped: "the agent's turn was stopped",
   priorRun: 'an earlier run for this item is still working',
   priorScheduleRun: "the schedule's last run is still working",

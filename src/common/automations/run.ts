@@ -1,3 +1,5 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
+
 export const runStatuses = [
   'queued',
   'claimed',
@@ -56,6 +58,8 @@ export interface AutomationRunEntry extends AutomationRun {
   /** The task that it launched or followed up on this machine. */
   taskId?: string
   skippedHere?: RunSkipCode
+  /** What has to come before its agent can start on this machine. */
+  waitsFor?: readonly LaunchObstacle[]
 }
 
 /** The newest first. An `id` is the `before` of the next page. */

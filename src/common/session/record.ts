@@ -1,3 +1,4 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { AgentAuthMethod } from '#common/records/agent-auth-method.ts'
 import type { AcpSessionUpdate, SessionConfigOption } from './acp.ts'
@@ -23,6 +24,7 @@ export const launchErrorCodes = [
   'incompatible_runtime',
   'orbiter_start_failed',
   'auth_failed',
+  'not_ready',
   'spawn_failed',
 ] as const
 export type LaunchErrorCode = (typeof launchErrorCodes)[number]
@@ -79,6 +81,8 @@ export interface SessionRecord {
   retrying?: AgentRetry
   turnRetry?: PendingTurnRetry
   turnRetryEnded?: EndedTurnRetry
+  /** What has to come before the agent can start. */
+  launchObstacles?: readonly LaunchObstacle[]
   /** A stop or a sleep is in flight. */
   stopping?: true
   archiving?: true

@@ -89,7 +89,7 @@ export function installRemote(desktop: DesktopContext, ports: RemotePorts): Desk
   let opened: Promise<OpenedWays> | undefined
   // Windows of the last run connect before the person's shell has told which SSH agent holds their keys.
   const ways = () =>
-    (opened ??= Promise.all([import('./open-ways.ts'), root.launching.programs.ready()]).then(([{ openWays }]) =>
+    (opened ??= Promise.all([import('./open-ways.ts'), root.launching.programs.soon()]).then(([{ openWays }]) =>
       openWays({
         db,
         logger: desktop.logger,

@@ -23,6 +23,7 @@ export async function createTokenEncryptor({
     isGuardedBySystem,
     encrypt: (text) => safeStorage.encrypt(text),
     decrypt: (sealed) => safeStorage.decrypt(sealed),
+    unlock: (options) => safeStorage.unlock(options),
   }
   return { tokenEncryptor }
 }

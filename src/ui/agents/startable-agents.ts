@@ -8,6 +8,9 @@ const listEnabled = (agents: readonly AgentListEntry[]) => agents.filter(({ enab
 /** The agents that the person hasn't switched off, whether or not their programs are there. */
 export const useEnabledAgents = () => useQuery({ ...agentsQuery(useBackendClient()), select: listEnabled })
 
-/** An agent of the person's own is started even when its program seems gone: its session says what is wrong. */
-export const isStartable = ({ id, installed }: Pick<AgentListEntry, 'id' | 'installed'>): boolean =>
-  installed || id.startsWith('custom:')
+/**
+ * An agent of the person's own is started even when its program seems gone: its session says what is wrong. While it isn't
+ * known yet where programs are, a start waits for that.
+ */
+export const isStartable = ({ id, installed, isSought }: Pick<AgentListEntry, 'id' | 'installed' | 'isSought'>) =>
+  installed || isSought === true || id.startsWith('custom:')

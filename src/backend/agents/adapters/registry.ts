@@ -5,7 +5,7 @@ export interface AgentRegistryOptions {
   /** In the order in which they are shown. */
   builtIn?: readonly AgentAdapter[]
   /** The user's own agents as they are set now; the same list as long as nothing changed. */
-  listCustomAgents: () => readonly CustomAgentServer[]
+  listCustomAgents: () => readonly (CustomAgentServer & Pick<AgentAdapter, 'closedEnv'>)[]
   /** Whether a command of theirs leads to a program. */
   isInstalled: (command: string) => boolean
 }
@@ -29,7 +29,7 @@ export function createAgentRegistry({ builtIn = [], listCustomAgents, isInstalle
 }
 
 function customAgentAdapter(
-  { id, name, command, args, env, kind }: CustomAgentServer,
+  { id, name, command, args, env, kind, closedEnv }: CustomAgentServer & Pick<AgentAdapter, 'closedEnv'>,
   isInstalled: (command: string) => boolean,
 ): AgentAdapter {
   return {
@@ -38,6 +38,7 @@ function customAgentAdapter(
     command,
     args,
     env,
+    ...(closedEnv && { closedEnv }),
     pathBinaryName: command,
     checkInstalled: () => isInstalled(command),
     checkInstalledAsync: async () => isInstalled(command),

@@ -1,12 +1,12 @@
 import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
-import type { AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AgentAdapter, AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** The logins under which agents run. An account id of null is the program's own login. */
 export interface AgentAccounts {
   /** An account that Orvane keeps for the agent. */
   owned(adapterId: AgentAdapterId, accountId: string | null): Pick<AgentAccountRow, 'id' | 'label'> | undefined
   row(accountId: string): Pick<AgentAccountRow, 'historyMode' | 'baseAdapterId'> | undefined
-  /** Which account a request for `accountId` means now; null for the program's own login. */
+  /** Which account a request for `accountId` means; null for the program's own login. One that is gone stays what it was. */
   effectiveAccount(adapterId: AgentAdapterId, accountId: string | null): string | null
   /** What an account's environment adds to that of a launch. */
   spawnEnv(adapterId: AgentAdapterId, accountId: string | null): Environment
@@ -17,6 +17,17 @@ export interface AgentAccounts {
   /** Whether the account reads the history of the program's own login. */
   sharesHistory(accountId: string): boolean
   holdsConversation(accountId: string, conversationIds: readonly string[]): boolean
+}
+
+/** Which login of the agent it is, as the person knows it. */
+export function labelOfLogin(
+  accounts: Pick<AgentAccounts, 'owned'>,
+  { id, name, supportsMultiAccount }: Pick<AgentAdapter, 'id' | 'name' | 'supportsMultiAccount'>,
+  accountId: string | null,
+): string {
+  const label = accounts.owned(id, accountId)?.label
+  const isDefault = accountId === null && supportsMultiAccount === true
+  return name + (label ? ` (${label})` : isDefault ? ' (default account)' : '')
 }
 
 /** The key under which holds, usage and the state of a sign-in are kept. An account's id holds no slash. */

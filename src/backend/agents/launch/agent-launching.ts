@@ -27,9 +27,13 @@ import { createLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
 import { createMcpLogins, type McpLogins } from './mcp/logins.ts'
 import { createPrepareAgent, type PrepareAgent } from './prepare-agent.ts'
 import { scriptHostExecutable } from './script-host.ts'
+import { createLaunchGate, type LaunchGate } from './readiness/launch-gate.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
 import { createAdapterAuthService, type AdapterAuthService } from './sign-in/auth-service.ts'
 import { createPlanUsage, type PlanUsage } from './usage/plan-usage.ts'
+
+/** The person's agents run without what their login shell exports, as long as that is slow or fails. */
+const shellWaiverKey = 'agents.withoutShellEnvironment'
 
 /** Everything between the settings and a started agent program. */
 export interface AgentLaunching {
@@ -55,6 +59,7 @@ export interface AgentLaunching {
   launchMcp: LaunchMcp
   mcpLogins: McpLogins
   prepareAgent: PrepareAgent
+  gate: LaunchGate
 }
 
 export interface AgentLaunchingOptions {
@@ -96,7 +101,15 @@ export function createAgentLaunching({
     environment: createCapturedEnvironment(env),
     env,
     onPath: (entries) => void (env.PATH = joinPath([...entries, ...pathEntries(env)])),
-    onLatePath: () => void launching.installs.announceAdapters(),
+    waiver: {
+      isGiven: () => db.getSetting(shellWaiverKey) !== undefined,
+      store: (isGiven) => (isGiven ? db.setSetting(shellWaiverKey, '1') : db.deleteSetting(shellWaiverKey)),
+    },
+    onSettled() {
+      launching.gate.noteChange()
+      capabilities.resumeProbing()
+      void launching.installs.announceAdapters()
+    },
   })
   const programs = createAgentPrograms({
     loginShell,
@@ -162,11 +175,34 @@ export function createAgentLaunching({
     preflight,
     probes,
     activePolicy,
-    isProbingSuspended: () => suspension.isSuspended(),
+    // A probe would talk to another provider than the agent, where the shell names one.
+    isProbingSuspended: () => suspension.isSuspended() || loginShell.environment().is === 'pending',
     mayRunCodeOf,
     now: () => performance.now(),
   })
   const organisation = createOrganisationCaps({ activePolicy, catalogOf: (id) => capabilities.cached(id, null) })
+  const installs = createAdapterInstallService({
+    env,
+    fetch,
+    getAdapterMap,
+    programs,
+    loginShell,
+    versions,
+    db,
+    events,
+    logger: logger.child('agents'),
+  })
+  const gate = createLaunchGate({
+    loginShell,
+    programs,
+    authEnv,
+    customAgents,
+    cipher,
+    scopes: accounts.scopes,
+    signIns,
+    isInstalling: installs.isInstalling,
+    findAdapter: (id) => getAdapterMap().get(id),
+  })
   const launching: AgentLaunching = {
     getAdapterMap,
     customAgents,
@@ -176,16 +212,8 @@ export function createAgentLaunching({
     versions,
     launchCommands,
     preflight,
-    installs: createAdapterInstallService({
-      env,
-      fetch,
-      getAdapterMap,
-      programs,
-      versions,
-      db,
-      events,
-      logger: logger.child('agents'),
-    }),
+    installs,
+    gate,
     signIns,
     accounts,
     programVersion,

@@ -1,11 +1,12 @@
 import type { AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { openSecrets, type StoredSecrets } from './readiness/stored-secrets.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
 
 /** The variables that a user entered to sign agents in. Null is the account of the agent's own program. */
 export interface AgentAuthEnvStore {
-  get(adapterId: AgentAdapterId, accountId?: string | null): Environment
+  get(adapterId: AgentAdapterId, accountId?: string | null): StoredSecrets
   /** An empty value removes the variable. */
   set(adapterId: AgentAdapterId, variables: Environment, accountId?: string | null): void
   /** Answers how many settings were removed; with the default account go those under `agentWideAuthPrefix`. */
@@ -37,18 +38,11 @@ export function createAgentAuthEnvStore({
   return {
     get(adapterId, accountId = null) {
       const prefix = accountPrefix(adapterId, accountId)
-      return Object.fromEntries(
-        listRows(prefix).flatMap(({ key, value }): [string, string][] => {
-          const name = key.slice(prefix.length)
-          try {
-            const sealed: unknown = JSON.parse(value)
-            return typeof sealed === 'string' ? [[name, cipher.decrypt(sealed)]] : []
-          } catch (err) {
-            log.warn('failed to read env var', { adapterId, name, err })
-            return []
-          }
-        }),
-      )
+      const sealed = listRows(prefix).map(({ key, value }) => ({
+        name: key.slice(prefix.length),
+        open: () => cipher.decrypt(String(JSON.parse(value))),
+      }))
+      return openSecrets(sealed, (name, err) => log.warn('failed to read env var', { adapterId, name, err }))
     },
     set(adapterId, variables, accountId = null) {
       const prefix = accountPrefix(adapterId, accountId)

@@ -1,7 +1,9 @@
 import { customAgentsKey, readCustomAgentEntries, type CustomAgentServer } from '#common/agents/custom-agents.ts'
+import type { ClosedSecrets } from '#common/agents/launch-wait.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { openSecrets } from './readiness/stored-secrets.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
 
 /** Keeps the environments of custom agents sealed; they often hold keys. */
@@ -10,9 +12,14 @@ export interface CustomAgentServerStore {
   migrate(): void
   /** What to store when `text` is written to the setting. Every write must pass through here. */
   prepareWrite(text: string): string
-  /** The agents as they are launched; the same list until the setting changes. */
-  list(): readonly CustomAgentServer[]
+  /** The agents as they are launched; the same list until the setting changes, or the keyring is unlocked. */
+  list(): readonly StoredCustomAgent[]
+  /** A keyring that was locked has been opened. */
+  reopen(): void
 }
+
+/** `env` is empty while it is closed. */
+export type StoredCustomAgent = CustomAgentServer & { closedEnv?: ClosedSecrets }
 
 type StoredAgent = CustomAgentServer & { [sealMark]?: true }
 const sealMark = 'envSealed'
@@ -28,7 +35,7 @@ export function createCustomAgentServerStore({
 }): CustomAgentServerStore {
   const readStored = () => readCustomAgentEntries(db.getSetting(customAgentsKey))
   /** The registry asks for every use of an agent, and a value that cannot be opened is worth one warning. */
-  let opened: { from: string | undefined; agents: readonly CustomAgentServer[] } | undefined
+  let opened: { from: string | undefined; agents: readonly StoredCustomAgent[] } | undefined
 
   /**
    * Pages are given the sealed values and send them back with the rest of an agent, so a value that is stored already
@@ -39,17 +46,12 @@ export function createCustomAgentServerStore({
     return { ...agent, env, [sealMark]: true }
   }
 
-  function open(agent: CustomAgentServer): Environment {
-    return Object.fromEntries(
-      Object.entries(agent.env).flatMap(([name, value]) => {
-        try {
-          return [[name, cipher.decrypt(value)]]
-        } catch (err) {
-          logger.warn('failed to open custom agent server env var', { serverId: agent.id, name, err })
-          return []
-        }
-      }),
+  function open(agent: CustomAgentServer): StoredCustomAgent {
+    const sealed = Object.entries(agent.env).map(([name, value]) => ({ name, open: () => cipher.decrypt(value) }))
+    const secrets = openSecrets(sealed, (name, err) =>
+      logger.warn('failed to open custom agent server env var', { serverId: agent.id, name, err }),
     )
+    return secrets.is === 'open' ? { ...agent, env: secrets.variables } : { ...agent, env: {}, closedEnv: secrets }
   }
 
   const sealedValues = () =>
@@ -74,11 +76,14 @@ export function createCustomAgentServerStore({
       const from = db.getSetting(customAgentsKey)
       if (!opened || opened.from !== from) {
         const agents = readCustomAgentEntries(from).map(({ agent, entry }) =>
-          entry[sealMark] === true ? { ...agent, env: open(agent) } : agent,
+          entry[sealMark] === true ? open(agent) : agent,
         )
         opened = { from, agents }
       }
       return opened.agents
+    },
+    reopen() {
+      if (opened?.agents.some(({ closedEnv }) => closedEnv)) opened = undefined
     },
   }
 }

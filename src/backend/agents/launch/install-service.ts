@@ -16,6 +16,7 @@ import { refreshWindowsPath } from '#backend/foundation/processes/windows-path.t
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { BegunWorkStore } from '#backend/storage/tables/begun-work.ts'
 import { readAgentSettings } from './agent-settings.ts'
+import type { LoginShell } from './discovery/login-shell.ts'
 import { joinPath, type AgentPrograms } from './discovery/program-lookup.ts'
 import type { ProgramVersions } from './discovery/program-versions.ts'
 import { createAdapterMutations, type AdapterMutations } from './install/adapter-mutations.ts'
@@ -41,6 +42,7 @@ export interface AdapterInstallService
 export interface AdapterInstallServiceOptions {
   getAdapterMap: GetAdapterMap
   programs: AgentPrograms
+  loginShell: Pick<LoginShell, 'environment'>
   versions: ProgramVersions
   db: Pick<AppDatabase, 'getSetting' | 'getSettingParsed' | 'setSetting' | keyof BegunWorkStore>
   env: NodeJS.ProcessEnv
@@ -53,6 +55,7 @@ export interface AdapterInstallServiceOptions {
 export function createAdapterInstallService({
   getAdapterMap,
   programs,
+  loginShell,
   versions,
   db,
   env,
@@ -70,6 +73,7 @@ export function createAdapterInstallService({
 
   async function describe(adapter: AgentAdapter): Promise<AgentListEntry> {
     const { id, fixedLevel, modeLevels, name, planReview } = adapter
+    const installed = programs.isInstalled(adapter)
     const terminal = describeTerminalSupport(adapter, {
       version: await terminalVersion(adapter),
       hooksActive: adapter.hooks?.nativeHooks !== undefined,
@@ -78,7 +82,8 @@ export function createAdapterInstallService({
       id,
       name,
       enabled: readAgentSettings(db, id).enabled,
-      installed: programs.isInstalled(adapter),
+      installed,
+      ...(!installed && loginShell.environment().is === 'pending' && { isSought: true as const }),
       ...(mutations.isInstalling(id) && { installing: true }),
       ...(await installers.describe(adapter)),
       ...(terminal && { terminal }),
@@ -105,7 +110,7 @@ export function createAdapterInstallService({
   }
 
   async function listAdapters() {
-    await programs.ready()
+    await programs.soon()
     return Promise.all([...getAdapterMap().values()].map(describe))
   }
 

@@ -18,7 +18,7 @@ const commandsFor = (path: string | null, env: NodeJS.ProcessEnv = { A: 'inherit
   createLaunchCommands({
     programs: { resolve: () => (path === null ? null : { path, launcher: path, env: { A: 'program', PATH: '/p' } }) },
     bridges: createBridgeBundles({ sources: { b: { module: 'zod', file: 'b.js' } } }),
-    authEnv: { get: () => ({ A: 'signed in', KEY: 'k' }) },
+    authEnv: { get: () => ({ is: 'open', variables: { A: 'signed in', KEY: 'k' } }) },
     env,
   })
 

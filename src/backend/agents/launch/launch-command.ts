@@ -7,6 +7,7 @@ import type { BridgeBundles } from './bridge-bundles.ts'
 import { scriptStart } from './discovery/agent-program.ts'
 import type { AgentPrograms } from './discovery/program-lookup.ts'
 import { AgentNotInstalledError } from './launch-errors.ts'
+import { requireOpen } from './readiness/stored-secrets.ts'
 import { optionsWithStartUpModule, scriptHost } from './script-host.ts'
 
 /** What starts an agent program that speaks the Agent Client Protocol on its standard input and output. */
@@ -20,7 +21,10 @@ export interface LaunchCommand {
 export interface LaunchCommands {
   /** Null when no program is found, and the adapter has no environment of its own to start one with. */
   buildLaunchCommand(adapter: AgentAdapter, options?: { omitRuntimeArgs?: boolean }): LaunchCommand | null
-  /** The whole environment in which the agent runs under an account. `extraEnv` is what the account brings. */
+  /**
+   * The whole environment in which the agent runs under an account. `extraEnv` is what the account brings. Fails while
+   * anything that was entered for the agent can't be opened.
+   */
   buildAgentEnv(adapter: AgentAdapter, launch: LaunchCommand | null, account?: AccountEnv): Environment
 }
 
@@ -55,13 +59,15 @@ export function createLaunchCommands({
       }
       return { command: adapter.command, args, env: adapter.env }
     },
-    buildAgentEnv: (adapter, launch, { accountId = null, extraEnv } = {}) =>
-      reachThisMachineDirectly({
+    buildAgentEnv(adapter, launch, { accountId = null, extraEnv } = {}) {
+      if (adapter.closedEnv) requireOpen(adapter.closedEnv, adapter.name)
+      return reachThisMachineDirectly({
         ...(inherited as Environment),
         ...launch?.env,
-        ...authEnv.get(adapter.id, accountId),
+        ...requireOpen(authEnv.get(adapter.id, accountId), adapter.name),
         ...extraEnv,
-      }),
+      })
+    },
   }
 
   function bridgeCommand(adapter: AgentAdapter, bridge: string, args: string[]): LaunchCommand | null {

@@ -1,4 +1,5 @@
 import { toAuthMethodDescriptor, type AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import type { LaunchErrorCode } from '#common/session/record.ts'
 
 /** The error of a request as pages receive it. */
@@ -71,6 +72,18 @@ export class AdapterAuthRequiredError extends LaunchFailure {
       authMethods: authMethods.map(toAuthMethodDescriptor),
       ...(agentMessage && { agentMessage }),
     }
+  }
+}
+
+/** Something that the launch needs is gone, or nobody can tell it: with less, the agent would not be what was chosen. */
+export class LaunchNotReadyError extends LaunchFailure {
+  override name = 'LaunchNotReadyError'
+  readonly code = 'not_ready'
+  override readonly data
+
+  constructor(obstacles: readonly LaunchObstacle[]) {
+    super(obstacles.map(({ reason }) => reason).join(' '))
+    this.data = { obstacles }
   }
 }
 

@@ -29,6 +29,7 @@ function openStores() {
   }
 }
 
+const open = (variables: Record<string, string>) => ({ is: 'open', variables })
 const agent = { id: 'a', name: 'A', command: 'a', args: [], env: { KEY: 'secret', EMPTY: '' }, kind: 'acp' as const }
 
 test('what was stored in the clear is sealed, and opens to the same', () => {
@@ -53,14 +54,12 @@ test('a page sends sealed values back, renames them, and adds new ones', () => {
   expect(customAgents.prepareWrite('[]')).toBe('[]')
 })
 
-test('a value that cannot be opened is left out, and told of once', () => {
+test('an agent whose variables cannot be opened keeps none of them, and is told of once', () => {
   const { db, customAgents, lines } = openStores()
   const [sealed] = JSON.parse(customAgents.prepareWrite(JSON.stringify([agent]))) as [typeof agent]
   db.setSetting(customAgentsKey, JSON.stringify([{ ...sealed, env: { ...sealed.env, KEY: 'AAAA' } }]))
-  expect([customAgents.list(), customAgents.list()]).toEqual([
-    [{ ...agent, env: { EMPTY: '' } }],
-    [{ ...agent, env: { EMPTY: '' } }],
-  ])
+  const closed = { ...agent, env: {}, closedEnv: { is: 'lost', names: ['KEY'] } }
+  expect([customAgents.list(), customAgents.list()]).toEqual([[closed], [closed]])
   expect(lines.map(({ message }) => message)).toEqual(['failed to open custom agent server env var'])
 })
 
@@ -76,9 +75,12 @@ test('the variables of each agent and account are apart', () => {
   authEnv.set('codex', { OLD: '' })
   expect(authEnv.listNames('codex')).toEqual(['KEY'])
   expect(authEnv.clear('codex', 'account')).toBe(1)
-  expect(authEnv.get('codex')).toEqual({ KEY: 'default' })
+  expect(authEnv.get('codex')).toEqual(open({ KEY: 'default' }))
   authEnv.set('codex', { KEY: 'named' }, 'account')
   expect(authEnv.clear('codex')).toBe(2)
-  expect([authEnv.get('codex'), authEnv.get('codex', 'account')]).toEqual([{}, { KEY: 'named' }])
-  expect([authEnv.get('Codex'), authEnv.get('codex.x')]).toEqual([{ KEY: 'other case' }, { KEY: 'longer id' }])
+  expect([authEnv.get('codex'), authEnv.get('codex', 'account')]).toEqual([open({}), open({ KEY: 'named' })])
+  expect([authEnv.get('Codex'), authEnv.get('codex.x')]).toEqual([
+    open({ KEY: 'other case' }),
+    open({ KEY: 'longer id' }),
+  ])
 })

@@ -3,13 +3,15 @@ import type { Secrets } from '#platform/services.ts'
 /** Seals texts that are stored among the settings. */
 export interface SettingsCipher {
   encrypt(text: string): string
-  /** Fails when the value was sealed elsewhere or has been changed. */
+  /** Fails with a `LockedKeyError` for now, or with another error for good. */
   decrypt(sealed: string): string
+  unlock: Secrets['unlock']
 }
 
-export function createSettingsCipher(secrets: Pick<Secrets, 'encrypt' | 'decrypt'>): SettingsCipher {
+export function createSettingsCipher(secrets: Pick<Secrets, 'encrypt' | 'decrypt' | 'unlock'>): SettingsCipher {
   return {
     encrypt: (text) => secrets.encrypt(text).toString('base64'),
     decrypt: (sealed) => secrets.decrypt(Buffer.from(sealed, 'base64')),
+    unlock: (options) => secrets.unlock(options),
   }
 }

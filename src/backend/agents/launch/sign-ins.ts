@@ -1,5 +1,11 @@
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
 import type { AgentAdapter, AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AdapterAuthRequiredError } from './launch-errors.ts'
+
+export type SignInFact =
+  | { is: 'yes' }
+  | { is: 'no'; refusal: AdapterAuthRequiredError }
+  | { is: 'unknown'; reason: string }
 
 /** What is known of accounts' sign-ins, and the sign-ins that are under way. */
 export interface AgentSignIns {
@@ -14,7 +20,9 @@ export interface AgentSignIns {
   recordNeedsSignIn(accountSlot: string, refusal?: string): void
   /** The agent has done a turn's work under the account. */
   recordAccepted(accountSlot: string): void
-  /** The preflight of a launch. Fails with `AdapterAuthRequiredError`, or with what the agent's check has to say. */
+  /** The preflight of a launch. Fails with what the agent's check has to say, such as that the program is too old. */
+  checkSignIn(adapter: AgentAdapter, accountId: string | null): Promise<SignInFact>
+  /** The same for a start that somebody watches: where nobody can tell, the agent itself says it. */
   assertSignedIn(adapter: AgentAdapter, accountId: string | null): Promise<void>
   listAdapterAuthEnvNames: (adapterId: AgentAdapterId, accountId: string | null) => string[]
   /** Ends the sign-ins that this back end started. */

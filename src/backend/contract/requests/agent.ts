@@ -339,6 +339,7 @@ export const agentRequests = defineRequestGroup('agent', {
     lane: 'interactive',
     query: positionalQuery(['adapterId', 'methodId', 'accountId']),
   },
+  answerLaunchWait: { path: '/agent/launch-wait/answer', lane: 'interactive', body: namedBody(['answer']) },
   isAdapterAuthenticated: {
     get: true,
     path: '/agent/adapters/is-authenticated',

@@ -27,5 +27,6 @@ export const aiTriggerRequests = defineRequestGroup('aiTriggers', {
     lane: 'upstream',
     query: positionalQuery(['limit', 'waitingTaskIds']),
   },
+  stopRun: { path: '/api/ai-triggers/runs/stop', lane: 'interactive', body: namedBody(['runId']) },
   listLaunchedTasks: { get: true, path: '/api/ai-triggers/launched-tasks', lane: 'interactive' },
 })

@@ -20,7 +20,7 @@ interface Neighbours {
 
 /** Hooks, credential helpers and gpg need the tools that the person's shell finds. */
 export async function readToolEnvironment({ programs }: AgentLaunching): Promise<NodeJS.ProcessEnv> {
-  await programs.ready()
+  await programs.soon()
   return { PATH: joinPath([...pathEntries(process.env), ...programs.searchedFolders()]) }
 }
 
@@ -62,7 +62,7 @@ export function openGitLibrary(
     ...trust,
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
     // Whoever only waits with patience for a slow shell would take the system's git for the person's own.
-    whenPathKnown: () => launching.programs.ready().then(() => launching.loginShell.told),
+    whenPathKnown: () => launching.programs.soon().then(() => launching.loginShell.told),
     getToolEnvironment: () => readToolEnvironment(launching),
     getEnvironment: async (folder, line) => ({
       ...(await readToolEnvironment(launching)),

@@ -49,5 +49,6 @@ export const createAutomationHandlers = ({ aiTriggers }: Pick<BackendServices, '
     listAutomationRuns: checked([limit, optionalText], (most, waitingTaskIds) =>
       aiTriggers.listAutomationRuns(most, waitingTaskIds?.split(',') ?? []),
     ),
+    stopRun: checked([id], (runId) => aiTriggers.stopRun(runId)),
     listLaunchedTasks: () => aiTriggers.listLaunchedTasks(),
   }) satisfies HandlerSet<'aiTriggers'>

@@ -31,7 +31,10 @@ export interface ServerStartOptions extends DesktopPorts {
 /** Seals texts so that only this person on this machine can read them back. */
 export interface TextCipher {
   encrypt(text: string): Buffer
+  /** Fails with a `LockedKeyError` while the keyring is locked, and with a `LostKeyError` when the key is gone. */
   decrypt(sealed: Buffer): string
+  /** Looks whether a locked keyring can be read by now. Only with `mayAsk` may that put a question to the person. */
+  unlock(options: { mayAsk: boolean }): Promise<boolean>
 }
 
 /** What a back end is built from. */

@@ -1,6 +1,8 @@
 import { defaultAgentKeys, parseDefaultAgent } from '#common/agents/selection/starting-agent.ts'
 import { workSettings } from '#contract/settings/values.ts'
 import { digestToken } from '#backend/account/credential.ts'
+import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { labelOfLogin } from '#backend/agents/launch/accounts.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { readAgentSettings } from '#backend/agents/launch/agent-settings.ts'
 import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
@@ -9,10 +11,10 @@ import { listen } from '#backend/foundation/events/listen.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { ItemSearch } from '#backend/providers/data/queries/item-search.ts'
 import { createAiTriggers } from '#backend/tasks/automations/ai-triggers.ts'
-import type { AutomationParts } from '#backend/tasks/automations/automation-parts.ts'
+import type { AutomationParts, RunVerdict } from '#backend/tasks/automations/automation-parts.ts'
 import { createAutomationReportQueue } from '#backend/tasks/automations/reports/report-queue.ts'
-import type { AgentGround } from '#backend/tasks/automations/runs/agent-choice.ts'
 import { runWaitingEvents } from '#backend/tasks/automations/runs/event-runner.ts'
+import { createRunWaits } from '#backend/tasks/automations/runs/run-waits.ts'
 import { readLastUsedAgents, withoutRights } from '#backend/tasks/automations/runs/last-used-agents.ts'
 import { createAutomationClient } from '#backend/tasks/automations/service/automation-client.ts'
 import { createCloudAutomationService } from '#backend/tasks/automations/service/cloud-service.ts'
@@ -65,25 +67,32 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   })
 
   /** One that names no agent gets the default agent or the one that was used last, as a new task does. */
-  async function readAgentGround(): Promise<AgentGround> {
-    await launching.programs.ready()
+  const readAgentGround: AutomationParts['readAgentGround'] = () => {
     const startsWithDefault = db.getSettingParsed(workSettings['tasks.starting-agent'].key) === 'default'
     const byDefault = startsWithDefault && parseDefaultAgent(db.getSettingParsed(defaultAgentKeys.tasks))
-    const agents = [...launching.getAdapterMap().values()].filter(
-      (adapter) => readAgentSettings(db, adapter.id).enabled && launching.programs.isInstalled(adapter),
-    )
+    const agents = [...launching.getAdapterMap().values()].filter(({ id }) => readAgentSettings(db, id).enabled)
+    const { is } = launching.loginShell.environment()
+    // Until the login shell has told which programs there are, the start of any waits for that.
+    const isKnown = is === 'told' || is === 'waived'
     return {
       agents,
       defaults: withoutRights(byDefault || readLastUsedAgents(db, agents), agents),
+      firstChoice: agents.find((adapter) => !isKnown || launching.programs.isInstalled(adapter))?.id ?? null,
       presets: parseAgentPresets(db.getSettingParsed(agentPresetsKey)),
-      accounts: db.listAccountRows(),
-      isBeingRemoved: launching.accounts.scopes.isFenced,
       orgPolicy: launching.organisation.activePolicy(),
     }
   }
 
-  const ofTasks = { ...launchParts, ...passed, agent, launcher, taskGroups, readAgentGround }
-  const runnerParts = { ...ofTasks, logger, client, queue, authDigest }
+  async function judgeLaunch(adapterId: string, accountId: string | null): Promise<RunVerdict> {
+    const adapter = requireAdapter(launching.getAdapterMap(), adapterId)
+    const verdict = await launching.gate.judgeUnwatched(adapter, accountId)
+    if (verdict.is !== 'refuse' || verdict.obstacles[0].fact !== 'signIn') return verdict
+    return { is: 'signed-out', agentLabel: labelOfLogin(launching.accounts, adapter, accountId) }
+  }
+
+  const waits = createRunWaits(events)
+  const ofTasks = { ...launchParts, ...passed, agent, launcher, taskGroups, readAgentGround, judgeLaunch }
+  const runnerParts = { ...ofTasks, logger, client, queue, authDigest, waits }
   const ready = Promise.allSettled([context.started, recovered])
   let lastPass: Promise<unknown> = ready
   let isPassWaiting = false
@@ -126,6 +135,7 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     },
   })
 
+  const stopFollowing = launching.gate.onChange(runEvents)
   const timer = setInterval(() => void tick(), passIntervalMs).unref()
   void tick()
   // The sessions that a shutdown lets go of must not pass for ended ones.
@@ -133,11 +143,12 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   onRelease(() => {
     clearInterval(timer)
     stopListening()
+    stopFollowing()
   })
 
   const onChanged = () => {
     void tick()
     return announce()
   }
-  return { aiTriggers: createAiTriggers({ db, client, onChanged }) }
+  return { aiTriggers: createAiTriggers({ db, client, queue, waits, onChanged }) }
 }

@@ -1,6 +1,9 @@
 import type { AiTrigger, AiTriggerInput, LaunchedTaskEntry } from '#common/automations/automation.ts'
 import type { AutomationRun, AutomationRunEntry, TriggerRunPage } from '#common/automations/run.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { AutomationReportQueue } from './reports/report-queue.ts'
+import type { RunWaits } from './runs/run-waits.ts'
 import type { AutomationClient } from './service/automation-client.ts'
 import { checkTriggerInput } from './trigger-input.ts'
 
@@ -19,15 +22,21 @@ export interface AiTriggers {
   /** The newest runs of all automations, and beyond the limit the newest run of each of the tasks. */
   listAutomationRuns(limit: number, waitingTaskIds: string[]): Promise<AutomationRunEntry[]>
   listLaunchedTasks(): LaunchedTaskEntry[]
+  /** Ends a run whose agent has not begun. */
+  stopRun(runId: string): Promise<void>
 }
 
 export function createAiTriggers({
   db,
   client,
+  queue,
+  waits,
   onChanged,
 }: {
   db: AppDatabase
   client: AutomationClient
+  queue: Pick<AutomationReportQueue, 'claim' | 'noteOutcome'>
+  waits: RunWaits
   onChanged: () => Promise<void>
 }): AiTriggers {
   async function changing<T>(change: Promise<T>): Promise<T> {
@@ -43,7 +52,14 @@ export function createAiTriggers({
       const skippedHere = run.onThisMachine && !run.claimedAt && run.failureCode
       // The service hears of a run when it is claimed and when it has ended, but not when its agent begins.
       const status = run.status === 'claimed' && taskId ? 'running' : run.status
-      return { ...run, status, ...(taskId && { taskId }), ...(skippedHere && { skippedHere }) }
+      const waitsFor = run.status === 'queued' ? waits.of(run.runId) : undefined
+      return {
+        ...run,
+        status,
+        ...(taskId && { taskId }),
+        ...(skippedHere && { skippedHere }),
+        ...(waitsFor && { waitsFor }),
+      }
     })
   }
 
@@ -74,5 +90,16 @@ export function createAiTriggers({
       return toEntries([...newest, ...older.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt))])
     },
     listLaunchedTasks: () => db.listAutomationRunTasks(),
+    async stopRun(runId) {
+      const event = (await client.listEvents()).find(({ id }) => id === runId)
+      // Claimed first, so that no machine begins it in the same moment.
+      if (event && (await queue.claim(event)) === 'claimed') {
+        queue.noteOutcome({ event, result: 'aborted', cause: 'person' })
+        waits.note(runId, [])
+        return
+      }
+      const message = 'This run has begun meanwhile, or is over.'
+      throw new CodedError('run_not_waiting', message, { kind: 'conflict' })
+    },
   }
 }

@@ -1,3 +1,4 @@
+import type { LaunchVerdict } from '#backend/agents/launch/readiness/launch-readiness.ts'
 import type { CatalogRemotes } from '#common/repositories/catalog.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
@@ -18,17 +19,18 @@ type OfLaunches =
   | 'runCreatedWorktreeCommands'
   | 'tasks'
 
+/** Whether the agent of a run may start now, with nobody there. */
+export type RunVerdict = LaunchVerdict | { is: 'signed-out'; agentLabel: string }
+
 /** What the runs of automations may ask for. Each part picks the members that it uses. */
 export interface AutomationParts extends Pick<LaunchParts, OfLaunches> {
-  agent: Pick<
-    AgentSessionManager,
-    'findSessionRecord' | 'listTaskSessions' | 'sendPrompt' | 'setSessionOverrides' | 'unattendedSignInBlock'
-  >
+  agent: Pick<AgentSessionManager, 'findSessionRecord' | 'listTaskSessions' | 'sendPrompt' | 'setSessionOverrides'>
   launcher: Pick<TaskLauncher, 'launch'>
   linkSnapshots: Pick<LinkSnapshotService, 'captureLinkSnapshot'>
   settingsWriter: SettingsWriter
   taskGroups: TaskGroups
   listCatalogRemotes: () => Promise<CatalogRemotes[]>
-  readAgentGround: () => Promise<AgentGround>
+  readAgentGround: () => AgentGround
+  judgeLaunch: (adapterId: string, accountId: string | null) => Promise<RunVerdict>
   resolveRepositoryIdentity: ResolveRepository
 }

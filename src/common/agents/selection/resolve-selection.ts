@@ -4,7 +4,6 @@ import {
   isSnapshotSelection,
   type AgentSelection,
   type PresetSelection,
-  type SnapshotSelection,
 } from './agent-selection.ts'
 import { defaultPresetId, normalizePresetOptions, type AgentPreset, type LaunchOptions } from './launch-options.ts'
 
@@ -20,92 +19,88 @@ export interface StartingAgentDefaults {
 
 export interface SelectionGround {
   defaults: StartingAgentDefaults
-  /** The ids of the agents that can be chosen; the first stands in for a default agent that isn't among them. */
+  /** The ids of the agents that can be chosen. */
   available: readonly string[]
+  /** For a person who has neither chosen nor used an agent yet. */
+  firstChoice: string | null
   presets: readonly AgentPreset[]
-  isBeingRemoved: (accountId: string) => boolean
 }
 
-export interface ResolvedSelection {
-  adapterId: string | null
+/** `unavailable`: what was chosen can't be had, and nothing stands in for it. Its agent is null when only a preset named it. */
+export type ResolvedSelection = ChosenAgent | { is: 'unavailable'; adapterId: string | null } | { is: 'none' }
+
+export interface ChosenAgent {
+  is: 'agent'
+  adapterId: string
   accountId: string | null
   /** Nothing in the selection fixed the agent. */
   inherited: boolean
   presetId: string | null
   options: LaunchOptions
-  /** What stood in for a preset that is gone: the defaults' options for the agent, or the agent's own. */
+  /** What stood in for the options of a preset that is gone: the defaults' for the agent, or the agent's own. */
   presetFallback: 'agent' | 'default' | null
 }
 
-type Ground = Omit<SelectionGround, 'presets'>
-
 export function resolveAgentSelection(selection: AgentSelection, ground: SelectionGround): ResolvedSelection {
   if (isPresetSelection(selection)) return resolvePreset(selection, ground)
-  const snapshot = snapshotLegacySelection(selection, ground)
-  if (snapshot) {
-    const { adapterId, accountId } = snapshot
-    return { ...noAgent(), adapterId, accountId, options: normalizePresetOptions(snapshot) }
+  if (isSnapshotSelection(selection)) {
+    const { adapterId, accountId } = selection
+    return choose(adapterId, ground, { accountId, options: normalizePresetOptions(selection) })
   }
+  const pick = isLegacySelection(selection) ? selection.legacy : {}
+  if (Object.keys(pick).length === 0) return inheritAgent(ground)
+  const adapterId = pick.adapterId ?? defaultAgentOf(ground)
+  if (adapterId === null) return { is: 'none' }
+  return choose(adapterId, ground, {
+    accountId: (pick.adapterId && pick.accountId) || defaultAccountOf(adapterId, ground),
+    options: completeOptions(pick, normalizePresetOptions(ground.defaults.optionsByAgent[adapterId])),
+  })
+}
+
+function inheritAgent(ground: SelectionGround): ResolvedSelection {
   const { defaults, presets } = ground
-  const adapterId = chooseAgent(null, ground)
-  if (!adapterId) return { ...noAgent(), inherited: true }
+  const adapterId = defaultAgentOf(ground)
+  if (adapterId === null) return { is: 'none' }
   const presetId = adapterId === defaults.adapterId ? defaults.defaultPresetId : null
   // It may have been saved anew since the defaults were.
   const preset = presets.find((one) => one.id === presetId && one.adapterId === adapterId)
-  return {
-    adapterId,
-    accountId: chooseAccount(adapterId, null, ground),
+  return choose(adapterId, ground, {
+    accountId: defaultAccountOf(adapterId, ground),
     inherited: true,
     presetId,
     options: preset?.options ?? normalizePresetOptions(defaults.optionsByAgent[adapterId]),
-    presetFallback: null,
-  }
+  })
 }
 
 function resolvePreset(selection: PresetSelection, ground: SelectionGround): ResolvedSelection {
   const preset = ground.presets.find(({ id }) => id === selection.presetId)
-  const adapterId = chooseAgent(preset?.adapterId ?? selection.adapterId, ground)
-  if (!adapterId) return { ...noAgent(), presetFallback: 'agent' }
-  const accountId = selection.adapterId === adapterId ? selection.accountId : chooseAccount(adapterId, null, ground)
-  const chosen = { ...noAgent(), adapterId, accountId }
-  if (preset?.adapterId === adapterId) return { ...chosen, presetId: preset.id, options: preset.options }
+  const adapterId = preset?.adapterId ?? selection.adapterId
+  if (adapterId === null) return { is: 'unavailable', adapterId }
+  const accountId = selection.adapterId === adapterId ? selection.accountId : defaultAccountOf(adapterId, ground)
+  if (preset) return choose(adapterId, ground, { accountId, presetId: preset.id, options: preset.options })
   const options = ground.defaults.optionsByAgent[adapterId]
   const presetFallback = selection.presetId === defaultPresetId ? null : options ? 'default' : 'agent'
-  return { ...chosen, options: normalizePresetOptions(options), presetFallback }
+  return choose(adapterId, ground, { accountId, options: normalizePresetOptions(options), presetFallback })
 }
 
-/** The selection as an explicit pick; null when it makes none, or its agent cannot be had. */
-export function snapshotLegacySelection(selection: AgentSelection, ground: Ground): SnapshotSelection | null {
-  if (isSnapshotSelection(selection)) return ground.available.includes(selection.adapterId) ? selection : null
-  if (!isLegacySelection(selection)) return null
-  const { legacy: pick } = selection
-  const adapterId = chooseAgent(pick.adapterId, ground)
-  if (!adapterId) return null
-  const options = normalizePresetOptions(ground.defaults.optionsByAgent[adapterId])
-  return {
-    schemaVersion: 2,
-    adapterId,
-    accountId: chooseAccount(adapterId, pick.adapterId === adapterId ? pick.accountId : null, ground),
-    modelId: pick.modelId ?? options.modelId,
-    modeId: pick.modeId ?? options.modeId,
-    configOverrides: { ...options.configOverrides, ...pick.configOverrides },
-    launchConfigOverrides: { ...options.launchConfigOverrides, ...pick.launchConfigOverrides },
-  }
-}
+const choose = (
+  adapterId: string,
+  { available }: SelectionGround,
+  facts: Pick<ChosenAgent, 'accountId' | 'options'> & Partial<ChosenAgent>,
+): ResolvedSelection =>
+  available.includes(adapterId)
+    ? { is: 'agent', adapterId, inherited: false, presetId: null, presetFallback: null, ...facts }
+    : { is: 'unavailable', adapterId }
 
-const noAgent = (): ResolvedSelection => ({
-  adapterId: null,
-  accountId: null,
-  inherited: false,
-  presetId: null,
-  options: normalizePresetOptions(undefined),
-  presetFallback: null,
+/** An older pick names only what differed from the defaults. */
+const completeOptions = (pick: Partial<Omit<LaunchOptions, 'mcpServers'>>, options: LaunchOptions): LaunchOptions => ({
+  ...options,
+  modelId: pick.modelId ?? options.modelId,
+  modeId: pick.modeId ?? options.modeId,
+  configOverrides: { ...options.configOverrides, ...pick.configOverrides },
+  launchConfigOverrides: { ...options.launchConfigOverrides, ...pick.launchConfigOverrides },
 })
 
-const chooseAgent = (wanted: string | null | undefined, { available, defaults }: Ground) =>
-  [wanted, defaults.adapterId].find((id) => id && available.includes(id)) ?? available[0]
-
-function chooseAccount(adapterId: string, wanted: string | null | undefined, ground: Ground): string | null {
-  const standard = ground.defaults.accountByAgent[adapterId]
-  return wanted ?? (standard && !ground.isBeingRemoved(standard) ? standard : null)
-}
+const defaultAgentOf = ({ defaults, firstChoice }: SelectionGround) => defaults.adapterId ?? firstChoice
+const defaultAccountOf = (adapterId: string, { defaults }: SelectionGround) =>
+  defaults.accountByAgent[adapterId] ?? null

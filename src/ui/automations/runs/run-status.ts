@@ -7,6 +7,7 @@ import {
   Clock,
   Hand,
   History,
+  Hourglass,
   LoaderCircle,
   SkipForward,
   TriangleAlert,
@@ -50,6 +51,7 @@ export function runRowStatus(t: Translator, { entry, reason, unread }: Automatio
   if (isHandledElsewhere(entry)) {
     return { ...look, tone: 'subtle', label: t('automations.run.elsewhere', { status: label }) }
   }
+  if (entry.waitsFor) return { icon: Hourglass, tone: 'warning', label: t('automations.run.waits') }
   if (entry.skippedHere) return { ...warning, label: t(`automations.skip.${entry.skippedHere}`) }
   if (entry.stoppedByLimit) return { ...warning, label: t('automations.stopped.label') }
   if (unread && entry.status !== 'failed') return { ...look, tone: 'info', label }
@@ -58,7 +60,10 @@ export function runRowStatus(t: Translator, { entry, reason, unread }: Automatio
 
 /** Why a run ended as it did, unless its state says that already. An error's own text is shown as it is. */
 export function runReason(t: Translator, entry: AutomationRunEntry): string | undefined {
-  const { failureReason, failureCode, expiredCause, skippedHere, stoppedByLimit } = entry
+  const { failureReason, failureCode, expiredCause, skippedHere, stoppedByLimit, waitsFor } = entry
+  if (waitsFor) return waitsFor.map(({ reason }) => reason).join(' ')
+  // There are many reasons why an agent isn't ready, and each has its own way out.
+  if (failureReason && failureCode === 'no-agent') return failureReason.slice(`${failureCode}: `.length)
   if (!failureReason || skippedHere || stoppedByLimit) return undefined
   if (failureCode) return t(`automations.skip.${failureCode}`)
   const known = expiredCause ?? findRunEndReason(failureReason)

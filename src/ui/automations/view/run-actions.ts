@@ -9,7 +9,7 @@ import { useClearRuns, usePinnedRuns } from '../runs/kept-runs.ts'
 import type { AutomationRunRow } from '../runs/run-sections.ts'
 
 export interface RunAction {
-  id: 'pin' | 'unread' | 'open' | 'clear'
+  id: 'pin' | 'unread' | 'open' | 'clear' | 'stop'
   label: string
   run: () => void
 }
@@ -17,7 +17,7 @@ export interface RunAction {
 /** What can be done with a run. */
 export function useRunActions(): (row: AutomationRunRow) => RunAction[] {
   const t = useTranslation()
-  const { agent } = useBackendClient()
+  const { agent, aiTriggers } = useBackendClient()
   const queryClient = useQueryClient()
   const showTask = useShowTask()
   const pins = usePinnedRuns()
@@ -29,7 +29,10 @@ export function useRunActions(): (row: AutomationRunRow) => RunAction[] {
     if (session)
       agent.markSessionUnread(session.id).catch((err) => reportTaskFailure('automations.actions.failed', err))
   }
-  return (row) => runActionsOf(t, row, { pins, clearRuns, markUnread, openTask: (taskId) => showTask({ taskId }) })
+  const stopRun = (runId: string) =>
+    void aiTriggers.stopRun(runId).catch((err) => reportTaskFailure('automations.actions.failed', err))
+  return (row) =>
+    runActionsOf(t, row, { pins, clearRuns, markUnread, stopRun, openTask: (taskId) => showTask({ taskId }) })
 }
 
 interface RunWays {
@@ -37,10 +40,11 @@ interface RunWays {
   clearRuns: (runIds: readonly string[]) => void
   markUnread: (taskId: string) => void
   openTask: (taskId: string) => void
+  stopRun: (runId: string) => void
 }
 
 function runActionsOf(t: Translator, { entry, reason, unread, runIds }: AutomationRunRow, ways: RunWays): RunAction[] {
-  const { taskId, runId } = entry
+  const { taskId, runId, waitsFor } = entry
   const isPinned = ways.pins.isPinned(entry)
   return [
     {
@@ -54,6 +58,7 @@ function runActionsOf(t: Translator, { entry, reason, unread, runIds }: Automati
     ...(taskId
       ? [{ id: 'open' as const, label: t('automations.run.openTask'), run: () => ways.openTask(taskId) }]
       : []),
+    ...(waitsFor ? [{ id: 'stop' as const, label: t('automations.run.stop'), run: () => ways.stopRun(runId) }] : []),
     ...(reason && reason !== 'waiting'
       ? [{ id: 'clear' as const, label: t('automations.run.clear'), run: () => ways.clearRuns(runIds ?? [runId]) }]
       : []),

@@ -45,8 +45,12 @@ export function useItemStarts() {
   /** What an action says of the new task. One that names no agent leaves that to the form. */
   async function seedOfAction(action: ItemAction): Promise<LauncherSeed> {
     const pick = pinsAgent(action) ? await resolveActionAgent(action, client, queryClient) : undefined
-    const agent = pick && overridesFromSelection({ ...pick, overrides: pick.overrides ?? {} }, null)
-    return toLauncherSeed({ prompt: action.content, ...(agent && { agent, agentChosen: true }) })
+    if (!pick || pick.is === 'none' || pick.adapterId === null) return toLauncherSeed({ prompt: action.content })
+    // The form also says of the chosen agent that it can't be had.
+    const { adapterId } = pick
+    const chosen = pick.is === 'agent' ? { ...pick, overrides: pick.overrides ?? {} } : { adapterId, overrides: {} }
+    const agent = overridesFromSelection({ accountId: null, ...chosen }, null)
+    return toLauncherSeed({ prompt: action.content, agent, agentChosen: true })
   }
   return {
     /** Of the items whose tasks are being started. */

@@ -30,6 +30,7 @@ import { ActivityUnconfirmedCard } from '#ui/session/view/cards/activity-unconfi
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { FailedTurnCard } from '#ui/session/view/cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '#ui/session/view/cards/paused-reports-card.tsx'
+import { SessionLaunchWait } from '#ui/session/view/cards/session-launch-wait.tsx'
 import { TurnRetryCard } from '#ui/session/view/cards/turn-retry-card.tsx'
 import { useTakesPrompts } from '#ui/session/view/cards/use-takes-prompts.ts'
 import { RestingSession } from '#ui/session/view/chat/resting-session.tsx'
@@ -108,6 +109,7 @@ export function TerminalFoot({
       />
       <ActivityUnconfirmedCard session={session} />
       <PausedReportsCard session={session} />
+      <SessionLaunchWait session={session} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />

@@ -53,23 +53,34 @@ function readDefaultAgent(stored: readonly StoredSetting[]): StartingAgentDefaul
     : undefined
 }
 
-/** The agent that an action pins, else the one that its person would start with. Nothing when no agent can be had. */
+/** `unavailable`: the agent that was chosen can't be had, and no other takes its place. */
+export type ResolvedActionAgent =
+  | ({ is: 'agent' } & ItemAgentPick)
+  | { is: 'unavailable'; adapterId: string | null; name: string | undefined }
+  | { is: 'none' }
+
+/** The agent that an action pins, else the one that its person would start with. */
 export async function resolveActionAgent(
   action: Pick<ItemAction, 'agentConfig'>,
   client: Pick<BackendClient, 'agent' | 'app'>,
   queryClient: QueryClient,
-): Promise<ItemAgentPick | undefined> {
+): Promise<ResolvedActionAgent> {
   const [agents, storedSettings] = await Promise.all([
     queryClient.ensureQueryData(agentsQuery(client)),
     queryClient.ensureQueryData(settingsQuery(client)),
   ])
-  const { accountId, adapterId, options, presetId } = resolveAgentSelection(parseAgentSelection(action.agentConfig), {
+  const startable = agents.filter((agent) => agent.enabled && isStartable(agent))
+  const resolved = resolveAgentSelection(parseAgentSelection(action.agentConfig), {
     defaults: readDefaultAgent(storedSettings) ?? inheritedDefaults(readStoredLaunchChoice()),
-    available: agents.filter((agent) => agent.enabled && isStartable(agent)).map(({ id }) => id),
+    available: startable.map(({ id }) => id),
+    firstChoice: startable[0]?.id ?? null,
     presets: parseAgentPresets(parseSettingText(agentPresetsKey, findSettingText(storedSettings, agentPresetsKey))),
-    isBeingRemoved: () => false,
   })
-  if (!adapterId) return undefined
+  if (resolved.is === 'none') return resolved
+  if (resolved.is === 'unavailable') {
+    return { ...resolved, name: agents.find(({ id }) => id === resolved.adapterId)?.name }
+  }
+  const { accountId, adapterId, options, presetId } = resolved
   const overrides = toSelectionOverrides(options)
   const record = await queryClient
     .fetchQuery(adapterCapabilitiesQuery(client, queryClient, adapterId))
@@ -77,6 +88,7 @@ export async function resolveActionAgent(
   const catalog = record ? catalogForAccount(record, accountId) : undefined
   const blockedByOrg = catalog && orgCapViolation(translate, catalog, overrides ? { overrides } : {})
   return {
+    is: 'agent',
     adapterId,
     accountId,
     ...(overrides && { overrides }),

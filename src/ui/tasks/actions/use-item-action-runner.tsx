@@ -22,7 +22,7 @@ import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification
 import { CloneFolderTakenError, cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { launchOnce } from '#ui/tasks/launch/launch-once.ts'
 import { readLaunchRepoState } from '#ui/tasks/launch/links/read-pasted-link.ts'
-import { resolveActionAgent } from './agent-pick.ts'
+import { resolveActionAgent, type ResolvedActionAgent } from './agent-pick.ts'
 import { itemActionFiredEvent, type ItemActionRun, type ItemAgentPick } from './item-action.ts'
 import { launchFactsOf, placeOfItem, resolveItemRepository } from './item-place.ts'
 import { whenSessionListed } from './when-session-listed.ts'
@@ -120,8 +120,8 @@ export function useItemActionRunner(): ItemActionRunner {
     picked: ItemAgentPick | undefined,
   ): Promise<PreparedLaunch | undefined> {
     const { action, surface } = run.request
-    const pick = picked ?? (await resolveActionAgent(action, client, queryClient))
-    if (!pick) return tellNoAgent(run.openAgentSettings)
+    const pick = picked ? { is: 'agent' as const, ...picked } : await resolveActionAgent(action, client, queryClient)
+    if (pick.is !== 'agent') return tellNoAgent(pick, run.openAgentSettings)
     if (pick.blockedByOrg) return void toast.error({ title: pick.blockedByOrg })
     const place = resolveItemRepository(item, await readLaunchRepoState({ ...client, queryClient }))
     if (place.kind === 'ask') {
@@ -131,7 +131,7 @@ export function useItemActionRunner(): ItemActionRunner {
     const repo =
       place.kind === 'local' ? place.repo : await clone(place.url, () => run.onNeedsResources(item, 'folder-taken'))
     if (!repo) return undefined
-    const { blockedByOrg: _none, ...agentPick } = pick
+    const { blockedByOrg: _none, is: _is, ...agentPick } = pick
     const input: LaunchTaskInput = {
       ...agentPick,
       ...launchFactsOf(item),
@@ -253,10 +253,16 @@ export function useItemActionRunner(): ItemActionRunner {
   }
 }
 
-function tellNoAgent(openSettings: ItemActionRun['openAgentSettings']): undefined {
+function tellNoAgent(
+  missing: Exclude<ResolvedActionAgent, { is: 'agent' }>,
+  openSettings: ItemActionRun['openAgentSettings'],
+): undefined {
   const manage = { label: translate('taskDetail.session.manageAgents'), effect: 'leaves' } as const
   toast.error({
-    title: translate('taskDetail.session.noAgents'),
+    title:
+      missing.is === 'none'
+        ? translate('taskDetail.session.noAgents')
+        : translate('actions.error.agentUnavailable', { name: missing.name ?? translate('actions.chosenAgent') }),
     ...(openSettings && { actions: [{ ...manage, onClick: openSettings }] }),
   })
 }

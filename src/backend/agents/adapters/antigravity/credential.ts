@@ -4,6 +4,7 @@ import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, isRecord, parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
+import { SignInUnknownError } from '../shared/sign-in-unknown.ts'
 import { absoluteTimeOf } from '../shared/usage-errors.ts'
 import { decodeKeyringValue, readKeyring } from './keyring.ts'
 import { credentialFileNames, dataFolderOf, keyring, tokenInfoAddress } from './program.ts'
@@ -108,11 +109,14 @@ export async function isAuthenticated(
       redirect: 'error',
       signal: AbortSignal.timeout(timeoutMs),
     })
+    if (response.status >= 500) throw new Error(`The service answered ${response.status}`)
     const { expires_in: left, aud, scope } = recordOf(await response.json()) ?? {}
     const seconds = isText(left) && /^\d+$/.test(left) ? Number(left) : (finiteNumberOf(left) ?? 0)
     if (!response.ok || seconds <= 0 || !textOf(aud) || !textOf(scope)) return false
     return (await readCredential(env)).credential?.ownership === credential.ownership && isFresh()
-  } catch {
-    return false
+  } catch (err) {
+    throw new SignInUnknownError('Nobody could be asked whether the sign-in of Antigravity still holds.', {
+      cause: err,
+    })
   }
 }

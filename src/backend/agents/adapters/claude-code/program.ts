@@ -4,17 +4,18 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { LiveSession, LiveSessionVerdict } from '../members/terminal.ts'
 import { askProgram, type FindProgram } from '../shared/ask-program.ts'
+import { askAboutSignIn } from '../shared/sign-in-unknown.ts'
 import { stringOf } from './transcripts/records.ts'
 
 export type SignInStatus =
   | { loggedIn: true; authMethod?: string; apiKeySource?: string }
   | { loggedIn: false | 'unknown' }
 
-const statusTimeoutMs = 3000
 const listingTimeoutMs = 10_000
 
+/** Older versions answer with something else, which says neither yes nor no. */
 export async function readClaudeSignInStatus(find: FindProgram, env: Environment): Promise<SignInStatus> {
-  return parseSignInStatus((await askProgram(find, ['auth', 'status', '--json'], env, statusTimeoutMs)) ?? '')
+  return parseSignInStatus(await askAboutSignIn(find, ['auth', 'status', '--json'], env, 'Claude Code'))
 }
 
 export function parseSignInStatus(output: string): SignInStatus {

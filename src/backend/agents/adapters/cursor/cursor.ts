@@ -3,8 +3,8 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { createJsonMcpSupport } from '../mcp/json-mcp-support.ts'
-import { askProgram } from '../shared/ask-program.ts'
 import { levelsOfModes } from '../shared/mode-levels.ts'
+import { askAboutSignIn } from '../shared/sign-in-unknown.ts'
 import { readRecordFile } from '../shared/stored-files.ts'
 import { cursorHome, cursorId as id, homeVariable, installCommands, keyVariable, modes, names } from './layout.ts'
 import { readTurnFailure, trustWorkspace } from './projects.ts'
@@ -17,7 +17,6 @@ import {
   listTerminalChatIds,
 } from './stored-conversations.ts'
 
-const statusTimeoutMs = 10_000
 const loginMethodId = 'cursor_login'
 const script = { id: 'script', command: installCommands.posix, shell: 'bash', requires: ['curl'] } as const
 const projectMcpFile = (cwd: string) => join(cwd, '.cursor', names.mcp)
@@ -26,7 +25,7 @@ const projectMcpFile = (cwd: string) => join(cwd, '.cursor', names.mcp)
 export function createCursorAdapter(host: AdapterHost): AgentAdapter {
   async function signInState(env: Environment): Promise<boolean | 'unknown'> {
     if (env[keyVariable]) return true
-    const status = (await askProgram(() => host.resolveProgram(adapter), ['status'], env, statusTimeoutMs)) ?? ''
+    const status = await askAboutSignIn(() => host.resolveProgram(adapter), ['status'], env, 'Cursor')
     if (/not (logged in|authenticated)/i.test(status)) return false
     return /logged in|login successful/i.test(status) || 'unknown'
   }

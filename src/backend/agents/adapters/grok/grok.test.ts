@@ -96,7 +96,7 @@ test('a program that never ends has said nothing, and one that is missing still 
     'grok.mjs': "console.log('You are not authenticated.'); setInterval(() => {}, 1000)",
     '.grok/auth.json': '{"issuer":{"email":"me@example.com"}}',
   })
-  expect(await probeProgram(join(grok.home, 'grok.mjs'), [], grok.env)).toBe('')
+  expect(await probeProgram(join(grok.home, 'grok.mjs'), [], grok.env, 500)).toBe('')
   await grok.adapter.logout!(grok.env, () => join(grok.home, 'missing'))
   expect(existsSync(join(grok.home, '.grok/auth.json'))).toBe(false)
   expect(await grok.adapter.checkAuthenticated!(grok.env, { accountId: null })).toBe(true)

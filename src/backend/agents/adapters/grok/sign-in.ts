@@ -6,11 +6,12 @@ import { runAgentProgram, scriptStart } from '#backend/agents/launch/discovery/a
 import type { Environment } from '../agent-adapter.ts'
 import type { SignInMembers } from '../members/sign-in.ts'
 import type { FindProgram } from '../shared/ask-program.ts'
+import { SignInUnknownError } from '../shared/sign-in-unknown.ts'
 import { readRecordFile } from '../shared/stored-files.ts'
 import { readTomlFile } from '../shared/toml/file.ts'
 import { configPath, grokHome } from './home.ts'
 
-const probeTimeoutMs = 3000
+const probeTimeoutMs = 30_000
 const logoutTimeoutMs = 10_000
 
 const loginPath = (env: Environment) => join(grokHome(env), 'auth.json')
@@ -19,7 +20,12 @@ const loginPath = (env: Environment) => join(grokHome(env), 'auth.json')
 const readLogins = async (env: Environment) => recordsOf(Object.values((await readRecordFile(loginPath(env))) ?? {}))
 
 /** Output and errors as one text, in the order of their arrival. Empty when the program doesn't start, or doesn't end. */
-export function probeProgram(path: string, args: string[], env: Environment): Promise<string> {
+export function probeProgram(
+  path: string,
+  args: string[],
+  env: Environment,
+  timeoutMs = probeTimeoutMs,
+): Promise<string> {
   return new Promise<string>((resolve) => {
     const start = scriptStart(path, args)
     const child = spawn(start.command, start.args, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
@@ -33,7 +39,7 @@ export function probeProgram(path: string, args: string[], env: Environment): Pr
     const timer = setTimeout(() => {
       child.kill('SIGKILL')
       end('')
-    }, probeTimeoutMs).unref()
+    }, timeoutMs).unref()
     child.on('error', () => end('')).on('close', () => end(output))
   }).catch(() => '')
 }
@@ -54,6 +60,7 @@ export function signInMembers(findProgram: FindProgram): SignInMembers {
     if (env.XAI_API_KEY || (await hasLogin(env))) return true
     const program = findProgram()
     const output = program ? await probeProgram(program.path, ['models'], { ...env, ...program.env }) : ''
+    if (!output) throw new SignInUnknownError('Grok did not say whether it is signed in.')
     if (output.includes('not authenticated')) return mayHaveOwnModels(env) && 'unknown'
     return output.includes('Available models') || 'unknown'
   }

@@ -1,4 +1,5 @@
 import type { ResumeSource } from '#common/session/record.ts'
+import type { ClosedSecrets } from '#common/agents/launch-wait.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
@@ -11,6 +12,8 @@ export interface AcpLaunchMembers {
   readonly args: readonly string[]
   /** Added to the environment of every launch. */
   env?: Environment
+  /** The variables of an agent of the person's own can't be opened, and it must not start without them. */
+  closedEnv?: ClosedSecrets
   /** The name to look for on the search path; without it, `command`. */
   pathBinaryName?: string
   /** The program that the user chose in the settings. */

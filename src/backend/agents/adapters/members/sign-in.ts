@@ -8,6 +8,7 @@ export interface AccountOfCheck {
   accountId: string | null
 }
 
+/** Fails, such as with a `SignInUnknownError`, when nobody can tell now. */
 type SignInCheck = (env: Environment, account: AccountOfCheck) => Promise<boolean>
 
 /** How the program's accounts are signed in, and what is known of them. */

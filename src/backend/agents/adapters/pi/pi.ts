@@ -3,6 +3,7 @@ import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { askProgram } from '../shared/ask-program.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
+import { askAboutSignIn } from '../shared/sign-in-unknown.ts'
 import { piAgentDir, piId as id } from './home.ts'
 import { hooks } from './hooks.ts'
 import { mcp } from './mcp.ts'
@@ -26,7 +27,7 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
   const findProgram = () => host.resolveProgram(adapter)
   // Pi has no login of its own: it works when any of its many providers gives it a model.
   const hasModels = async (env: Environment) =>
-    /^provider\s+model/m.test((await askProgram(findProgram, ['--list-models'], env, answerTimeoutMs)) ?? '')
+    /^provider\s+model/m.test(await askAboutSignIn(findProgram, ['--list-models'], env, name))
 
   const adapter: AgentAdapter = {
     id,

@@ -21,7 +21,7 @@ export interface AccountLogins {
 export interface AccountLoginsOptions {
   getAdapterMap: GetAdapterMap
   scopes: AccountScopes
-  signIns: Pick<AdapterAuthService, 'readAccountIdentity' | 'isAdapterAuthenticated' | 'isSignedOut' | 'refusalOf'>
+  signIns: Pick<AdapterAuthService, 'readAccountIdentity' | 'readSignIn' | 'isSignedOut' | 'refusalOf'>
   listRows: () => AgentAccountRow[]
   onRosterChanged: () => void
   logger: ScopedLogger
@@ -43,9 +43,11 @@ export function createAccountLogins(options: AccountLoginsOptions): AccountLogin
     const isRefused = signIns.refusalOf(baseAdapterId, id) !== undefined
     const state = { login, ...(isRefused && { refused: true }) }
     if (login) return { ...state, ...(signIns.isSignedOut(baseAdapterId, id) && { signedOut: true }) }
-    const isSignedIn =
-      (mayReuse && states.get(id)?.signedInWithoutLogin) ||
-      (await signIns.isAdapterAuthenticated(baseAdapterId, id, { fresh: isRefused }))
+    const wasSignedIn = states.get(id)?.signedInWithoutLogin === true
+    const signIn =
+      mayReuse && wasSignedIn ? undefined : await signIns.readSignIn(baseAdapterId, id, { fresh: isRefused })
+    // Without an answer, what was known stays.
+    const isSignedIn = !signIn || signIn.is === 'yes' || (signIn.is === 'unknown' && wasSignedIn)
     return { ...state, ...(isSignedIn && { signedInWithoutLogin: true }) }
   }
 

@@ -80,9 +80,14 @@ export function createAccountPlaces(options: AccountPlacesOptions): AccountPlace
 
   const envOf = (adapterId: AgentAdapterId, accountId: string | null): Environment => ({
     ...(env as Environment),
-    ...authEnv.get(adapterId, scopes.scope(adapterId, accountId)),
+    ...readableVariables(adapterId, accountId),
     ...spawnEnv(adapterId, accountId),
   })
+  /** Where an account lies doesn't depend on its keys. What starts the agent takes them from `LaunchCommands`, or fails. */
+  function readableVariables(adapterId: AgentAdapterId, accountId: string | null): Environment {
+    const stored = authEnv.get(adapterId, scopes.scope(adapterId, accountId))
+    return stored.is === 'open' ? stored.variables : {}
+  }
 
   const conversationScopeOf: AccountPlaces['conversationScopeOf'] = (adapterId, id, given) => {
     const { conversationStore } = getAdapterMap().get(adapterId) ?? {}
@@ -123,11 +128,11 @@ export function createAccountPlaces(options: AccountPlacesOptions): AccountPlace
       })
     },
     async awaitReady(adapterId, id) {
-      scopes.assertNotRemoving(id)
+      scopes.assertUsable(adapterId, id)
       const accountId = scopes.scope(adapterId, id)
       if (accountId === null) return
       await homeChanges.run(accountId, async () => {
-        scopes.assertNotRemoving(accountId)
+        scopes.assertUsable(adapterId, accountId)
         const onDrift = () => driftListeners.forEach((listener) => listener())
         const { historyMode } = scopes.row(accountId)!
         await accountHomesFor(adapterId)?.materializeAccountSandbox(accountId, historyMode, onDrift)

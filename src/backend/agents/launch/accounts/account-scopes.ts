@@ -1,18 +1,23 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { AgentAdapterId, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AgentAccountRow, AgentAccountStore } from '#backend/storage/tables/agent-accounts.ts'
+import { LaunchNotReadyError } from '../launch-errors.ts'
 
 type AccountId = string | null | undefined
+/** `own`: the program's own login. An account that was removed is never that. */
+export type ChosenAccount = { is: 'own' } | { is: 'named'; accountId: string } | { is: 'gone'; accountId: string }
 export type AccountListener = (adapterId: AgentAdapterId, accountId: string | null) => void
 
 /** Turns an account id into the account that applies, and keeps sessions off an account that is being removed. */
 export interface AccountScopes {
   row: (id: string) => AgentAccountRow | undefined
   owned: (adapterId: AgentAdapterId, id: AccountId) => AgentAccountRow | undefined
-  /** Null for the program's own login, and for an id that is none of the agent's. */
+  choose: (adapterId: AgentAdapterId, id: AccountId) => ChosenAccount
+  /** Null for the program's own login. An account that is gone keeps its id, under which nothing is found. */
   scope: (adapterId: AgentAdapterId, id: AccountId) => string | null
-  /** As `scope`, but what was meant for an account that is gone must not reach the program's own login. */
+  /** As `scope`; fails for an account that is gone. */
   forWrite: (adapterId: AgentAdapterId, id: AccountId) => string | null
   cliSlot: (adapterId: AgentAdapterId) => AgentAccountRow | undefined
   /** The named accounts. */
@@ -20,13 +25,18 @@ export interface AccountScopes {
   /** The fence holds until every removal has called what it got. */
   beginRemoval: (id: string) => () => void
   isRemoving: (id: string) => boolean
-  markRemoved: (id: string) => void
+  /** It is being removed, or is gone. */
   isFenced: (id: string) => boolean
-  assertNotRemoving: (id: AccountId) => void
+  /** For launches. Fails for an account that is gone as well. */
+  assertUsable: (adapterId: AgentAdapterId, id: AccountId) => void
   onIdentityMaybeChanged: (listener: AccountListener) => () => void
   identityMaybeChanged: AccountListener
 }
 
+export const goneAccount = {
+  fact: 'account',
+  reason: 'The account that was chosen no longer exists. Pick another account.',
+} as const satisfies LaunchObstacle
 const removalCode = 'account_removing'
 
 export function createAccountScopes({
@@ -39,7 +49,6 @@ export function createAccountScopes({
   logger: ScopedLogger
 }): AccountScopes {
   const removals = new Set<{ id: string }>()
-  const removed = new Set<string>()
   const listeners = new Set<AccountListener>()
 
   const row = (id: string) => db.listAccountRows().find((account) => account.id === id)
@@ -48,19 +57,26 @@ export function createAccountScopes({
   const applies = (adapterId: string, id: AccountId) =>
     Boolean(id && getAdapterMap().get(adapterId)?.supportsMultiAccount)
   const isRemoving = (id: string) => removals.values().some((removal) => removal.id === id)
-  const isFenced = (id: string) => removed.has(id) || isRemoving(id)
+  const isFenced = (id: string) => isRemoving(id) || row(id) === undefined
 
+  function choose(adapterId: string, id: AccountId): ChosenAccount {
+    if (!id || !applies(adapterId, id)) return { is: 'own' }
+    const account = owned(adapterId, id)
+    if (!account) return { is: 'gone', accountId: id }
+    return account.isCli ? { is: 'own' } : { is: 'named', accountId: id }
+  }
   function scope(adapterId: string, id: AccountId): string | null {
-    const account = applies(adapterId, id) ? owned(adapterId, id) : undefined
-    return account && !account.isCli ? account.id : null
+    const account = choose(adapterId, id)
+    return account.is === 'own' ? null : account.accountId
   }
 
   return {
     row,
     owned,
+    choose,
     scope,
     forWrite(adapterId, id) {
-      if (!applies(adapterId, id) || owned(adapterId, id)) return scope(adapterId, id)
+      if (choose(adapterId, id).is !== 'gone') return scope(adapterId, id)
       throw new CodedError('account_gone', 'This account no longer exists.', { kind: 'not-found' })
     },
     cliSlot: (adapterId) => rowsOf(adapterId).find(({ isCli }) => isCli),
@@ -71,10 +87,10 @@ export function createAccountScopes({
       return () => void removals.delete(removal)
     },
     isRemoving,
-    markRemoved: (id) => void removed.add(id),
     isFenced,
-    assertNotRemoving(id) {
-      if (!id || !isFenced(id)) return
+    assertUsable(adapterId, id) {
+      if (choose(adapterId, id).is === 'gone') throw new LaunchNotReadyError([goneAccount])
+      if (!id || !isRemoving(id)) return
       logger.info('session start refused: account is being removed', { accountId: id })
       const message = `${removalCode}: This account is being removed. Pick another account.`
       throw new CodedError(removalCode, message, { kind: 'conflict' })

@@ -240,7 +240,7 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
           )
         }
         await cancelSignIns(baseAdapterId, id)
-        // Once the row is gone, the id leads to the program's own login, which must stay signed in.
+        // Read while the account's variables are still there.
         const signOut = signIns.prepareProgramSignOut(baseAdapterId, id)
         await sessions.removeAccountSessions(id, impact, () => {
           authEnv.clear(baseAdapterId, id)
@@ -249,7 +249,6 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
           db.deleteTranscriptFeedCheckpointsForAccount(id)
           db.deleteTranscriptPathsForAccount(id)
         })
-        scopes.markRemoved(id)
         logins.forget(id)
         drifts.delete(id)
         announce()

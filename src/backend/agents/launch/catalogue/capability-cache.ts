@@ -102,7 +102,7 @@ export function createAdapterCapabilityCache(ground: CatalogueGround): AdapterCa
       return scope && records.accountView(scope)?.view
     },
     async getAdapterCapabilities(adapterId, { accountId, ...options } = {}) {
-      await programs.ready()
+      await programs.soon()
       const scope = scopeOf(adapterId, accountId)
       if (!scope) return null
       if (mayProbe(scope, accountId)) {
@@ -112,7 +112,7 @@ export function createAdapterCapabilityCache(ground: CatalogueGround): AdapterCa
       return db.isClosed() ? null : records.wireRecord(scope.adapter)
     },
     async settledAdapterCapabilitiesForAccount(adapterId, accountId, { recheck } = {}) {
-      await programs.ready()
+      await programs.soon()
       const scope = scopeOf(adapterId, accountId)
       if (!scope) return undefined
       if (!mayProbe(scope, accountId)) return records.accountView(scope)
@@ -131,13 +131,13 @@ export function createAdapterCapabilityCache(ground: CatalogueGround): AdapterCa
       return adapter ? commands.known(adapter, cwd) : []
     },
     async getRepoCommands(adapterId, cwd, options = {}) {
-      await programs.ready()
+      await programs.soon()
       const adapter = getAdapterMap().get(adapterId)
       if (!adapter || !cwd) return { commands: [], resolved: true }
       return commands.read(adapter, cwd, options, () => efforts.passengerFor(adapter, cwd))
     },
     async refreshDefaultEffort(adapterId, accountId, repoId) {
-      await programs.ready()
+      await programs.soon()
       const scope = scopeOf(adapterId, accountId)
       if (scope && mayProbe(scope, accountId)) await efforts.refresh(scope, repoId)
     },

@@ -20,7 +20,7 @@ export interface CatalogueGround {
   events: BackendEventEmitter
   logger: ScopedLogger
   getAdapterMap: GetAdapterMap
-  programs: Pick<AgentPrograms, 'ready' | 'stamp'>
+  programs: Pick<AgentPrograms, 'soon' | 'stamp'>
   accounts: Pick<AgentAccounts, 'awaitReady' | 'effectiveAccount' | 'spawnEnv'>
   /** The whole environment of an account. */
   accountEnv: (adapterId: AgentAdapterId, accountId: string | null) => Environment

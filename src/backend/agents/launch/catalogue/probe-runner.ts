@@ -68,6 +68,10 @@ export function createProbeRunner({
   })
 
   const callbacks: ChatSessionCallbacks = {
+    async admitLaunch({ initializedAdapter, accountId }) {
+      launching().gate.assertReady(initializedAdapter, accountId)
+      return initializedAdapter
+    },
     onAuthFailure(adapterId, accountId, message, generation) {
       const { signIns } = launching()
       const slot = accountSlotOf(adapterId, accountId)

@@ -112,26 +112,42 @@ test.each([
     script: 'exec sleep 30',
     expected: { exitStatus: null, error: expect.stringContaining('timed out') },
   },
-])('a login shell that $name leaves the path as it is', async ({ script, expected }) => {
-  const { login, onPath } = openShell(script, { PATH: '/usr/bin:/bin' }, { timeoutMs: 500 })
+])('a login shell that $name leaves the path as it is, and says so until its person does without', async (one) => {
+  const { login, onPath } = openShell(one.script, { PATH: '/usr/bin:/bin' }, { timeoutMs: 500 })
   expect(await login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
   expect(onPath).not.toHaveBeenCalled()
-  expect(login.diagnostics().shell).toMatchObject(expected)
+  expect(login.diagnostics().shell).toMatchObject(one.expected)
+  expect(login.environment()).toEqual({ is: 'failed', reason: expect.stringContaining('/shell ') })
+  await login.settled()
+  login.goOnWithout()
+  expect(login.environment()).toEqual({ is: 'waived' })
 })
 
-test('a slow shell holds nobody up, and its answer is taken over when it comes', async () => {
-  const onLatePath = vi.fn<() => void>()
-  const { login, env } = openShell(`sleep 1; export PATH="/late:$PATH" OF_SHELL=1; ${runCommand}`, undefined, {
-    patienceMs: 100,
-    onLatePath,
-  })
+test('a slow shell is waited for, but by those who must not wait, and its person may do without for good', async () => {
+  const onSettled = vi.fn<() => void>()
+  const slow = `sleep 1; export PATH="/late:$PATH" OF_SHELL=1; ${runCommand}`
+  const { login, env } = openShell(slow, undefined, { patienceMs: 100, onSettled })
   const onTold = vi.fn<() => void>()
   void login.told.then(onTold)
   expect(await login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
-  expect(onTold).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(onLatePath).toHaveBeenCalledOnce(), 10_000)
+  expect([login.environment(), onTold.mock.calls]).toEqual([{ is: 'pending' }, []])
+  await login.settled()
+  expect(onSettled).toHaveBeenCalledOnce()
+  expect(login.environment()).toEqual({ is: 'told' })
   expect([login.searchPath(), env.OF_SHELL]).toEqual([['/late', '/usr/bin', '/bin'], '1'])
   expect(onTold).toHaveBeenCalled()
+
+  let isGiven = true
+  const waiver = { isGiven: () => isGiven, store: (given: boolean) => void (isGiven = given) }
+  const later = openShell(slow, undefined, { patienceMs: 100, waiver }).login
+  await later.captureLoginShellPath()
+  await later.settled()
+  expect(later.environment()).toEqual({ is: 'waived' })
+  await later.told
+  expect([later.environment(), isGiven]).toEqual([{ is: 'told' }, true])
+  const quick = openShell(runCommand, undefined, { waiver }).login
+  await quick.captureLoginShellPath()
+  expect(isGiven).toBe(false)
 })
 
 test('a shell that answers no more keeps its earlier answer', async () => {

@@ -20,16 +20,24 @@ export interface CaptureDiagnostics {
   envNoisy?: true
 }
 
+/** What is known of the environment that the person's shell exports. `waived`: the person has said to go on without it. */
+export type ShellEnvironment = { is: 'told' } | { is: 'pending' } | { is: 'failed'; reason: string } | { is: 'waived' }
+
 export interface LoginShell {
   /**
    * The search path of the user's own shell, which a program started from a dock or a start menu doesn't inherit.
    * The first call runs the shell and later ones share its answer; `again` runs it anew and keeps the earlier answer if
-   * the shell gives none. Whoever starts a program waits for it first, but not for long: a slow shell's answer is taken
-   * over when it comes.
+   * the shell gives none. It waits for a few seconds and then answers what is known: for whoever must not wait, and
+   * starts no agent.
    */
   captureLoginShellPath(options?: { again?: boolean }): Promise<readonly string[]>
   /** Settles once the shell has told it, however slow it is, and never where it tells none. */
   told: Promise<void>
+  environment(): ShellEnvironment
+  /** Settles as soon as the environment is no longer pending. */
+  settled(): Promise<void>
+  /** The person goes on without it: now, and in later runs for as long as the shell stays slow or fails. */
+  goOnWithout(): void
   /** What is known of it by now: our own, until the shell has answered. */
   searchPath(): readonly string[]
   /** The same on the host of a Flatpak sandbox, once for each shell and flag. */
@@ -47,14 +55,17 @@ export interface LoginShellOptions {
   skip?: boolean
   onPath?: (entries: readonly string[]) => void
   onEnvironment?: (changes: EnvironmentChanges) => void
-  /** The shell has told its search path after others had stopped waiting for it. */
-  onLatePath?: () => void
+  /** `environment` answers something else than before. */
+  onSettled?: () => void
+  /** Keeps that the person goes on without a slow or broken shell. */
+  waiver?: { isGiven(): boolean; store(isGiven: boolean): void }
   patienceMs?: number
   timeoutMs?: number
 }
 
 const standardPatienceMs = 5000
-const captureTimeoutMs = 30_000
+/** Agents wait for a slow shell, which may have to reach a network drive; their person can go on without it meanwhile. */
+const captureTimeoutMs = 5 * 60_000
 const slowCaptureMs = 2000
 const keptOutputLength = 512
 
@@ -78,10 +89,11 @@ export function createLoginShell({
   environment,
   env = process.env,
   shell = findUserShell(env),
-  skip = process.platform === 'win32' || isatty(0),
+  skip = process.platform === 'win32' || isatty(0) || /\/(nologin|false)$/.test(shell),
   onPath,
   onEnvironment,
-  onLatePath,
+  onSettled,
+  waiver = inMemory(),
   patienceMs = standardPatienceMs,
   timeoutMs = captureTimeoutMs,
 }: LoginShellOptions): LoginShell {
@@ -89,8 +101,31 @@ export function createLoginShell({
   const hostCaptures = new Map<string, ReturnType<LoginShell['captureHostShell']>>()
   let capturing: Promise<readonly string[]> | undefined
   let captured: readonly string[] = []
+  let hasLostPatience = false
   const told = Promise.withResolvers<void>()
-  if (skip) told.resolve()
+  let known: Exclude<ShellEnvironment, { is: 'waived' }> = { is: skip ? 'told' : 'pending' }
+  let settling = Promise.withResolvers<void>()
+  if (skip) {
+    told.resolve()
+    settling.resolve()
+  }
+
+  function settle(next: typeof known): void {
+    // What it told once still holds when it fails later.
+    if (known.is === 'told') return
+    known = next
+    if (known.is === 'told') told.resolve()
+    settling.resolve()
+    onSettled?.()
+  }
+
+  /** Until the shell is asked again after a failure, its last answer holds. */
+  function askAnew(): void {
+    if (known.is !== 'failed') return
+    known = { is: 'pending' }
+    settling = Promise.withResolvers()
+    onSettled?.()
+  }
 
   async function capture(keepEarlier: boolean): Promise<readonly string[]> {
     const startedAt = performance.now()
@@ -117,23 +152,30 @@ export function createLoginShell({
     diagnostics.shell = describeCapture({ shell, status, stderr, error, ms, output })
     if (output.path.length === 0) {
       logger.warn('the login shell told no search path', { shell, exitStatus: status, err: error })
+      settle({ is: 'failed', reason: describeFailure(shell, { status, stderr, error }) })
       return fallbackPath()
     }
     captured = output.path
     onPath?.(captured)
-    told.resolve()
+    if (ms < patienceMs && waiver.isGiven()) waiver.store(false)
+    settle({ is: 'told' })
     return captured
   }
   const fallbackPath = () => splitPath(env.PATH ?? '')
   const searchPath = () => (captured.length > 0 ? captured : fallbackPath())
 
   async function captureWithPatience(again: boolean): Promise<readonly string[]> {
-    const capturing = capture(again)
-    const path = await waitWithTimeout(capturing, patienceMs)
+    askAnew()
+    const path = await waitWithTimeout(capture(again), patienceMs)
     if (path) return path
-    const known = captured
-    void capturing.then(() => captured !== known && onLatePath?.())
+    hasLostPatience = true
+    if (waiver.isGiven()) passWaiver()
     return searchPath()
+  }
+  function passWaiver(): void {
+    if (known.is === 'told') return
+    settling.resolve()
+    onSettled?.()
   }
 
   return {
@@ -143,6 +185,16 @@ export function createLoginShell({
       return capturing
     },
     told: told.promise,
+    environment() {
+      const isWaived = known.is === 'failed' || (known.is === 'pending' && hasLostPatience)
+      return isWaived && waiver.isGiven() ? { is: 'waived' } : known
+    },
+    settled: () => settling.promise,
+    goOnWithout() {
+      waiver.store(true)
+      hasLostPatience = true
+      passWaiver()
+    },
     searchPath,
     captureHostShell(hostShell, flag) {
       const key = JSON.stringify([hostShell, flag])
@@ -174,6 +226,21 @@ export function createLoginShell({
     },
     diagnostics: () => diagnostics,
   }
+}
+
+function inMemory(): NonNullable<LoginShellOptions['waiver']> {
+  let isGiven = false
+  return { isGiven: () => isGiven, store: (given) => void (isGiven = given) }
+}
+
+/** For the person, who may have just edited their start-up files. */
+function describeFailure(
+  shell: string,
+  { status, stderr, error }: Pick<CaptureRun, 'status' | 'stderr' | 'error'>,
+): string {
+  const said = stderr.trim().split('\n').at(-1)?.slice(-keptOutputLength)
+  const how = error ? `failed: ${error.message}` : `ended with code ${status}`
+  return [`${shell} ${how}`, said].filter(Boolean).join('. ')
 }
 
 interface Capture {

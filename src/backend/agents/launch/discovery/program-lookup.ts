@@ -34,19 +34,26 @@ export interface AgentPrograms {
   /** Null when there is none. Fails when the user chose a program that isn't there. */
   resolve(adapter: AgentAdapter): ResolvedProgram | null
   isInstalled(adapter: AgentAdapter): boolean
+  /** When the agent's program was last there, in milliseconds; before all time for one that was not seen in this run. */
+  lastFoundAt(adapterId: AgentAdapterId): number
   stamp(adapter: AgentAdapter): BinaryStamp
   /** A program name or an absolute path to a file that exists. */
   find(command: string): string | null
   /** Where programs are looked for. */
   searchedFolders(): string[]
-  /** Settles once the login shell has told where programs are. Until then a program may seem to be missing. */
+  /**
+   * Settles once the login shell has told where programs are, however slow it is, or has failed. Until then a program may
+   * seem to be missing, and agents would run without what the person exports.
+   */
   ready(): Promise<void>
+  /** The same for whoever must not wait long. */
+  soon(): Promise<void>
   /** Asks the login shell again. */
   refresh(): Promise<void>
 }
 
 export interface AgentProgramsOptions {
-  loginShell: Pick<LoginShell, 'captureLoginShellPath' | 'searchPath'>
+  loginShell: Pick<LoginShell, 'captureLoginShellPath' | 'searchPath' | 'settled'>
   /** The program that is chosen in the settings. */
   chosenPath?: (adapterId: AgentAdapterId) => string | null
   env?: NodeJS.ProcessEnv
@@ -93,9 +100,11 @@ export function createAgentPrograms({
     return copy ? { path: copy.path, applicationCopy: { version: copy.version } } : null
   }
 
+  const foundAt = new Map<AgentAdapterId, number>()
   function resolve(adapter: AgentAdapter): ResolvedProgram | null {
     const found = findFor(adapter)
     if (!found) return null
+    foundAt.set(adapter.id, Date.now())
     const script = resolveCmdShim(found.path) ?? found.path
     const path = (adapter.nativeBinary && nativeProgram(adapter, script)) ?? script
     // A script is run by the interpreter beside it, which nobody put on the search path.
@@ -120,6 +129,7 @@ export function createAgentPrograms({
 
   return {
     resolve,
+    lastFoundAt: (adapterId) => foundAt.get(adapterId) ?? -Infinity,
     find,
     searchedFolders,
     isInstalled: (adapter) => adapter.checkInstalled?.() ?? resolvedPath(adapter) !== null,
@@ -129,6 +139,10 @@ export function createAgentPrograms({
       return identity === null ? noBinaryStamp : { path, identity }
     },
     async ready() {
+      await loginShell.captureLoginShellPath()
+      await loginShell.settled()
+    },
+    async soon() {
       await loginShell.captureLoginShellPath()
     },
     async refresh() {

@@ -19,6 +19,7 @@ function programsIn(files: Files) {
 
 const shellWith = (...folders: string[]) => ({
   captureLoginShellPath: () => Promise.resolve(folders),
+  settled: () => Promise.resolve(),
   searchPath: () => folders,
 })
 

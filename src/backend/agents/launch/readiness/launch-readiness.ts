@@ -1,19 +1,58 @@
+import type { ClosedSecrets, LaunchObstacle } from '#common/agents/launch-wait.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { goneAccount, type ChosenAccount } from '../accounts/account-scopes.ts'
+import type { ShellEnvironment } from '../discovery/login-shell.ts'
+import type { SignInFact } from '../sign-ins.ts'
+import { describeClosed } from './stored-secrets.ts'
+
 /**
  * All that is known of one launch before it begins. Each fact says by itself that it isn't known yet, or can't be told now,
  * so that nobody takes that for "none": a person's code goes to the agent, account and address that they chose, or nowhere.
  */
 export interface LaunchReadiness {
-  program: { is: 'found'; path: string } | { is: 'missing' } | { is: 'pending' }
+  account: ChosenAccount
   /** What the person's login shell exports. */
-  environment: { is: 'told' } | { is: 'pending' } | { is: 'failed'; reason: string }
+  environment: ShellEnvironment
   /** The keys, addresses and variables that were entered for it. */
-  secrets: { is: 'open' } | { is: 'locked'; names: readonly string[] } | { is: 'lost'; names: readonly string[] }
-  account: { is: 'own' } | { is: 'named'; accountId: string } | { is: 'gone'; accountId: string }
-  signIn: { is: 'yes' } | { is: 'no' } | { is: 'unknown'; reason: string }
+  secrets: { is: 'open' } | ClosedSecrets
+  program: { is: 'found'; path: string } | { is: 'missing' } | { is: 'pending'; reason: string }
+  /** `unasked`: something else stands in the way, or nobody wanted to know. */
+  signIn: SignInFact | { is: 'unasked' }
 }
 
-/** A start that nobody watches waits for what may still come, refuses the rest, and says why. A person is asked. */
+/** What may still come is waited for, and told to the person. */
 export type LaunchVerdict =
   | { is: 'ready' }
-  | { is: 'wait'; for: keyof LaunchReadiness; reason: string }
-  | { is: 'refuse'; because: keyof LaunchReadiness; reason: string }
+  | { is: 'wait' | 'refuse'; obstacles: [LaunchObstacle, ...LaunchObstacle[]] }
+
+/**
+ * One verdict for all that is in question, so that the person is asked once. A start that nobody watches also waits where a
+ * person at the screen would see by themselves what is wrong.
+ */
+export function judgeLaunch(
+  { account, environment, secrets, program, signIn }: LaunchReadiness,
+  { name }: Pick<AgentAdapter, 'name'>,
+  { isWatched }: { isWatched: boolean },
+): LaunchVerdict {
+  const refused: LaunchObstacle[] = []
+  const awaited: LaunchObstacle[] = []
+  const add = (list: LaunchObstacle[], fact: LaunchObstacle['fact'], reason: string) => void list.push({ fact, reason })
+
+  if (account.is === 'gone') refused.push(goneAccount)
+  if (environment.is === 'pending') add(awaited, 'environment', 'Your login shell is still starting.')
+  if (environment.is === 'failed')
+    add(awaited, 'environment', `Your login shell told no variables: ${environment.reason}`)
+  if (secrets.is !== 'open') add(secrets.is === 'lost' ? refused : awaited, 'secrets', describeClosed(secrets, name))
+  const isProgramKnown = environment.is === 'told' || environment.is === 'waived'
+  // Where the shell hasn't said where programs are, one question is enough.
+  if (program.is === 'pending' && isProgramKnown) add(awaited, 'program', program.reason)
+  if (program.is === 'missing' && isProgramKnown) {
+    add(isWatched ? refused : awaited, 'program', `The program of ${name} is not on this computer.`)
+  }
+  if (signIn.is === 'no') add(refused, 'signIn', signIn.refusal.message)
+  if (signIn.is === 'unknown' && !isWatched) add(awaited, 'signIn', signIn.reason)
+
+  const [first, ...others] = refused.length > 0 ? refused : awaited
+  if (!first) return { is: 'ready' }
+  return { is: refused.length > 0 ? 'refuse' : 'wait', obstacles: [first, ...others] }
+}

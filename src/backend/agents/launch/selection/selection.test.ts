@@ -7,7 +7,6 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { launchSelectOption, modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
 import { fitOverridesToCatalog, pruneConfigOverrides } from '#common/agents/selection/fit-overrides.ts'
-import { chooseLaunchAccount } from './launch-account.ts'
 import {
   normalizePresetOptions,
   parseAgentPresets,
@@ -93,7 +92,7 @@ describe('stored picks', () => {
       { id: 'p', name: 'P', adapterId: 'b', options: { modeId: 'plan' } },
       { id: 'usual', name: 'Usual', adapterId: 'a', options: { modelId: 'saved anew' } },
     ]),
-    isBeingRemoved: (id: string) => id === 'leaving',
+    firstChoice: 'b',
   }
 
   test.each([
@@ -102,6 +101,10 @@ describe('stored picks', () => {
     [{ ...preset, adapterId: 'b', accountId: 'mine' }, { accountId: 'mine' }],
     [
       { ...preset, presetId: 'gone' },
+      { is: 'unavailable', adapterId: null },
+    ],
+    [
+      { ...preset, presetId: 'gone', adapterId: 'a' },
       { adapterId: 'a', options: { modelId: 'big' }, presetFallback: 'default' },
     ],
     [
@@ -114,29 +117,24 @@ describe('stored picks', () => {
     ],
     [
       { schemaVersion: 2, ...picks, modeId: null, adapterId: 'gone' },
-      { adapterId: 'a', inherited: true },
+      { is: 'unavailable', adapterId: 'gone' },
     ],
     [
-      { adapterId: 'gone', accountId: 'mine', configOverrides: { y: '2' } },
+      { adapterId: 'gone', accountId: 'mine' },
+      { is: 'unavailable', adapterId: 'gone' },
+    ],
+    [
+      { configOverrides: { y: '2' } },
       { adapterId: 'a', accountId: 'work', inherited: false, options: { configOverrides: { x: '1', y: '2' } } },
     ],
   ])('%j resolves to %j', (stored, expected) => {
     expect(resolveAgentSelection(parseAgentSelection(stored), ground)).toMatchObject(expected)
   })
 
-  test.each([
-    { accountId: 'two', avoided: ['two'], expected: { accountId: 'two', named: true } },
-    { accountId: 'leaving', avoided: [], expected: { accountId: 'two', named: false } },
-    { accountId: null, avoided: ['two'], expected: { accountId: null, named: false } },
-    { accountId: null, avoided: ['two', 'own'], expected: { accountId: 'two', named: false } },
-  ])('account $accountId, avoiding $avoided', ({ accountId, avoided, expected }) => {
-    const choice = {
-      accounts: ['own', 'two', 'leaving'].map((id) => ({ id, baseAdapterId: 'a', isCli: id === 'own' })),
-      preference: ['leaving', 'two'],
-      isUnavailable: ground.isBeingRemoved,
-      isAvoided: (id: string) => avoided.some((one) => one === id),
-    }
-    expect(chooseLaunchAccount({ adapterId: 'a', accountId }, 'a', choice)).toEqual(expected)
+  test('the first agent there is stands in only for a person who has none yet', () => {
+    const newcomer = { ...ground, defaults: { ...ground.defaults, adapterId: null } }
+    expect(resolveAgentSelection({}, newcomer)).toMatchObject({ adapterId: 'b', inherited: true })
+    expect(resolveAgentSelection({}, { ...newcomer, firstChoice: null })).toEqual({ is: 'none' })
   })
 })
 

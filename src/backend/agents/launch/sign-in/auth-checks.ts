@@ -1,5 +1,7 @@
 import { hash } from 'node:crypto'
 import type { AdapterAuthStatus } from '#common/agents/sign-in.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import {
   requireAdapter,
   type AgentAdapter,
@@ -13,21 +15,23 @@ import type { AccountListener } from '../accounts/account-scopes.ts'
 import type { AgentAuthEnvStore } from '../auth-environment.ts'
 import type { AuthPreflight } from '../auth-preflight.ts'
 import type { AgentPrograms } from '../discovery/program-lookup.ts'
+import { requireOpen } from '../readiness/stored-secrets.ts'
 import type { LaunchCommands } from '../launch-command.ts'
-import type { AuthState, AuthStates } from './auth-states.ts'
+import type { AuthState, AuthStates, ShownSignIn } from './auth-states.ts'
 
 type AccountId = string | null
 export type UsageOwnerListener = (adapterId: AgentAdapterId, accountId: AccountId, owner: string | null) => void
+
+export const signInUnknown = (reason: string) => new CodedError('sign_in_unknown', reason, { kind: 'unavailable' })
 
 /** Asks agent programs whether they are signed in, and as whom. */
 export interface AuthChecks {
   /** Looks anew each time, and announces a sign-in that has landed. */
   checkAdapterAuth: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<boolean>
-  isAdapterAuthenticated: (
-    adapterId: AgentAdapterId,
-    accountId?: AccountId,
-    opts?: { fresh?: boolean },
-  ) => Promise<boolean>
+  /** The state that is shown. A program that gives no answer says neither yes nor no. */
+  readSignIn: (adapterId: AgentAdapterId, accountId?: AccountId, opts?: { fresh?: boolean }) => Promise<ShownSignIn>
+  /** The same as a plain answer; fails where there is none. */
+  isAdapterAuthenticated: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<boolean>
   getAdapterAuthStatus: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<AdapterAuthStatus>
   readAccountIdentity: (adapterId: AgentAdapterId, accountId: AccountId) => Promise<Partial<AdapterAuthStatus>>
   /** What a launch under the account would run with. Fails when the program that the user chose is missing. */
@@ -47,6 +51,7 @@ export interface AuthChecksOptions {
   logger: ScopedLogger
 }
 
+const shown = (isSignedIn: boolean): ShownSignIn => ({ is: isSignedIn ? 'yes' : 'no' })
 const cacheLifetimeMs = 30_000
 const completionGapMs = 300_000
 
@@ -74,46 +79,57 @@ export function createAuthChecks(options: AuthChecksOptions): AuthChecks {
     scopes.identityMaybeChanged(state.adapterId, state.accountId)
   }
 
-  async function ask(adapter: AgentAdapter, scopeOf: () => AccountId): Promise<boolean> {
+  async function ask(adapter: AgentAdapter, scopeOf: () => AccountId): Promise<ShownSignIn> {
     try {
       const accountId = scopeOf()
-      return await adapter.isAuthenticated!(await launchEnvOf(adapter, accountId), { accountId })
+      return shown(await adapter.isAuthenticated!(await launchEnvOf(adapter, accountId), { accountId }))
     } catch (err) {
       logger.debug('sign-in state not read', { adapterId: adapter.id, err })
-      return false
+      return { is: 'unknown', reason: errorMessage(err) }
     }
   }
 
-  const isAdapterAuthenticated: AuthChecks['isAdapterAuthenticated'] = async (adapterId, accountId = null, opts) => {
+  const readSignIn: AuthChecks['readSignIn'] = async (adapterId, accountId = null, opts) => {
     const { adapter, state } = open(adapterId, accountId)
-    if (!adapter.isAuthenticated) return false
+    if (!adapter.isAuthenticated) return { is: 'no' }
     if (opts?.fresh) return ask(adapter, () => scopes.forWrite(adapterId, accountId))
-    if (state.isRefused) return false
-    const known = cachedAnswer(state) ?? state.read
-    if (known !== undefined) return known
-    const read: Promise<boolean> = ask(adapter, () => state.accountId).then((value) => {
-      if (state.read !== read) return value
+    if (state.isRefused) return { is: 'no' }
+    const known = cachedAnswer(state)
+    if (known !== undefined) return shown(known)
+    if (state.read) return state.read
+    const read: Promise<ShownSignIn> = ask(adapter, () => state.accountId).then((signIn) => {
+      if (state.read !== read) return signIn
       state.read = undefined
-      if (value) recheckIdentity(state)
-      cache(state, value)
-      return value
+      if (signIn.is === 'yes') recheckIdentity(state)
+      // No answer is asked for again the next time.
+      if (signIn.is !== 'unknown') cache(state, signIn.is === 'yes')
+      return signIn
     })
     state.read = read
     return read
+  }
+
+  const isAdapterAuthenticated: AuthChecks['isAdapterAuthenticated'] = async (adapterId, accountId) => {
+    const signIn = await readSignIn(adapterId, accountId)
+    if (signIn.is === 'unknown') throw signInUnknown(signIn.reason)
+    return signIn.is === 'yes'
   }
 
   async function completeStoredIdentity(adapter: AgentAdapter, state: AuthState): Promise<void> {
     if (!adapter.completeStoredIdentity) return
     const { adapterId, accountId, lastCompletion: last } = state
     const digestOf = (values: Environment) => hash('sha256', JSON.stringify(values, Object.keys(values).toSorted()))
-    const stored = authEnv.get(adapterId, accountId)
+    const secrets = authEnv.get(adapterId, accountId)
+    if (secrets.is !== 'open') return
+    const stored = secrets.variables
     const digest = digestOf(stored)
     if (last?.digest === digest && Date.now() - last.at < completionGapMs) return
     state.lastCompletion = { digest, at: Date.now() }
     const completed = await adapter.completeStoredIdentity(stored)
     if (!completed) return
     state.lastCompletion = undefined
-    if (digestOf(authEnv.get(adapterId, accountId)) !== digest) return
+    const now = authEnv.get(adapterId, accountId)
+    if (now.is !== 'open' || digestOf(now.variables) !== digest) return
     authEnv.set(adapterId, completed, accountId)
     options.onObserved(adapterId, accountId)
   }
@@ -128,13 +144,15 @@ export function createAuthChecks(options: AuthChecksOptions): AuthChecks {
     let answer: Partial<AdapterAuthStatus>
     try {
       await programs.ready()
+      // Without the account's own keys, the program would tell of another login.
+      requireOpen(authEnv.get(adapterId, accountId), adapter.name)
       const env = accounts.envOf(adapterId, accountId)
       answer = adapter.readAuthState
         ? await adapter.readAuthState(env, { accountId })
         : { identity: await adapter.readIdentity!(env, { accountId }) }
     } catch (err) {
       logger.warn('readAccountIdentity failed', { adapterId, err })
-      answer = adapter.readAuthState ? { authenticated: false, identity: null, usageOwner: null } : { identity: null }
+      answer = adapter.readAuthState ? { identity: null, usageOwner: null } : { identity: null }
     }
     if (adapter.readAuthState) options.onUsageOwner(adapterId, accountId, answer.usageOwner ?? null)
     return answer
@@ -142,6 +160,7 @@ export function createAuthChecks(options: AuthChecksOptions): AuthChecks {
 
   return {
     launchEnvOf,
+    readSignIn,
     isAdapterAuthenticated,
     readAccountIdentity,
 
@@ -172,6 +191,9 @@ export function createAuthChecks(options: AuthChecksOptions): AuthChecks {
         readAccountIdentity(adapterId, accountId),
         !adapter.readAuthState && isAdapterAuthenticated(adapterId, accountId),
       ])
+      if (adapter.readAuthState && told === undefined) {
+        throw signInUnknown(`Whether ${adapter.name} is signed in could not be read.`)
+      }
       const authenticated = adapter.readAuthState ? told === true && !state.isRefused : read
       options.onObserved(adapterId, state.accountId)
       return {

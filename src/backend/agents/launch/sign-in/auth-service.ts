@@ -7,7 +7,15 @@ import { scopeOfSlot } from '../accounts.ts'
 import type { AccountListener } from '../accounts/account-scopes.ts'
 import { AdapterAuthRequiredError } from '../launch-errors.ts'
 import type { AgentSignIns } from '../sign-ins.ts'
-import { createAuthChecks, type AuthChecks, type AuthChecksOptions, type UsageOwnerListener } from './auth-checks.ts'
+import { SignInUnknownError } from '#backend/agents/adapters/shared/sign-in-unknown.ts'
+import { readableForForm } from '../readiness/stored-secrets.ts'
+import {
+  signInUnknown,
+  createAuthChecks,
+  type AuthChecks,
+  type AuthChecksOptions,
+  type UsageOwnerListener,
+} from './auth-checks.ts'
 import { createAuthStates, type AuthState } from './auth-states.ts'
 import { readLoginMtime, writePushedLogin } from './pushed-login.ts'
 
@@ -105,6 +113,23 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
     if (refusal === undefined) state.awaitsLanding = true
   }
 
+  const checkSignIn: AdapterAuthService['checkSignIn'] = async (adapter, id) => {
+    const state = states.of(adapter.id, scopes.scope(adapter.id, id))
+    const { accountId, slot, writes } = state
+    const extraEnv = accounts.spawnEnv(adapter.id, accountId)
+    try {
+      const request = { cacheKey: slot, accountId, extraEnv }
+      const hasChecked = await preflight.preflightAdapterAuth(adapter, (one) => methods.get(one), logger, request)
+      if (hasChecked && state.writes === writes) recordSignedIn(slot)
+      return { is: 'yes' }
+    } catch (err) {
+      if (err instanceof SignInUnknownError) return { is: 'unknown', reason: err.message }
+      if (!(err instanceof AdapterAuthRequiredError)) throw err
+      if (state.writes === writes) recordNeedsSignIn(slot)
+      return { is: 'no', refusal: err }
+    }
+  }
+
   const prepareProgramSignOut: AdapterAuthService['prepareProgramSignOut'] = (adapterId, accountId) => {
     const adapter = getAdapterMap().get(adapterId)
     const env = { ...accounts.envOf(adapterId, accountId) }
@@ -142,18 +167,10 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
       const state = ofSlot(slot)
       if (state.refusal !== undefined) states.announce(state, { authenticated: true })
     },
-    async assertSignedIn(adapter, id) {
-      const state = states.of(adapter.id, scopes.scope(adapter.id, id))
-      const { accountId, slot, writes } = state
-      const extraEnv = accounts.spawnEnv(adapter.id, accountId)
-      try {
-        const request = { cacheKey: slot, accountId, extraEnv }
-        const hasChecked = await preflight.preflightAdapterAuth(adapter, (one) => methods.get(one), logger, request)
-        if (hasChecked && state.writes === writes) recordSignedIn(slot)
-      } catch (err) {
-        if (err instanceof AdapterAuthRequiredError && state.writes === writes) recordNeedsSignIn(slot)
-        throw err
-      }
+    checkSignIn,
+    async assertSignedIn(adapter, accountId) {
+      const signIn = await checkSignIn(adapter, accountId)
+      if (signIn.is === 'no') throw signIn.refusal
     },
     async shutdown() {
       await Promise.allSettled([...ends].map((end) => end()))
@@ -164,7 +181,7 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
 
     setAdapterAuthEnv(adapterId, variables, id) {
       const state = forWrite(adapterId, id)
-      scopes.assertNotRemoving(state.accountId)
+      scopes.assertUsable(adapterId, state.accountId)
       // What an earlier method stored would take this one's requests elsewhere.
       const earlier = authEnv.listNames(adapterId, state.accountId).map((name) => [name, ''])
       authEnv.set(adapterId, { ...Object.fromEntries(earlier), ...variables }, state.accountId)
@@ -175,8 +192,10 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
       return hidesVariables ? [] : authEnv.listNames(adapterId, accountId)
     },
     getAdapterAuthFormValues: (adapterId, methodId, id) =>
-      adapterOf(adapterId).signInForm?.read(methodId, authEnv.get(adapterId, forWrite(adapterId, id).accountId)) ??
-      null,
+      adapterOf(adapterId).signInForm?.read(
+        methodId,
+        readableForForm(authEnv.get(adapterId, forWrite(adapterId, id).accountId), adapterOf(adapterId).name),
+      ) ?? null,
 
     recordLogin: (adapterId, accountId) => recordWrite(forWrite(adapterId, accountId), true),
     async settleSignInProgram(adapterId, id, verify) {
@@ -202,7 +221,9 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
       const state = forWrite(adapterId, id)
       const { writes } = state
       forgetFacts(state)
-      const authenticated = await checks.isAdapterAuthenticated(adapterId, id, { fresh: true })
+      const signIn = await checks.readSignIn(adapterId, id, { fresh: true })
+      const authenticated = signIn.is === 'yes'
+      if (signIn.is === 'unknown') throw signInUnknown(signIn.reason)
       if (state.writes === writes) states.announce(state, { authenticated, quiet: !authenticated })
       if (!authenticated) state.awaitsLanding = true
       return authenticated

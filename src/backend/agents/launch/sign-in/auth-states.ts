@@ -5,13 +5,15 @@ import type { AccountListener } from '../accounts/account-scopes.ts'
 import type { AgentAuthEnvStore } from '../auth-environment.ts'
 import type { AuthPreflight } from '../auth-preflight.ts'
 
+export type ShownSignIn = { is: 'yes' | 'no' } | { is: 'unknown'; reason: string }
+
 /** What is remembered of the sign-in of one account. After a restart nothing is. */
 export interface AuthState {
   readonly adapterId: AgentAdapterId
   readonly accountId: string | null
   readonly slot: string
   cached?: { value: boolean; expiresAt: number }
-  read?: Promise<boolean>
+  read?: Promise<ShownSignIn>
   /** It was found or declared signed out. */
   isRefused: boolean
   refusal?: string

@@ -10,6 +10,7 @@ import {
   type Environment,
 } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AgentLaunching } from '../agent-launching.ts'
+import { readableForForm } from '../readiness/stored-secrets.ts'
 import { withAgentConnection } from './agent-connection.ts'
 import type { AuthTerminalHost } from './auth-terminals.ts'
 import type { SignInMethods } from './sign-in-methods.ts'
@@ -77,7 +78,12 @@ export function createAuthentications({
   function formVariables(adapter: AgentAdapter, method: AuthMethodDescriptor, request: AuthenticationRequest) {
     const { vars, isLocal, accountId } = request
     try {
-      const built = adapter.signInForm?.build(method.id, vars, authEnv.get(adapter.id, accountId), isLocal)
+      const built = adapter.signInForm?.build(
+        method.id,
+        vars,
+        readableForForm(authEnv.get(adapter.id, accountId), adapter.name),
+        isLocal,
+      )
       if (built) return built
     } catch (err) {
       throw invalidRequest(errorMessage(err))

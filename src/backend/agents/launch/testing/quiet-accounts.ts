@@ -34,6 +34,7 @@ export function createRememberedSignIns(): AgentSignIns {
     recordSignedIn: () => {},
     recordNeedsSignIn: () => {},
     recordAccepted: () => {},
+    checkSignIn: async () => ({ is: 'yes' }),
     assertSignedIn: async () => {},
     listAdapterAuthEnvNames: () => [],
     shutdown: async () => {},

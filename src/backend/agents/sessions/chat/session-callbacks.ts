@@ -1,3 +1,4 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionError } from '#common/session/record.ts'
 import type { ModeLowering } from '#backend/agents/launch/caps/lowering.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
@@ -10,6 +11,8 @@ import type { ChatSession } from './state.ts'
 
 /** How a chat session reports to the session manager. */
 export interface ChatSessionCallbacks {
+  /** Answers the agent as it is set up by the time that it may start; fails when it can't. */
+  admitLaunch(session: ChatSession): Promise<AgentAdapter>
   /** The state changed, or something else that the session's record shows. */
   onStateChange(session: ChatSession): void
   /** Once for each entry of the stream, in order. `stored`: it stands in the stored log already. */

@@ -2,7 +2,6 @@ import type { AgentAccounts } from '#backend/agents/launch/accounts.ts'
 import type { QuotaHolds } from '#backend/agents/launch/quota-holds.ts'
 import type { AgentSignIns } from '#backend/agents/launch/sign-ins.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
-import type { AgentPrograms } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
@@ -21,7 +20,6 @@ export interface ChatSessionServices extends Pick<
   accounts: AgentAccounts
   signIns: AgentSignIns
   quotaHolds: QuotaHolds
-  programs: Pick<AgentPrograms, 'ready'>
   capabilities: Pick<AgentLaunching['capabilities'], 'cached' | 'cachedCommands' | 'observeSession'>
   logger: ScopedLogger
   database: Pick<

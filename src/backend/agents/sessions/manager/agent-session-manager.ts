@@ -56,7 +56,6 @@ export function managerOf(rooms: ManagerRooms) {
     findPanelLocation: naming.findPanelLocation,
     setPanelLocation: naming.setPanelLocation,
     panelLocationBlock: naming.panelLocationBlock,
-    unattendedSignInBlock: naming.unattendedSignInBlock,
     continueConversation: naming.continueConversation,
     ownedHookEvents: naming.ownedHookEvents,
     drives: naming.drives,

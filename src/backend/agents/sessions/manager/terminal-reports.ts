@@ -1,3 +1,4 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { PromptContextSources } from '#backend/agents/sessions/chat/queue/prompt-sources.ts'
 import type { ManagerRooms } from './agent-session-manager.ts'
@@ -22,12 +23,14 @@ export interface TerminalSessionReports extends TerminalTurnReports {
   relaunchAsBackgroundAttach(session: TerminalAgentSession, conversationId: string): Promise<boolean>
   bindTerminalConversation(facts: TerminalConversationFacts): void
   handleFreshConversation(sessionId: string): void
+  /** Answers the agent as it is set up by the time that it may start; fails when it can't. */
+  admitLaunch(sessionId: string, adapter: AgentAdapter, accountId: string | null): Promise<AgentAdapter>
   promptContextOf(sessionId: string, text: string): PromptContextSources
   noteContextDelivered(sessionId: string, delivered: ContextDelivery): void
 }
 
 export function createTerminalSessionReports(rooms: ManagerRooms): TerminalSessionReports {
-  const { limits, prompts, reconnecting, records, stopping, stream } = rooms
+  const { limits, prompts, reconnecting, records, starting, stopping, stream } = rooms
   return {
     ...limits.createTerminalTurnReports(),
     register: stream.registerTerminal,
@@ -40,6 +43,7 @@ export function createTerminalSessionReports(rooms: ManagerRooms): TerminalSessi
     relaunchAsBackgroundAttach: reconnecting.relaunchOnBackgroundWorker,
     bindTerminalConversation: stream.bindTerminalConversation,
     handleFreshConversation: (id) => stream.handleFreshConversation(id, false),
+    admitLaunch: starting.admitLaunch,
     promptContextOf: prompts.promptContextOf,
     noteContextDelivered: prompts.noteContextDelivered,
   }

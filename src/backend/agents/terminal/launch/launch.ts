@@ -52,8 +52,9 @@ export async function launchTerminalAgent(
     await services.terminals.closeTerminalIfExited(previous.terminalId)
   }
   const stored = await findRunningProgram(services, id, kind === 'orbiter-reattach')
-  const declared = requireAdapter(launching.getAdapterMap(), request.adapterId)
-  await launching.programs.ready()
+  const accountId = request.accountId ?? null
+  const known = requireAdapter(launching.getAdapterMap(), request.adapterId)
+  const declared = stored ? known : await services.manager().admitLaunch(id, known, accountId)
   const asksVersion =
     declared.terminalVersionGate ?? declared.prepareLaunch ?? declared.terminalInitialPrompt?.cliVersions
   // A program that runs is what it was at its start, whatever a probe of the installed one would say now.
@@ -62,7 +63,6 @@ export async function launchTerminalAgent(
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionClosedError()
 
-  const accountId = request.accountId ?? null
   const adapter = gateTerminalMembers(declared, version)
   const timers = new RunTimers((err, timer) =>
     logger.warn('a timer of a terminal session failed', { sessionId: id, timer, err }),

@@ -6,6 +6,8 @@ export const itemActions = {
   'actions.builtIn.default-implement': 'Implement',
   'actions.builtIn.default-plan': 'Plan',
   'actions.builtIn.default-review': 'Review',
+  'actions.chosenAgent': 'The chosen agent',
+  'actions.error.agentUnavailable': '{name} isn’t available. Choose another agent for this action.',
   'actions.error.clone': 'Unable to clone the repository',
   'actions.error.noPlace': 'Its place could not be prepared. Try again to see why.',
   'actions.guard.body':

@@ -6,6 +6,8 @@ export const itemActions: TranslationOf<typeof english> = {
   'actions.builtIn.default-implement': 'Implementar',
   'actions.builtIn.default-plan': 'Planificar',
   'actions.builtIn.default-review': 'Revisar',
+  'actions.chosenAgent': 'El agente elegido',
+  'actions.error.agentUnavailable': '{name} no está disponible. Elige otro agente para esta acción.',
   'actions.error.clone': 'No se pudo clonar el repositorio',
   'actions.error.noPlace': 'No se pudo preparar su lugar de trabajo. Inténtalo de nuevo para ver por qué.',
   'actions.guard.body':

@@ -6,6 +6,7 @@ import type {
   BinaryPathVerdict,
   MutationResult,
 } from '#common/agents/installs.ts'
+import type { LaunchWaitAnswer } from '#common/agents/launch-wait.ts'
 import type {
   AdapterAuthStatus,
   AuthenticationOutcome,
@@ -53,6 +54,8 @@ export interface AgentAccountSignatures {
 
   'agent.getAdapterAuthMethods': (adapterId: string) => AuthMethodDescriptor[]
   'agent.checkAdapterAuth': ForAccount<boolean>
+  /** What the person says to the `launchObstacles` of sessions and runs. */
+  'agent.answerLaunchWait': (answer: LaunchWaitAnswer) => void
   'agent.isAdapterAuthenticated': ForAccount<boolean>
   'agent.getAdapterAuthStatus': ForAccount<AdapterAuthStatus>
   'agent.revalidateAdapterLogin': ForAccount<boolean>

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { launchWaitAnswers } from '#common/agents/launch-wait.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
@@ -17,13 +18,16 @@ export const createAgentSignInHandlers = ({
   launching,
   agentAccounts,
 }: Pick<BackendServices, 'launching' | 'agentAccounts'>) => {
-  const { signIns, accounts, getAdapterMap } = launching
+  const { signIns, accounts, gate, getAdapterMap } = launching
   const { methods, authentications, authTerminals, flows } = agentAccounts
   const start = (adapterId: string, methodId: string, vars: Record<string, string> = {}, accountId: string | null) =>
     authentications.start({ adapterId, methodId, vars, accountId, isLocal: isOnThisComputer() })
 
   return {
     getAdapterAuthMethods: checked([id], (adapterId) => methods.list(requireAdapter(getAdapterMap(), adapterId))),
+    answerLaunchWait: checked([z.enum(launchWaitAnswers)], (answer) =>
+      answer === 'again' ? gate.tryAgain() : gate.goOnWithoutEnvironment(),
+    ),
     checkAdapterAuth: checked([id, account], signIns.checkAdapterAuth),
     isAdapterAuthenticated: checked([id, account], signIns.isAdapterAuthenticated),
     getAdapterAuthStatus: checked([id, account], signIns.getAdapterAuthStatus),

@@ -14,6 +14,7 @@ const abortReasons: Record<AbortCause, string> = {
   shutdown: reasons.shutdown,
   'account-changed': reasons.accountChanged,
   error: reasons.launchNotRecorded,
+  person: reasons.runStopped,
 }
 
 export const isWorking = ({ state }: SessionRecord): boolean => isBusy(state)

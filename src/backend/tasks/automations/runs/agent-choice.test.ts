@@ -6,20 +6,17 @@ import { readLastUsedAgents, withoutRights } from './last-used-agents.ts'
 
 const ground = {
   agents: [{ id: 'a', name: 'Agent', command: 'agent', args: [] }],
-  accounts: ['own', 'work', 'leaving'].map((id) => ({ id, baseAdapterId: 'a', isCli: id === 'own' })),
   defaults: { adapterId: null, defaultPresetId: null, optionsByAgent: {}, accountByAgent: {} },
   presets: [],
-  isBeingRemoved: (id) => id === 'leaving',
+  firstChoice: null,
   orgPolicy: null,
 } satisfies AgentGround
 
-test.each([
-  ['work', 'work'],
-  ['leaving', null],
-  ['deleted', null],
-  [null, null],
-])('an automation that names the account %s runs under %s', (named, accountId) => {
-  expect(chooseAutomationAgent({ adapterId: 'a', accountId: named }, ground)).toMatchObject({ accountId })
+test('an automation keeps the agent and the account that it names, also when they are gone', () => {
+  expect(chooseAutomationAgent({ adapterId: 'a', accountId: 'deleted' }, ground)).toMatchObject({
+    accountId: 'deleted',
+  })
+  expect(chooseAutomationAgent({ adapterId: 'b' }, ground)).toEqual({ is: 'unavailable', adapterId: 'b' })
 })
 
 test('one that names no agent takes the model and account of the last session of the person, not its rights', () => {
@@ -54,6 +51,7 @@ test('one that names no agent takes the model and account of the last session of
   ]
   const defaults = withoutRights(readLastUsedAgents(db, agents), agents)
   expect(chooseAutomationAgent({}, { ...ground, agents, defaults })).toEqual({
+    is: 'agent',
     adapterId: 'a',
     accountId: 'work',
     overrides: { modelId: 'large', configOverrides: { effort: 'high' } },
@@ -67,5 +65,7 @@ test('one that names no agent takes the model of the default agent, not its righ
   const options = { modelId: 'large', modeId: 'free', configOverrides: {}, launchConfigOverrides: {} }
   const presets = [{ id: 'p', name: 'Free', adapterId: 'a', options }]
   const defaults = withoutRights(parseDefaultAgent(chosen)!, agents)
-  expect(chooseAutomationAgent({}, { ...ground, agents, presets, defaults })?.overrides).toEqual({ modelId: 'large' })
+  expect(chooseAutomationAgent({}, { ...ground, agents, presets, defaults })).toMatchObject({
+    overrides: { modelId: 'large' },
+  })
 })

@@ -2,41 +2,40 @@ import type { LaunchOverrides, SessionPreset } from '#common/session/start-reque
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { isAgentBlocked, type ActiveOrgPolicy } from '#backend/agents/launch/caps/org-policy.ts'
 import { parseAgentSelection } from '#common/agents/selection/agent-selection.ts'
-import { chooseLaunchAccount, type AccountChoice } from '#backend/agents/launch/selection/launch-account.ts'
 import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import {
   resolveAgentSelection,
+  type ChosenAgent,
   type ResolvedSelection,
   type SelectionGround,
 } from '#common/agents/selection/resolve-selection.ts'
 
 export interface AgentGround extends Omit<SelectionGround, 'available'> {
-  /** The agents that are installed and offered. */
+  /** The agents that are offered, whether or not their programs are there. */
   agents: readonly AgentAdapter[]
-  accounts: AccountChoice['accounts']
   orgPolicy: ActiveOrgPolicy | null
 }
 
-export interface AgentChoice extends Pick<ResolvedSelection, 'accountId' | 'presetFallback'> {
-  adapterId: string
+export interface AgentChoice extends Pick<ChosenAgent, 'accountId' | 'adapterId' | 'presetFallback'> {
   overrides: LaunchOverrides | undefined
   blockedByOrg?: ActiveOrgPolicy & { adapterName: string }
   preset?: SessionPreset
 }
 
-export function chooseAutomationAgent(agentConfig: unknown, ground: AgentGround): AgentChoice | undefined {
-  const { agents, accounts, isBeingRemoved: isUnavailable, orgPolicy } = ground
+/** The agent and account that the automation names. Whether they can work now is for `LaunchGate` to say. */
+export function chooseAutomationAgent(
+  agentConfig: unknown,
+  ground: AgentGround,
+): (AgentChoice & { is: 'agent' }) | Exclude<ResolvedSelection, ChosenAgent> {
+  const { agents, orgPolicy } = ground
   const available = agents.map(({ id }) => id)
   const resolved = resolveAgentSelection(parseAgentSelection(agentConfig), { ...ground, available })
-  const { adapterId, presetId, presetFallback, inherited } = resolved
-  if (!adapterId) return undefined
-  // An automation outlives the account that it names.
-  const accountId =
-    resolved.accountId &&
-    chooseLaunchAccount(resolved, adapterId, { accounts, preference: [], isUnavailable }).accountId
+  if (resolved.is !== 'agent') return resolved
+  const { adapterId, accountId, presetId, presetFallback, inherited } = resolved
   const overrides = toSelectionOverrides(resolved.options)
   const adapterName = agents.find(({ id }) => id === adapterId)?.name || adapterId
   return {
+    is: 'agent',
     adapterId,
     accountId,
     overrides,

@@ -34,17 +34,31 @@ export async function checkEvent(
   if (!prompt) return { event, result: 'skipped-missing-action' }
   if (holdsReservedTag(prompt)) return { event, result: 'skipped-unsafe-prompt' }
 
-  const agent = chooseAutomationAgent((action ?? trigger).agentConfig, await parts.readAgentGround())
-  if (!agent) return { event, result: 'skipped-no-agent' }
+  const chosen = chooseAutomationAgent((action ?? trigger).agentConfig, parts.readAgentGround())
+  if (chosen.is === 'none') return { event, result: 'skipped-no-agent' }
+  if (chosen.is === 'unavailable') {
+    return { event, result: 'skipped-no-agent', reason: whyUnavailable(parts, chosen.adapterId) }
+  }
+  const { is: _, ...agent } = chosen
   if (agent.blockedByOrg) {
     const { orgName, adapterName } = agent.blockedByOrg
     return { event, result: 'skipped-no-agent', reason: `${orgName} doesn't allow ${adapterName}` }
   }
-  const { agentLabel } = (await parts.agent.unattendedSignInBlock(agent.adapterId, agent.accountId)) ?? {}
-  if (agentLabel) return { event, result: 'skipped-signed-out', agentLabel }
+  const verdict = await parts.judgeLaunch(agent.adapterId, agent.accountId)
+  if (verdict.is === 'signed-out') return { event, result: 'skipped-signed-out', agentLabel: verdict.agentLabel }
+  if (verdict.is === 'wait') return { event, result: 'waiting', obstacles: verdict.obstacles }
+  if (verdict.is === 'refuse') {
+    return { event, result: 'skipped-no-agent', reason: verdict.obstacles.map(({ reason }) => reason).join(' ') }
+  }
 
   const mayClone: PlaceOperations['mayClone'] = (item) => queryNamesRepository(trigger.query, item)
   const place = await chooseAutomationPlace(event, { ...ops, mayClone })
   if (place.kind === 'skip') return { event, result: `skipped-${place.reason}` }
   return { plan: { event, trigger, prompt, agent, place } }
+}
+
+function whyUnavailable({ getAdapterMap }: AutomationParts, adapterId: string | null): string {
+  if (adapterId === null) return 'The preset that was chosen for it is gone. Choose an agent.'
+  const name = getAdapterMap().get(adapterId)?.name
+  return name ? `${name} is switched off in Settings > Agents.` : 'The agent that was chosen for it was removed.'
 }

@@ -6,6 +6,7 @@ import { isHeld } from '../reports/verdicts.ts'
 import type { AutomationClient } from '../service/automation-client.ts'
 import { createAutomationLauncher } from './automation-launcher.ts'
 import { checkEvent } from './event-check.ts'
+import type { RunWaits } from './run-waits.ts'
 import { createGitOperations } from './git-operations.ts'
 import type { AutomationLaunchResult } from './outcomes.ts'
 import { processActionableEvents } from './process-events.ts'
@@ -16,6 +17,7 @@ interface RunnerParts extends AutomationParts {
   queue: AutomationReportQueue
   authDigest: () => string | null
   background: AbortSignal
+  waits: RunWaits
 }
 
 /** The others wait for a later pass, so that a flood of items doesn't start all its agents at once. */
@@ -43,7 +45,7 @@ function takeWithRoom({ db, agent }: RunnerParts, waiting: readonly ActionableEv
 
 /** One pass over the runs that wait for this machine. */
 export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
-  const { client, queue, events, logger, authDigest, background } = parts
+  const { client, queue, events, logger, authDigest, background, waits } = parts
   const digest = authDigest()
   const ops = createGitOperations(parts)
   const launcher = createAutomationLauncher(parts, ops, queue)
@@ -57,6 +59,7 @@ export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
     // What a shutdown has cut short is settled at the next start.
     if (background.aborted) return
     const runId = outcome.event.id
+    waits.note(runId, outcome.result === 'waiting' ? outcome.obstacles : [])
     if ('error' in outcome) logger.warn('an automation run did not start', { runId, err: outcome.error })
     queue.noteOutcome(outcome)
     recordSkippedTriggerNotice(parts, outcome)

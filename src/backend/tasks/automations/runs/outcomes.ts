@@ -1,7 +1,8 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import type { ActionableEvent } from '../records.ts'
 
-/** `error`: a launch could not be recorded. */
-export type AbortCause = 'shutdown' | 'account-changed' | 'error'
+/** `error`: a launch could not be recorded. `person`: somebody has stopped the run while it waited. */
+export type AbortCause = 'shutdown' | 'account-changed' | 'error' | 'person'
 
 export type SkippedOutcome = { event: ActionableEvent } & (
   | { result: 'skipped-no-local-clone' | 'skipped-root-folder-missing' | 'skipped-missing-action' }
@@ -10,6 +11,8 @@ export type SkippedOutcome = { event: ActionableEvent } & (
   | { result: 'skipped-passive' | 'skipped-automation-unreadable' }
   | { result: 'skipped-no-agent'; reason?: string }
   | { result: 'skipped-signed-out'; agentLabel: string }
+  /** Its agent can't start yet. The run stays where it is, and is looked at again when that changes. */
+  | { result: 'waiting'; obstacles: readonly LaunchObstacle[] }
   | { result: 'skipped-error'; error: unknown }
 )
 

@@ -17,6 +17,7 @@ import { isAtRest } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { PausedReportsCard } from '../cards/paused-reports-card.tsx'
 import { RetryingCard } from '../cards/retrying-card.tsx'
+import { SessionLaunchWait } from '../cards/session-launch-wait.tsx'
 import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
 import { useTakesPrompts } from '../cards/use-takes-prompts.ts'
 import { SessionLimitBar } from '../limit/session-limit-bar.tsx'
@@ -77,6 +78,7 @@ export const ChatFoot = memo(function ChatFoot({
       <PausedReportsCard session={session} />
       {session.taskId && <AgentReplies taskId={session.taskId} sessionId={id} active={active} />}
       <SessionApprovals sessionId={id} focusNext={undefined} />
+      <SessionLaunchWait session={session} />
       <RetryingCard session={session} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} isReasonSaid={isReasonSaid} />

@@ -15,11 +15,12 @@ export async function prepareAgentLaunch(
   { resumeHandle, resumeSource, signIn }: ChatLaunchOptions,
 ): Promise<AgentProcessLaunch> {
   const { services, adapterId, accountId, worktreePath: cwd, launchOverrides: overrides } = session
-  const { accounts, capabilities, launchCommands, programs, signIns } = services
-  await Promise.all([programs.ready(), accounts.awaitReady(adapterId, accountId)])
+  const { accounts, capabilities, launchCommands, signIns } = services
+  const declared = await session.callbacks.admitLaunch(session)
+  session.initializedAdapter = declared
+  await accounts.awaitReady(adapterId, accountId)
   const commands = capabilities.cachedCommands(adapterId, cwd)
   seedSpawnCapabilities(session, capabilities.cached(adapterId, accountId), commands)
-  const declared = session.initializedAdapter
   // Both start the agent's program, and the person waits for their answer.
   const [cliVersion] = await Promise.all([
     // Only a launch that depends on the version waits for it.

@@ -41,6 +41,7 @@ export interface TestSessionOptions {
 
 const ignore = () => {}
 const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
+  admitLaunch: async ({ initializedAdapter }) => initializedAdapter,
   onStateChange: ignore,
   onFreshConversation: ignore,
   onConversationReplaced: ignore,
@@ -105,7 +106,6 @@ export function openBackEnd({
       buildLaunchCommand: () => ({ command: agent.command, args: agent.args, env: {} }),
       buildAgentEnv: () => ({ PATH: process.env.PATH ?? '' }),
     },
-    programs: { ready: () => Promise.resolve() },
     accounts: ownLoginsOnly,
     signIns: createRememberedSignIns(),
     programVersion: async () => null,

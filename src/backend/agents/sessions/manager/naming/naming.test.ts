@@ -166,13 +166,3 @@ describe('a chat of the docked assistant', () => {
     expect(other.panelLocationBlock(request.sessionId)).toBeUndefined()
   })
 })
-
-test.each([
-  { signedIn: true, expected: { accountId: null, agentLabel: null } },
-  { signedIn: false, expected: { accountId: null, agentLabel: 'Scripted agent (default account)' } },
-])('whether an agent waits for a sign-in is known before it starts: $signedIn', async ({ signedIn, expected }) => {
-  const adapter = { supportsMultiAccount: true, checkAuthenticated: async () => signedIn }
-  const { manager } = openTestManager({ adapter })
-  expect(await manager.unattendedSignInBlock(scripted, null)).toEqual(expected)
-  expect(await manager.unattendedSignInBlock('nobody', null)).toBeUndefined()
-})

@@ -1,7 +1,7 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { continueConversation } from './bind-conversation.ts'
 import { createNamingMemory, type NamingNeighbours, type NamingRoom } from './naming-room.ts'
-import { startPanelSession, unattendedSignInBlock } from './panel-chats.ts'
+import { startPanelSession } from './panel-chats.ts'
 import { findPanelLocation, setPanelLocation, panelLocationBlock } from './panel-locations.ts'
 import { renameSession } from './rename-session.ts'
 import { announceSessions, drives, ownedHookEvents } from './owned-hooks.ts'
@@ -12,7 +12,6 @@ const operations = {
   ownedHookEvents,
   continueConversation,
   startPanelSession,
-  unattendedSignInBlock,
   findPanelLocation,
   setPanelLocation,
   panelLocationBlock,

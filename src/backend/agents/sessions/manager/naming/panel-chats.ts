@@ -1,8 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
-import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
-import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import { parsePanelLocation } from '#backend/agents/sessions/context/panel-location.ts'
 import {
   copyStagedUploads,
@@ -81,44 +78,4 @@ export async function startPanelSession(
     }
     throw err
   }
-}
-
-export interface SignInBlock {
-  accountId: string | null
-  /** Which sign-in is missing, as the user knows it. Null: none is. */
-  agentLabel: string | null
-}
-
-/** Whether an agent that starts with nobody there would wait for a sign-in. Undefined when that can't be told. */
-export async function unattendedSignInBlock(
-  { launching, logger }: NamingRoom,
-  adapterId: string,
-  accountId: string | null,
-): Promise<SignInBlock | undefined> {
-  const { accounts, getAdapterMap, preflight, prepareAgent, signIns } = launching
-  const adapter = getAdapterMap().get(adapterId)
-  if (!adapter || effectiveStrategy(adapter) === 'terminal') return undefined
-  const account = accounts.effectiveAccount(adapterId, accountId)
-  const slot = accountSlotOf(adapterId, account)
-  const generation = signIns.generation(slot)
-  /** A sign-in or sign-out since the check began makes its answer an old one. */
-  const isCurrent = () => signIns.generation(slot) === generation
-  try {
-    await prepareAgent(adapterId, { accountId: account })
-    const isSignedIn = await preflight.preflightAdapterAuth(
-      adapter,
-      (id) => signIns.advertisedMethods(id),
-      logger.child(adapterId),
-      { cacheKey: slot, extraEnv: accounts.spawnEnv(adapterId, account), accountId: account },
-    )
-    if (isSignedIn && isCurrent()) signIns.recordSignedIn(slot)
-    return { accountId: account, agentLabel: null }
-  } catch (err) {
-    if (!(err instanceof AdapterAuthRequiredError)) return undefined
-    if (isCurrent()) signIns.recordNeedsSignIn(slot)
-  }
-  const label = accounts.owned(adapterId, account)?.label
-  const isDefault = account === null && adapter.supportsMultiAccount === true
-  const suffix = label ? ` (${label})` : isDefault ? ' (default account)' : ''
-  return { accountId: account, agentLabel: adapter.name + suffix }
 }

@@ -18,6 +18,7 @@ test('a record tells of the retry that is to come, or else of the last one that 
   const lookups: SessionProjectionLookups = {
     uiOffer: () => undefined,
     authRecovered: () => false,
+    launchObstacles: () => undefined,
     stampWindDown: (record) => ({ ...record, stopping: true }),
     turnRetry: () => retry,
     turnRetryEnded: () => ended,

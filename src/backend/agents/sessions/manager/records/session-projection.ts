@@ -9,6 +9,7 @@ import type { HeldLimitContinues } from './listing.ts'
 export interface SessionProjectionLookups {
   uiOffer(id: string): SessionRecord['uiOffer']
   authRecovered(id: string): boolean
+  launchObstacles(id: string): SessionRecord['launchObstacles']
   /** Adds that a stop or a sleep is in flight. */
   stampWindDown(record: SessionRecord): SessionRecord
   turnRetry(id: string): SessionRecord['turnRetry']
@@ -91,6 +92,7 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
     compose(base, context) {
       const { row, live, starter, promptCache, lastUsage, resumeCopy, heldLimitContinues } = context
       const touchedWorktreeIds = (live && lookups.liveTouchedWorktrees(base.id)) ?? row?.touchedWorktreeIds ?? []
+      const launchObstacles = lookups.launchObstacles(base.id) ?? []
       const awaitingApproval = approvals.awaitingApprovalOf(base.id)
       const waiting = lookups.limitWaiting(base, row, heldLimitContinues)
       const outcome = lookups.limitOutcome(base.id, row)
@@ -99,6 +101,7 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
         ...(promptCache !== undefined && { promptCache }),
         ...(lastUsage !== undefined && { lastUsage }),
         ...(touchedWorktreeIds.length > 0 && { touchedWorktreeIds }),
+        ...(launchObstacles.length > 0 && { launchObstacles }),
         ...(starter && { startedBySessionId: starter.sessionId, ...(starter.role && { startedAs: starter.role }) }),
         ...inboxFacts(base, context),
         ...(awaitingApproval && { awaitingApproval }),

@@ -1,3 +1,4 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
 
@@ -8,6 +9,8 @@ export interface OperationExtras {
   spawn: undefined
   /** Its agent has outlived the last back end and is about to be found again. */
   reattach: undefined
+  /** Its agent can't start yet. The obstacles are empty as long as nothing stands in the way. */
+  'launch-wait': { obstacles: readonly LaunchObstacle[]; stop(): void }
   reconnect: undefined
   /** A reconnect that was asked for and may still wait for its turn. */
   'reconnect-request': undefined
@@ -147,7 +150,11 @@ export function createSessionOperations({
     markDeleted: (id) => void deleted.add(id),
     unmarkDeleted: (id) => void deleted.delete(id),
 
-    beginShutdown: () => void (isShuttingDown = true),
+    beginShutdown() {
+      isShuttingDown = true
+      for (const { extra } of operations.get('launch-wait')?.values() ?? [])
+        (extra as OperationExtras['launch-wait']).stop()
+    },
     get isShuttingDown() {
       return isShuttingDown
     },

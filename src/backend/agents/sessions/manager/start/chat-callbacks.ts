@@ -4,6 +4,7 @@ import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
 import { storeMode } from '../records/store-mode.ts'
 import { later } from '../registry/ownership.ts'
+import { admitLaunch } from './admit-launch.ts'
 import { stampAgentVersion } from './agent-version.ts'
 import { reattachAfterLostLink } from './reattach-chat.ts'
 import type { StartingRoom } from './starting-room.ts'
@@ -13,6 +14,7 @@ export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
   const { db, launching, limits, live, observeChats, prompts, stream } = room
   return {
     ...observeChats,
+    admitLaunch: ({ id, initializedAdapter, accountId }) => admitLaunch(room, id, initializedAdapter, accountId),
     onStateChange: (session) => stream.handleChatState(ownSession(session)),
     onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
     onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),

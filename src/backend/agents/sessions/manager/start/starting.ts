@@ -1,4 +1,5 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
+import { admitLaunch } from './admit-launch.ts'
 import { createChatCallbacks } from './chat-callbacks.ts'
 import { launchChat } from './launch-chat.ts'
 import { launchTerminal } from './launch-terminal.ts'
@@ -8,6 +9,7 @@ import { startSession } from './start-session.ts'
 import type { StartingNeighbours, StartingRoom } from './starting-room.ts'
 
 const operations = {
+  admitLaunch,
   launchChat,
   launchTerminal,
   reattachChatToOrbiter,

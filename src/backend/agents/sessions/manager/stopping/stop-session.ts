@@ -119,6 +119,7 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
   const terminal = live.terminal.get(id)
   const endRest = () => endLeftOver(room, id, stop, options.hostAgentConfirmedByUser)
   const isStarting = operations.has(id, 'spawn')
+  operations.extra(id, 'launch-wait')?.stop()
   let hasEnded = !terminal && !isStarting && (await endRest())
   hasEnded = (await stopLive(room, id, stop)) || hasEnded
   if (isStarting && !terminal) {

@@ -1,0 +1,189 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AccountScopes } from '../accounts/account-scopes.ts'
+import type { AgentAuthEnvStore } from '../auth-environment.ts'
+import type { CustomAgentServerStore } from '../custom-agent-store.ts'
+import type { LoginShell } from '../discovery/login-shell.ts'
+import type { AgentPrograms } from '../discovery/program-lookup.ts'
+import { AgentNotInstalledError, LaunchNotReadyError } from '../launch-errors.ts'
+import type { SettingsCipher } from '../settings-cipher.ts'
+import type { AgentSignIns } from '../sign-ins.ts'
+import { judgeLaunch, type LaunchReadiness, type LaunchVerdict } from './launch-readiness.ts'
+
+/** Every agent passes here before it starts, whoever asks for it. */
+export interface LaunchGate {
+  /** For a start that nobody watches. It waits for nothing, and asks the person nothing. */
+  judgeUnwatched(adapter: AgentAdapter, accountId: string | null): Promise<LaunchVerdict>
+  /**
+   * Answers the agent as it is set up by the time that it may start, and fails when it can't. `onWait` hears what it waits for, each time that this is
+   * something else, and nothing at the end. The sign-in, and a program that is missing, are told by the start itself.
+   */
+  admit(adapter: AgentAdapter, accountId: string | null, wait: LaunchWait): Promise<AgentAdapter>
+  /** The same for a start that is only to find something out: it fails where it would have to wait. */
+  assertReady(adapter: AgentAdapter, accountId: string | null): void
+  /** The person has seen to something, or wants to be asked again by their keyring. */
+  tryAgain(): Promise<void>
+  /** The person does without what their login shell exports. */
+  goOnWithoutEnvironment(): void
+  /** Something that launches may wait for has changed. */
+  onChange(listener: () => void): () => void
+  noteChange(): void
+}
+
+export interface LaunchWait {
+  signal: AbortSignal
+  onWait: (obstacles: readonly LaunchObstacle[]) => void
+}
+
+export interface LaunchGateOptions {
+  loginShell: LoginShell
+  programs: AgentPrograms
+  authEnv: Pick<AgentAuthEnvStore, 'get'>
+  customAgents: Pick<CustomAgentServerStore, 'reopen'>
+  cipher: Pick<SettingsCipher, 'unlock'>
+  scopes: AccountScopes
+  signIns: Pick<AgentSignIns, 'checkSignIn'>
+  isInstalling: (adapterId: string) => boolean
+  /** The agent as it is set up now: what is stored for it may have been opened since. */
+  findAdapter: (adapterId: string) => AgentAdapter | undefined
+  now?: () => number
+}
+
+/** Nobody tells when a program is back or a keyring is unlocked. */
+const recheckMs = 1000
+/** An upgrade takes the program away for a while. */
+const replacementMs = 60_000
+/** Start-up files may have been mended, or a network drive be there by now. */
+const shellRetryMs = 60_000
+
+export function createLaunchGate({
+  loginShell,
+  programs,
+  authEnv,
+  customAgents,
+  cipher,
+  scopes,
+  signIns,
+  isInstalling,
+  findAdapter,
+  now = Date.now,
+}: LaunchGateOptions): LaunchGate {
+  const listeners = new Set<() => void>()
+  const noteChange = () => listeners.forEach((listener) => listener())
+  let shellAskedAt = now()
+
+  function readProgram(adapter: AgentAdapter): LaunchReadiness['program'] {
+    if (isInstalling(adapter.id)) return { is: 'pending', reason: `${adapter.name} is being installed.` }
+    const path = findProgram(adapter)
+    if (path !== undefined) return { is: 'found', path }
+    if (loginShell.environment().is === 'pending')
+      return { is: 'pending', reason: 'Your login shell is still starting.' }
+    const isReplaced = now() - programs.lastFoundAt(adapter.id) < replacementMs
+    const reason = `The program of ${adapter.name} has just gone, as during an upgrade.`
+    return isReplaced ? { is: 'pending', reason } : { is: 'missing' }
+  }
+  function findProgram(adapter: AgentAdapter): string | undefined {
+    try {
+      const found = programs.resolve(adapter)
+      // With a search path of its own, only the start itself finds the program.
+      return found?.path ?? (adapter.env?.PATH === undefined ? undefined : adapter.command)
+    } catch (err) {
+      if (err instanceof AgentNotInstalledError) return undefined
+      throw err
+    }
+  }
+
+  function readSecrets(adapter: AgentAdapter, accountId: string | null): LaunchReadiness['secrets'] {
+    const { closedEnv } = findAdapter(adapter.id) ?? adapter
+    if (closedEnv) return closedEnv
+    const stored = authEnv.get(adapter.id, scopes.scope(adapter.id, accountId))
+    return stored.is === 'open' ? { is: 'open' } : stored
+  }
+  const readNow = (adapter: AgentAdapter, accountId: string | null): LaunchReadiness => ({
+    account: scopes.choose(adapter.id, accountId),
+    environment: loginShell.environment(),
+    secrets: readSecrets(adapter, accountId),
+    program: readProgram(adapter),
+    signIn: { is: 'unasked' },
+  })
+
+  async function unlock(mayAsk: boolean): Promise<void> {
+    if (!(await cipher.unlock({ mayAsk }))) return
+    customAgents.reopen()
+    noteChange()
+  }
+  /** Whoever waits for a locked keyring or a failed shell is the one who looks again. */
+  async function read(adapter: AgentAdapter, accountId: string | null, mayAsk = false): Promise<LaunchReadiness> {
+    const readiness = readNow(adapter, accountId)
+    if (readiness.environment.is === 'failed' && now() - shellAskedAt > shellRetryMs) {
+      shellAskedAt = now()
+      void loginShell.captureLoginShellPath({ again: true })
+    }
+    if (readiness.secrets.is !== 'locked') return readiness
+    await unlock(mayAsk)
+    return readNow(adapter, accountId)
+  }
+
+  return {
+    async judgeUnwatched(adapter, accountId) {
+      const readiness = await read(adapter, accountId)
+      const verdict = judgeLaunch(readiness, adapter, { isWatched: false })
+      if (verdict.is !== 'ready') return verdict
+      const signIn = await signIns.checkSignIn(adapter, accountId)
+      return judgeLaunch({ ...readiness, signIn }, adapter, { isWatched: false })
+    },
+
+    async admit(adapter, accountId, { signal, onWait }) {
+      let told = ''
+      try {
+        for (let mayAsk = true; ; mayAsk = false) {
+          const readiness = await read(adapter, accountId, mayAsk)
+          const verdict = judgeLaunch(withoutMissing(readiness), adapter, { isWatched: true })
+          signal.throwIfAborted()
+          // An agent of the person's own got its variables when the keyring was unlocked.
+          if (verdict.is === 'ready') return (adapter.closedEnv && findAdapter(adapter.id)) ?? adapter
+          if (verdict.is === 'refuse') throw new LaunchNotReadyError(verdict.obstacles)
+          const text = JSON.stringify(verdict.obstacles)
+          if (text !== told) onWait(verdict.obstacles)
+          told = text
+          await nextLook(signal)
+        }
+      } finally {
+        if (told !== '') onWait([])
+      }
+    },
+
+    assertReady(adapter, accountId) {
+      const verdict = judgeLaunch(withoutMissing(readNow(adapter, accountId)), adapter, { isWatched: true })
+      if (verdict.is !== 'ready') throw new LaunchNotReadyError(verdict.obstacles)
+    },
+
+    async tryAgain() {
+      if (loginShell.environment().is === 'failed') void loginShell.captureLoginShellPath({ again: true })
+      await unlock(true)
+      noteChange()
+    },
+    goOnWithoutEnvironment: () => loginShell.goOnWithout(),
+    onChange(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    noteChange,
+  }
+
+  /** Until a change is told of, or soon. */
+  async function nextLook(signal: AbortSignal): Promise<void> {
+    const changed = Promise.withResolvers<void>()
+    listeners.add(changed.resolve)
+    const woken = new AbortController()
+    const time = sleep(recheckMs, undefined, { signal: AbortSignal.any([signal, woken.signal]) }).catch(() => {})
+    await Promise.race([changed.promise, time])
+    woken.abort()
+    listeners.delete(changed.resolve)
+  }
+}
+
+/** The start itself says best which program is missing, and how to get it. */
+const withoutMissing = (readiness: LaunchReadiness): LaunchReadiness =>
+  readiness.program.is === 'missing' ? { ...readiness, program: { is: 'found', path: '' } } : readiness

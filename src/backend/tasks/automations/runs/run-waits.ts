@@ -1,0 +1,23 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+
+/** What keeps the agents of queued runs from starting on this machine, for whoever looks at the runs. */
+export interface RunWaits {
+  /** Without obstacles, the run no longer waits. */
+  note(runId: string, obstacles: readonly LaunchObstacle[]): void
+  of(runId: string): readonly LaunchObstacle[] | undefined
+}
+
+export function createRunWaits(events: Pick<BackendEventEmitter, 'emit'>): RunWaits {
+  const waits = new Map<string, readonly LaunchObstacle[]>()
+  const textOf = (obstacles: readonly LaunchObstacle[] = []) => JSON.stringify(obstacles)
+  return {
+    note(runId, obstacles) {
+      if (textOf(waits.get(runId)) === textOf(obstacles)) return
+      if (obstacles.length > 0) waits.set(runId, obstacles)
+      else waits.delete(runId)
+      events.emit('automation-runs-changed', {})
+    },
+    of: (runId) => waits.get(runId),
+  }
+}
