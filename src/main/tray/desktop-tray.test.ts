@@ -34,7 +34,7 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key'
     })
     await expect.poll(head, patiently).toBe('1 task needs you')
     await expect.poll(() => panel.counts.at(-1)).toBe(1)
-    await expect.poll(async () => (await panel.readIcon()).toolTip).toBe('1 session waits for you')
+    await expect.poll(async () => (await panel.readIcon()).toolTip).toBe('1 task needs you')
 
     const [, row] = await panel.readMenu()
     expect(row).toMatchObject({ hasIcon: true })

@@ -12,7 +12,7 @@ import { localMachine } from '../windows/app-windows.ts'
 import { updateDockBadge } from './dock-badge.ts'
 import { machineReports, remoteBucketReports } from './machine-reports.ts'
 import { parseNeedsYouReport } from './needs-you-report.ts'
-import { sessionStatusText, taskStatusText } from './status-texts.ts'
+import { taskStatusText } from './status-texts.ts'
 import { createTrayActions, listTrayProfiles } from './tray-actions.ts'
 import { drawOverlay } from './tray-pictures.ts'
 import { trayStatusTracker } from './tray-status.ts'
@@ -151,9 +151,10 @@ export function installTray(desktop: DesktopContext): void {
       },
       content() {
         const waiting = joinReports(reports)
+        const text = taskStatusText(translate(), waiting)
         return {
-          toolTip: sessionStatusText(translate(), status.getStatus().counts),
-          status: taskStatusText(translate(), waiting),
+          toolTip: text,
+          status: text,
           needsYou: waiting.rows,
           windows: windows.list('main').map((window) => ({
             id: window.id,

@@ -1,20 +1,7 @@
 import { needsYouReasons, type NeedsYouReport } from '#common/attention/needs-you.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { SessionCounts } from './tray-status.ts'
 
 /** Each part is shorter when one stands before it, which has named what is counted. */
-export function sessionStatusText(translate: Translator, { blocked, failed, unread, working }: SessionCounts): string {
-  const parts: string[] = []
-  const isFirst = () => parts.length === 0
-  if (blocked > 0) parts.push(translate('tray.status.blocked', { count: blocked }))
-  if (failed > 0) parts.push(translate(isFirst() ? 'tray.status.failed' : 'tray.status.failedMore', { count: failed }))
-  if (unread > 0)
-    parts.push(translate(isFirst() ? 'tray.status.finished' : 'tray.status.finishedMore', { count: unread }))
-  if (working > 0)
-    parts.push(translate(isFirst() ? 'tray.status.working' : 'tray.status.workingMore', { count: working }))
-  return join(translate, parts)
-}
-
 export function taskStatusText(translate: Translator, report: NeedsYouReport): string {
   const { attention, working, askOrvane } = report
   const unread = report.count - attention

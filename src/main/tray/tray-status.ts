@@ -1,9 +1,4 @@
-import {
-  groupSessionBuckets,
-  sessionBucket,
-  sessionBuckets,
-  type SessionBuckets,
-} from '#common/attention/session-buckets.ts'
+import { groupSessionBuckets, sessionBucket } from '#common/attention/session-buckets.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { localMachine } from '../windows/app-windows.ts'
@@ -13,21 +8,17 @@ import type { BucketSource, RemoteBucketReports } from './machine-reports.ts'
 export const trayLevels = ['none', 'working', 'unread', 'failed', 'answer'] as const
 export type TrayLevel = (typeof trayLevels)[number]
 
-export type SessionCounts = Record<keyof SessionBuckets, number>
-
 export interface TrayStatus {
   /** The highest of all machines. */
   level: TrayLevel
   levels: Readonly<Record<string, TrayLevel>>
-  /** The sessions of all machines. */
-  counts: SessionCounts
 }
 
 export interface TrayStatusOptions {
   events: Pick<BackendEventEmitter, 'on' | 'off'>
   listSessions: () => readonly SessionRecord[]
   remote: Pick<RemoteBucketReports, 'sources' | 'subscribe'>
-  /** The level that follows from what pages say of each machine's tasks. */
+  /** What menu and badge say of each machine. Its sessions only tell that an agent works, and when it pauses. */
   needsYou: { levels(): ReadonlyMap<string, TrayLevel>; subscribe(listener: () => void): () => void }
   onChange: (status: TrayStatus) => void
 }
@@ -43,7 +34,6 @@ const lingerMs = 3_000
 const recountMs = 100
 const startMs = 1_000
 
-const noCounts: SessionCounts = { blocked: 0, failed: 0, unread: 0, working: 0 }
 const higher = (one: TrayLevel, other: TrayLevel) => (trayLevels.indexOf(one) > trayLevels.indexOf(other) ? one : other)
 
 export function trayStatusTracker(options: TrayStatusOptions): TrayStatusTracker {
@@ -51,7 +41,7 @@ export function trayStatusTracker(options: TrayStatusOptions): TrayStatusTracker
   let sessions = new Map<string, SessionRecord>()
   /** By machine and session. The time when it stopped working; nothing while it does. */
   const seenWorking = new Map<string, { machine: string; id: string; stoppedAt?: number }>()
-  let status: TrayStatus = { level: 'none', levels: {}, counts: noCounts }
+  let status: TrayStatus = { level: 'none', levels: {} }
   let timer: NodeJS.Timeout | undefined
   let lingerTimer: NodeJS.Timeout | undefined
 
@@ -75,30 +65,27 @@ export function trayStatusTracker(options: TrayStatusOptions): TrayStatusTracker
       { machine: localMachine, buckets: groupSessionBuckets([...sessions.values()]) },
       ...remote.sources(),
     ]
-    const lingering = countLingering(sources)
+    const lingering = findLingering(sources)
 
     const levels: Record<string, TrayLevel> = Object.fromEntries(attention)
-    const total = { ...noCounts }
     for (const { machine, buckets } of sources) {
-      const counts = countBuckets(buckets)
-      counts.working += lingering.get(machine) ?? 0
-      for (const bucket of sessionBuckets) total[bucket] += counts[bucket]
-      levels[machine] = higher(levelOfCounts(counts), levels[machine] ?? 'none')
+      const isWorking = buckets.working.length > 0 || lingering.has(machine)
+      levels[machine] = higher(isWorking ? 'working' : 'none', levels[machine] ?? 'none')
     }
-    const next: TrayStatus = { level: Object.values(levels).reduce(higher, 'none'), levels, counts: total }
+    const next: TrayStatus = { level: Object.values(levels).reduce(higher, 'none'), levels }
     if (JSON.stringify(next) === JSON.stringify(status)) return
     status = next
     onChange(status)
   }
 
-  /** How many sessions of each machine stopped working so recently that they still count. */
-  function countLingering(sources: readonly BucketSource[]): Map<string, number> {
+  /** The machines on which a session stopped working so recently that it still counts. */
+  function findLingering(sources: readonly BucketSource[]): Set<string> {
     const now = Date.now()
     const byMachine = new Map(sources.map(({ machine, buckets }) => [machine, buckets]))
     for (const { machine, buckets } of sources)
       for (const id of buckets.working) seenWorking.set(JSON.stringify([machine, id]), { machine, id })
 
-    const lingering = new Map<string, number>()
+    const lingering = new Set<string>()
     let nextEnd = Infinity
     for (const [key, seen] of seenWorking) {
       const buckets = byMachine.get(seen.machine)
@@ -111,7 +98,7 @@ export function trayStatusTracker(options: TrayStatusOptions): TrayStatusTracker
         seenWorking.delete(key)
         continue
       }
-      lingering.set(seen.machine, (lingering.get(seen.machine) ?? 0) + 1)
+      lingering.add(seen.machine)
       nextEnd = Math.min(nextEnd, end)
     }
     clearTimeout(lingerTimer)
@@ -134,18 +121,4 @@ export function trayStatusTracker(options: TrayStatusOptions): TrayStatusTracker
       events.off('state-changed', replaceSession)
     },
   }
-}
-
-const countBuckets = (buckets: SessionBuckets): SessionCounts => ({
-  blocked: buckets.blocked.length,
-  failed: buckets.failed.length,
-  unread: buckets.unread.length,
-  working: buckets.working.length,
-})
-
-function levelOfCounts({ blocked, failed, unread, working }: SessionCounts): TrayLevel {
-  if (blocked > 0) return 'answer'
-  if (failed > 0) return 'failed'
-  if (unread > 0) return 'unread'
-  return working > 0 ? 'working' : 'none'
 }

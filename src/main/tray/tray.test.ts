@@ -8,10 +8,10 @@ import { createTestWindow } from '../windows/testing/test-window.ts'
 import { updateDockBadge } from './dock-badge.ts'
 import { remoteBucketReports } from './machine-reports.ts'
 import { parseNeedsYouReport } from './needs-you-report.ts'
-import { sessionStatusText, taskStatusText } from './status-texts.ts'
+import { taskStatusText } from './status-texts.ts'
 import { buildTrayMenu, type TrayActions } from './tray-menu.ts'
 import { drawOverlay } from './tray-pictures.ts'
-import { trayStatusTracker, type TrayStatus } from './tray-status.ts'
+import { trayStatusTracker, type TrayLevel, type TrayStatus } from './tray-status.ts'
 import type { WaitingRow } from './waiting-tasks.ts'
 
 const row = { taskId: 't1', title: 'Fix it', reason: 'answer', word: 'Waits', detail: '' }
@@ -68,45 +68,37 @@ test('of two windows on one machine the newest report counts, and a window that 
   expect(reports.sources()).toEqual([{ machine: 'far', buckets: buckets({ blocked: ['a'] }) }])
 })
 
-test('a session that stops for a moment still counts as working, unless it needs the person', () => {
+test('the icon says what menu and badge say, and an agent that stops for a moment still works', () => {
   vi.useFakeTimers()
   const session = (id: string, state: string) => ({ id, state, taskId: 't' }) as SessionRecord
   const events = new BackendEventEmitter()
   const seen: TrayStatus[] = []
+  const levels = new Map<string, TrayLevel>([['far', 'unread']])
   const tracker = trayStatusTracker({
     events,
     listSessions: () => [session('a', 'running'), session('b', 'running')],
     remote: { sources: () => [], subscribe: () => () => {} },
-    needsYou: { levels: () => new Map([['far', 'unread']]), subscribe: () => () => {} },
+    needsYou: { levels: () => levels, subscribe: () => () => {} },
     onChange: (status) => seen.push(status),
   })
   vi.advanceTimersByTime(1_200)
-  expect(seen.at(-1)).toMatchObject({
-    level: 'unread',
-    levels: { local: 'working', far: 'unread' },
-    counts: { working: 2 },
-  })
+  expect(seen.at(-1)).toEqual({ level: 'unread', levels: { local: 'working', far: 'unread' } })
 
+  levels.clear()
   events.emit('state-changed', session('a', 'idle'))
-  events.emit('state-changed', session('b', 'errored'))
-  events.emit('state-changed', session('stranger', 'waiting'))
+  // Its task is on hold, where a question can wait.
+  events.emit('state-changed', session('b', 'waiting'))
   vi.advanceTimersByTime(200)
-  expect(seen.at(-1)).toMatchObject({ level: 'failed', counts: { working: 1, failed: 1, blocked: 0 } })
+  expect(seen.at(-1)).toEqual({ level: 'working', levels: { local: 'working' } })
   vi.advanceTimersByTime(3_000)
-  expect(tracker.getStatus().counts.working).toBe(0)
+  expect(tracker.getStatus().level).toBe('none')
 
   tracker.dispose()
   events.emit('sessions-changed', [])
   vi.advanceTimersByTime(5_000)
-  expect(tracker.levelOf('local')).toBe('failed')
+  expect(tracker.levelOf('local')).toBe('none')
   vi.useRealTimers()
 })
-
-test.each([
-  [{ blocked: 1, failed: 2, unread: 0, working: 0 }, '1 session waits for you · 2 failed'],
-  [{ blocked: 0, failed: 0, unread: 1, working: 3 }, '1 session finished · 3 working'],
-  [{ blocked: 0, failed: 0, unread: 0, working: 0 }, 'Nothing needs you'],
-])('%j sessions read "%s"', (counts, text) => expect(sessionStatusText(translateToEnglish, counts)).toBe(text))
 
 test.each([
   [{ count: 3, attention: 1, working: 2 }, '1 task needs you · 2 unread · 2 in progress'],

@@ -56,6 +56,7 @@ export function joinReports(reports: ReadonlyMap<string, NeedsYouReport>): Waiti
   }
 }
 
-/** None for a machine whose tasks all rest. */
-export const levelOfReport = ({ urgent, working }: NeedsYouReport): TrayLevel =>
-  urgent ?? (working > 0 ? 'working' : 'none')
+/** None for a machine whose tasks and chats all rest. */
+export const levelOfReport = ({ urgent, working, askOrvane }: NeedsYouReport): TrayLevel =>
+  needsYouReasons.find((reason) => reason === urgent || askOrvane?.reasons.includes(reason)) ??
+  (working > 0 ? 'working' : 'none')
