@@ -1,6 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { parseJson, recordsOf } from '#common/json/read.ts'
+import type { RepoCommand } from '#common/repositories/commands.ts'
+import type { SeededRepo } from '#common/settings/profile-seed.ts'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { repeat } from '#backend/agents/sessions/manager/stopping/sweep.ts'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
@@ -102,7 +105,12 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
       onRelease: (step) => void releases.push(step),
     })
     if (seed) {
-      const registerRepo = services.catalog.registerRepo
+      const registerRepo = async ({ commands, ...repo }: SeededRepo) => {
+        const { id } = await services.catalog.registerRepo(repo)
+        // Whoever reads them leaves out what is none.
+        const copied = recordsOf(parseJson(commands ?? '')) as unknown as RepoCommand[]
+        if (copied.length > 0 && db.listRepoCommands(id).length === 0) db.setRepoCommands(id, copied)
+      }
       void registerProfileSeedRepos({ dataDir, seed, registerRepo, log: logger })
     }
     return {

@@ -1,4 +1,5 @@
-import { isRecord, recordsOf, textOf } from '#common/json/read.ts'
+import { isRecord, recordsOf, textOf, textsOf, type JsonRecord } from '#common/json/read.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { isListOf, isOptional, isText, isTextOrNull } from '#common/json/checks.ts'
 import { readConnectionConfig, type ConnectionConfig } from '#common/remote/connection-config.ts'
 
@@ -18,6 +19,12 @@ export interface SeededRepo {
   path: string
   customName: string | null
   description: string | null
+  branchPrefix?: string
+  aliases?: readonly string[]
+  syncMethod?: 'rebase' | 'merge'
+  syncPush?: boolean
+  /** Its commands, in the form in which they are stored. */
+  commands?: string
 }
 
 export const profileSeedFileName = 'profile-seed.json'
@@ -37,15 +44,26 @@ export function parseProfileSeed(value: unknown): ProfileSeed | null {
   return {
     version: 1,
     settings: settings as Record<string, string>,
-    repos: recordsOf(repos).map(({ path, customName, description }) => ({
+    repos: recordsOf(repos).map(({ path, customName, description, ...ways }) => ({
       path: path as string,
       customName: textOf(customName) ?? null,
       description: textOf(description) ?? null,
+      ...readWays(ways),
     })),
     ...(deviceId && { deviceId }),
     ...(connections.length > 0 && { connections }),
     ...(reopened && { reopenConnectionId: reopened.id }),
   }
+}
+
+function readWays({ branchPrefix, aliases, syncMethod, syncPush, commands }: JsonRecord) {
+  return withoutUndefined({
+    branchPrefix: textOf(branchPrefix),
+    aliases: Array.isArray(aliases) ? textsOf(aliases) : undefined,
+    syncMethod: syncMethod === 'rebase' || syncMethod === 'merge' ? syncMethod : undefined,
+    syncPush: syncPush === true ? true : undefined,
+    commands: textOf(commands),
+  } satisfies Partial<SeededRepo>)
 }
 
 const isSeededRepo = (value: unknown) =>

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { textOf } from '#common/json/read.ts'
 import { deviceIdKey, profileSeedFileName, type ProfileSeed } from '#common/settings/profile-seed.ts'
 import type { NewProfile, ProfileRecord } from '#contract/desktop-channels/profiles.ts'
+import { secretsKeyFileName } from '#platform/secrets.ts'
 import { installIdOf } from '#backend/terminals/runtimes/runtime-settings.ts'
 import {
   buildProfileSeed,
@@ -48,6 +49,9 @@ export async function createProfile(
         : { version: 1, settings: {}, repos: [], deviceId }
     await mkdir(windowListFolder(dataFolder), { recursive: true, mode: 0o700 })
     if (from.kind === 'copy') await copyThemes(sourceFolder, dataFolder)
+    // The variables of its agents are sealed with it where there is no keyring.
+    const keyFile = join(sourceFolder, secretsKeyFileName)
+    if (from.kind === 'copy' && existsSync(keyFile)) await cp(keyFile, join(dataFolder, secretsKeyFileName))
     const connected = await foreign?.connect(dataFolder)
 
     const { profiles: written } = await profiles.update((state) => {

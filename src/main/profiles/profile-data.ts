@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isRecord, parseJson, recordOf } from '#common/json/read.ts'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { isRecord, parseJson, recordOf, recordsOf, textOf, textsOf, type JsonRecord } from '#common/json/read.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { guidedOnboardingKey, parseGuidedOnboarding } from '#common/onboarding/guided-onboarding.ts'
 import {
   parseProfileSeed,
@@ -39,10 +41,34 @@ export function readProfileContents(path: string): ProfileContents {
   }
   return readProfileDatabase(path, (db) => {
     const rows = db.prepare<{ key: string; value: string }>('SELECT key, value FROM settings').all()
-    const columns = 'path, custom_name AS customName, description'
-    const repos = db.prepare<SeededRepo>(`SELECT ${columns} FROM repos ORDER BY added_at, id`).all()
-    return { settings: Object.fromEntries(rows.map(({ key, value }) => [key, value])), repos }
+    const settings = Object.fromEntries(rows.map(({ key, value }) => [key, value]))
+    const repos = db.prepare<JsonRecord>('SELECT * FROM repos ORDER BY added_at, id').all()
+    return { settings, repos: repos.map((repo) => seededRepo(repo, settings[`repos.commands.${textOf(repo.id)}`])) }
   })
+}
+
+/** The database may be that of an older or newer version, which has other columns. */
+function seededRepo(repo: JsonRecord, commands: string | undefined): SeededRepo {
+  const { path, custom_name: customName, description, branch_prefix: branchPrefix, aliases, sync_method: method } = repo
+  return {
+    path: textOf(path) ?? '',
+    customName: textOf(customName) ?? null,
+    description: textOf(description) ?? null,
+    ...withoutUndefined({
+      branchPrefix: textOf(branchPrefix),
+      aliases: textsOf(parseJson(textOf(aliases) ?? '[]')),
+      syncMethod: method === 'rebase' || method === 'merge' ? method : undefined,
+      syncPush: repo.sync_push ? true : undefined,
+      commands,
+    }),
+  }
+}
+
+/** Values that were stored before there were seals don't leave their profile. */
+function withoutPlainSecrets(text: string): string {
+  const isSealed = (agent: JsonRecord) =>
+    agent.envSealed === true || Object.keys(recordOf(agent.env) ?? {}).length === 0
+  return JSON.stringify(recordsOf(parseJson(text)).filter(isSealed))
 }
 
 /** What a copy of a profile begins with: settings that hold no secret, its repositories, and no introduction. */
@@ -51,6 +77,7 @@ export function buildProfileSeed(
   { now, appVersion, deviceId }: { now: number; appVersion: string; deviceId?: string },
 ): ProfileSeed {
   const { settings: stored, repos } = readProfileContents(path)
+  const agents = stored[customAgentsKey]
   const valueOf = (key: string) => parseJson(stored[key] ?? '')
 
   const guided = parseGuidedOnboarding(valueOf(guidedOnboardingKey))
@@ -61,6 +88,7 @@ export function buildProfileSeed(
     version: 1,
     settings: {
       ...Object.fromEntries(Object.entries(stored).filter(([key]) => isCopiedSetting(key))),
+      ...(agents && { [customAgentsKey]: withoutPlainSecrets(agents) }),
       [guidedOnboardingKey]: JSON.stringify(guided?.start ? guided : skipped),
       [welcomedAtKey]: JSON.stringify(valueOf(welcomedAtKey) ?? now),
       [seenGuidesKey]: JSON.stringify({
@@ -68,7 +96,7 @@ export function buildProfileSeed(
         [todoGuideId]: isPastGuide(seenGuides[todoGuideId]) ? seenGuides[todoGuideId] : seen,
       }),
     },
-    repos: repos.map(({ path: repoPath, customName, description }) => ({ path: repoPath, customName, description })),
+    repos,
     ...(deviceId && { deviceId }),
   }
 }

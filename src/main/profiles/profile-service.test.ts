@@ -49,12 +49,22 @@ test('a copy begins with what may be copied, and never with a secret or a folder
   const stored = {
     locale: 'es',
     'agents.modelEndpoint': '"https://key@example.test"',
-    'agent.customServers': '[{"env":{"KEY":"s"}}]',
+    'agent.customServers': '[{"env":{"KEY":"s"}},{"env":{"KEY":"…"},"envSealed":true}]',
+    'agents.presets': '[{"id":"p"}]',
+    actions: '[{"id":"own"}]',
     defaultTasksRoot: JSON.stringify('/disk/tasks'),
     'onboarding.guided': '{"enteredAt":5,"start":{"outcome":"done","at":6}}',
   }
   for (const [key, value] of Object.entries(stored)) db.setSetting(key, value)
-  db.addRepo({ path: '/code/repo', name: 'repo', description: 'Tools' })
+  const ways = { branchPrefix: 'ada/', aliases: ['tools'], syncMethod: 'merge', syncPush: true } as const
+  const { id: repoId } = db.addRepo({
+    path: '/code/repo',
+    name: 'repo',
+    description: 'Tools',
+    ...ways,
+    aliases: ['tools'],
+  })
+  db.setRepoCommands(repoId, [{ id: 'c', name: 'Set up', command: 'npm ci', trigger: 'copy-created' }])
   mkdirSync(join(dataDir, 'themes/.trash'), { recursive: true })
   writeFileSync(join(dataDir, 'themes/harbor.json'), '{}')
   // Somebody has a folder of that name already.
@@ -66,6 +76,9 @@ test('a copy begins with what may be copied, and never with a secret or a folder
   const { settings, ...seed } = parseProfileSeed(JSON.parse(readFileSync(join(folder, 'profile-seed.json'), 'utf8')))!
   expect(settings).toEqual({
     locale: 'es',
+    'agent.customServers': '[{"env":{"KEY":"…"},"envSealed":true}]',
+    'agents.presets': '[{"id":"p"}]',
+    actions: '[{"id":"own"}]',
     defaultTasksRoot: '"/disk/tasks/work-2"',
     defaultWorktreeRoot: JSON.stringify(join(home, 'orvane-work-2/worktrees/<REPOSITORY_NAME>')),
     'onboarding.guided': '{"enteredAt":5,"appVersion":"","start":{"outcome":"done","at":6}}',
@@ -73,7 +86,15 @@ test('a copy begins with what may be copied, and never with a secret or a folder
     'onboarding.seenGuides': expect.stringContaining('"todo":{"status":"seen"'),
   })
   expect(seed).toMatchObject({
-    repos: [{ path: '/code/repo', customName: null, description: 'Tools' }],
+    repos: [
+      {
+        path: '/code/repo',
+        customName: null,
+        description: 'Tools',
+        ...ways,
+        commands: expect.stringContaining('npm ci'),
+      },
+    ],
     deviceId: expect.stringMatching(/^\w+$/),
   })
   expect(readdirSync(join(folder, 'themes'))).toEqual(['harbor.json'])

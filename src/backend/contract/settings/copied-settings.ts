@@ -1,3 +1,8 @@
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { agentPresetsKey } from '#common/agents/selection/launch-options.ts'
+import { defaultAgentKeys } from '#common/agents/selection/starting-agent.ts'
+import { terminalColoursKey } from '#common/terminal/colours.ts'
+import { actionsSettingKey } from '#contract/prompts/actions.ts'
 import { guidedOnboardingKey } from '#common/onboarding/guided-onboarding.ts'
 import { seenGuidesKey, welcomedAtKey } from '#common/settings/welcome-state.ts'
 import { parseAgentSettingKey } from './agent-keys.ts'
@@ -8,7 +13,23 @@ import { settings, type SettingId } from './values.ts'
 /** They belong to one profile: its folders, and an address that may hold a key. */
 const ownSettings: readonly SettingId[] = ['defaults.tasks-root', 'defaults.worktrees-root', 'agents.model-endpoint']
 
+/** What the person has made for themselves, beside the catalogue of settings. */
+const ownWork = [
+  actionsSettingKey,
+  'actions.preferred.task',
+  'actions.preferred.issue',
+  'actions.preferred.pr',
+  'actions.autoPick',
+  agentPresetsKey,
+  customAgentsKey,
+  defaultAgentKeys.tasks,
+  defaultAgentKeys.askOrvane,
+  terminalColoursKey,
+  'voice.vocabulary',
+]
+
 const keys = new Set<string>([
+  ...ownWork,
   ...Object.entries(settings).flatMap(([id, { key }]) => (ownSettings.includes(id as SettingId) ? [] : key)),
   ...notificationKinds.flatMap((kind) => [notificationKey(kind, 'desktop'), notificationKey(kind, 'inApp')]),
   desktopNotificationsKey,
@@ -26,7 +47,7 @@ const agentSettings = [
   'artifactCommentTurns',
 ]
 
-/** Whether a new profile that copies another one gets this setting. No secret lies under these keys. */
+/** Whether a new profile that copies another one gets this setting. Secrets lie under these keys only sealed. */
 export const isCopiedSetting = (key: string): boolean =>
   keys.has(key) || isLocalPreference(key) || agentSettings.includes(parseAgentSettingKey(key)?.name ?? '')
 
