@@ -139,9 +139,9 @@ function createContext({ shell, root, state, logger, afterStart, bridgeScript }:
     bridgeScript,
     presets: () => Object.fromEntries(presets.entries().map(([name, read]) => [name, read()])),
   })
-  const links = createLinkRouter({ ...base, ...windowServices })
-  const { quitting, unsavedPages } = createDesktopQuitting({ ...base, ...windowServices })
   const profiles = createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') })
+  const links = createLinkRouter({ ...base, ...windowServices, profiles })
+  const { quitting, unsavedPages } = createDesktopQuitting({ ...base, ...windowServices })
   state.profilesTracker = profiles
   return {
     ...base,

@@ -8,10 +8,14 @@ import type { Page } from '#platform/page.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from '../native/channels.ts'
+import { reachInstance } from '../profiles/instances.ts'
+import { buildLauncherArgs } from '../profiles/launcher-command.ts'
+import { profileDataFolder } from '../profiles/profile-folders.ts'
 import { findSavedConnection } from '../remote/hosts/find-saved-connection.ts'
 import { showsRemotePage } from '../windows/outside-addresses.ts'
 import { readRouteTarget } from '../windows/shown-target.ts'
 import type { RevealTarget } from '../windows/target-reveal.ts'
+import { findLinkOwner } from './link-owner.ts'
 
 /** Brings each `orvane:` link to the page that suits it, which follows it. */
 export interface LinkRouter {
@@ -36,7 +40,8 @@ export function createLinkRouter({
   windows,
   tracker,
   logger,
-}: Pick<DesktopContext, 'root' | 'state' | 'windows' | 'tracker' | 'logger'>): LinkRouter {
+  profiles,
+}: Pick<DesktopContext, 'root' | 'state' | 'windows' | 'tracker' | 'logger' | 'profiles'>): LinkRouter {
   /** By window: the links that its page has yet to take. */
   const held = tracker.byWindowId<HeldLink[]>()
   /** Windows whose page has taken what was held, and hears what follows. */
@@ -72,8 +77,25 @@ export function createLinkRouter({
 
   function open(address: string, holder?: Page): void {
     const host = isLink(address) && findHost(address)
-    if (host) void deliverToHost(host, address, holder)
-    else openHere(address, holder?.window)
+    if (host) return void deliverToHost(host, address, holder)
+    const from = holder?.window
+    const owner = isLink(address) && !(from && showsRemotePage(from)) && findLinkOwner(profiles, address, logger)
+    if (!owner) return openHere(address, from)
+    openInProfile(owner.profileId, address).catch((err: unknown) => {
+      logger.warn('the profile of a link did not open', { profileId: owner.profileId, err })
+      openHere(address, from)
+    })
+  }
+
+  /** Only the default profile's instance starts others. */
+  async function openInProfile(profileId: string | null, url: string): Promise<void> {
+    const { coordinator, root: profilesRoot } = profiles
+    if (coordinator && profileId !== null) {
+      if (!(await coordinator.open(profileId, { url }))) throw new Error('Unable to open the profile')
+      return
+    }
+    const args = buildLauncherArgs({ kind: 'open', profileId, url }, profileId)
+    await reachInstance(profileDataFolder(profilesRoot, null), args)
   }
 
   /** In a window of this computer, unless the link stands in one of a host. */
