@@ -61,6 +61,8 @@ export interface PromptHoldDetail {
   restoreId?: string
   /** They go with the person's next prompt, unless they are taken back before. */
   untilNextPrompt?: true
+  /** They also go with the next start of the agent, which the account's sign-in allows. */
+  untilSignIn?: true
   [member: string]: unknown
 }
 

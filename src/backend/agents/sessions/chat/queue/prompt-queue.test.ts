@@ -347,3 +347,24 @@ test.each([
   const sentLines = transcriptOf(log()).filter((line) => /^(user|steered): say/.test(line))
   expect(sentLines).toEqual([sent])
 })
+
+test('the first prompt that is refused for want of a sign-in holds the others back, until the next agent starts', async () => {
+  const refuse = { do: 'fail', code: -32000, message: 'Your login has expired' } as const
+  const { create, agent, adapter, log } = openBackEnd({ script: { prompts: { refused: [refuse] } } })
+  const first = create()
+  await first.initialize(adapter)
+  const origins = ['a', 'b', 'c'].map((item) => ({ kind: 'automation', runId: item, item }) as never)
+  for (const origin of origins) first.sendPrompt('refused', { origin })
+  await waitUntil(() => first.state === 'errored', { what: 'the refusal' })
+  expect(first.lastError?.code).toBe('auth_failed')
+  expect(agent.received('session/prompt')).toHaveLength(1)
+  expect(first.pendingPrompts.map(({ status }) => status)).toEqual(['held', 'held', 'held'])
+  await first.terminate({ retainQueue: true })
+
+  const second = create()
+  await second.initialize(adapter)
+  await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the next try' })
+  await waitUntil(() => second.state === 'errored', { what: 'the refusal' })
+  expect(second.pendingPrompts).toMatchObject([{ status: 'held', text: 'refused\n\nrefused\n\nrefused' }])
+  expect(transcriptOf(log()).filter((line) => line.startsWith('held: '))).toEqual(['held: 3', 'held: 1'])
+})

@@ -2,6 +2,7 @@ import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { PromptHoldDetail } from '#common/session/updates.ts'
 import { Gate } from '../gate.ts'
 import { scheduleNext } from './prompt-dispatch.ts'
+import { announceQueued } from './prompt-queue.ts'
 import type { QueuedPromptEntry } from './queued-prompt.ts'
 import type { RestoredSession } from '../session-launch.ts'
 import type { ChatSession } from '../state.ts'
@@ -16,7 +17,8 @@ export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSessio
     const notSent = held.get(promptId)
     return {
       ...prompt,
-      status: notSent ? 'held' : 'pending',
+      // No agent is started for an account that is signed out.
+      status: notSent && !notSent.untilSignIn ? 'held' : 'pending',
       ...(notSent && { notSent }),
       queueRow: true,
       ...(quotaHold && { awaitingOwnQuotaCheck: true }),
@@ -38,6 +40,10 @@ export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSessio
 export function scheduleRestored(session: ChatSession): void {
   // Whatever came since has somebody who waits for it, and its own place on the chain.
   for (const entry of session.pendingPrompts) {
+    if (entry.status === 'pending' && entry.notSent) {
+      entry.notSent = undefined
+      announceQueued(session, entry)
+    }
     if (entry.earlyDelivery) continue
     if (entry.relay) void resolveRelay(session, entry).then(() => scheduleNext(session))
     else scheduleNext(session)

@@ -210,10 +210,20 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
     if (turn.producedOutput || !isLimit) turn.hasFailed = true
     endTurn(session)
     flushSteeringWindow(session)
+    if (error.code === 'auth_failed') holdForSignIn(session, turn, error.message)
     session.limitStopOpen = isLimit
     settleFailedTurn(session, { error, promptId: turn.entry.promptId })
     if (isLimit) settleLimitTurn(session, turn)
   })
+}
+
+/** What waits behind a prompt that was refused for want of a sign-in would be refused as well. They keep their order. */
+function holdForSignIn(session: ChatSession, { entry, producedOutput }: InFlightPrompt, message: string): void {
+  const others = session.pendingPrompts.filter(({ status }) => status === 'pending')
+  // A prompt by itself is the person's to send again.
+  if (others.length === 0 && !entry.merged) return
+  const refused = producedOutput ? [] : [asUnsent(entry)]
+  holdBatch(session, [...refused, ...others], { message, untilNextPrompt: true, untilSignIn: true })
 }
 
 /** The agent is gone. A prompt that it never got waits for the user. */
