@@ -9,7 +9,6 @@ import { entries } from './src/backend/foundation/entries.ts'
  */
 export const uncalled = [
   // Owners that the modules are moving onto now.
-  'src/backend/agents/launch/readiness/launch-readiness.ts',
   // Reports, counts and accounts: their services don't exist.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',
   'src/backend/foundation/flags/collection-gate.ts',

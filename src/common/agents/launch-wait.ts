@@ -5,6 +5,8 @@ export type LaunchFact = 'account' | 'environment' | 'secrets' | 'program' | 'si
 export interface LaunchObstacle {
   fact: LaunchFact
   reason: string
+  /** It comes by itself, and trying again would not hurry it. */
+  isUnderWay?: true
 }
 
 /** Variables that were stored for an agent and can't be opened: for now, or for good. */

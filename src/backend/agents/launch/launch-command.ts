@@ -7,7 +7,7 @@ import type { BridgeBundles } from './bridge-bundles.ts'
 import { scriptStart } from './discovery/agent-program.ts'
 import type { AgentPrograms } from './discovery/program-lookup.ts'
 import { AgentNotInstalledError } from './launch-errors.ts'
-import { requireOpen } from './readiness/stored-secrets.ts'
+import { readableOf, requireOpen, type StoredSecrets } from './readiness/stored-secrets.ts'
 import { optionsWithStartUpModule, scriptHost } from './script-host.ts'
 
 /** What starts an agent program that speaks the Agent Client Protocol on its standard input and output. */
@@ -31,6 +31,8 @@ export interface LaunchCommands {
 export interface AccountEnv {
   accountId?: string | null
   extraEnv?: Environment
+  /** The agent runs already, or is only asked where its files are: then it does without what can't be opened. */
+  startsNothing?: boolean
 }
 
 export function createLaunchCommands({
@@ -59,12 +61,14 @@ export function createLaunchCommands({
       }
       return { command: adapter.command, args, env: adapter.env }
     },
-    buildAgentEnv(adapter, launch, { accountId = null, extraEnv } = {}) {
-      if (adapter.closedEnv) requireOpen(adapter.closedEnv, adapter.name)
+    buildAgentEnv(adapter, launch, { accountId = null, extraEnv, startsNothing = false } = {}) {
+      const open = (secrets: StoredSecrets) =>
+        startsNothing ? readableOf(secrets) : requireOpen(secrets, adapter.name)
+      if (adapter.closedEnv) open(adapter.closedEnv)
       return reachThisMachineDirectly({
         ...(inherited as Environment),
         ...launch?.env,
-        ...requireOpen(authEnv.get(adapter.id, accountId), adapter.name),
+        ...open(authEnv.get(adapter.id, accountId)),
         ...extraEnv,
       })
     },

@@ -31,9 +31,11 @@ export function LaunchWaitCard({ title, obstacles, onStop, stopping }: LaunchWai
         title={title}
         actions={
           <>
-            <Button size="sm" loading={answer.isPending} onClick={() => answer.mutate('again')}>
-              {t('agent.error.tryAgain')}
-            </Button>
+            {obstacles.some(({ isUnderWay }) => !isUnderWay) && (
+              <Button size="sm" loading={answer.isPending} onClick={() => answer.mutate('again')}>
+                {t('agent.error.tryAgain')}
+              </Button>
+            )}
             {lacksEnvironment && (
               <Button size="sm" disabled={answer.isPending} onClick={() => answer.mutate('without-environment')}>
                 {t('agent.launchWait.withoutEnvironment')}

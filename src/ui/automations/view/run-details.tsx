@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import type { AiTrigger } from '#common/automations/automation.ts'
+import { LaunchWaitCard } from '#ui/agents/launch-wait/launch-wait-card.tsx'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -27,12 +28,17 @@ const useFolderChange = taskAction(
     aiTriggers.updateTrigger(trigger.id, triggerInputFromSaved(trigger, folder)),
 )
 
+const useStopRun = taskAction('automations.actions.failed', ({ aiTriggers }, runId: string) =>
+  aiTriggers.stopRun(runId),
+)
+
 /** What became of one run, and what can be done about it. */
 export function RunDetails({ row, trigger, onClose }: RunDetailsProps) {
   const t = useTranslation()
   const actionsOf = useRunActions()
   const picker = useDirectoryPicker()
   const changeFolder = useFolderChange()
+  const stopRun = useStopRun()
   const { entry } = row
   const format = new Intl.DateTimeFormat(t.locale, { dateStyle: 'medium', timeStyle: 'short' })
   const times = [
@@ -43,7 +49,7 @@ export function RunDetails({ row, trigger, onClose }: RunDetailsProps) {
   const { sourceUrl, failureReason, failureCode } = entry
   // After its code, a machine that could not act on the run has told what exactly was missing.
   const missing = failureCode && failureReason?.slice(`${failureCode}: `.length)
-  const reason = runReason(t, entry) ?? missing
+  const reason = entry.waitsFor ? undefined : (runReason(t, entry) ?? missing)
   return (
     <section aria-label={t('automations.run.details')} className={styles.details}>
       <header className={styles.detailsHeader}>
@@ -80,6 +86,14 @@ export function RunDetails({ row, trigger, onClose }: RunDetailsProps) {
           </>
         )}
       </dl>
+      {entry.waitsFor && (
+        <LaunchWaitCard
+          title={t('automations.run.waits')}
+          obstacles={entry.waitsFor}
+          stopping={stopRun.isPending}
+          onStop={() => stopRun.mutate(entry.runId)}
+        />
+      )}
       <div className={styles.detailsActions}>
         {actionsOf(row)
           .toReversed()

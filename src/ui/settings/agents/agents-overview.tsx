@@ -37,8 +37,9 @@ export function AgentsOverview({ agents }: { agents: readonly AgentListEntry[] |
   const t = useTranslation()
   const section = useSettingsSections()
   const known = agents?.filter((agent) => !isOwn(agent))
-  const installed = known?.filter((agent) => agent.installed) ?? []
-  const missing = known?.filter((agent) => !agent.installed) ?? []
+  const mayBeThere = (agent: AgentListEntry) => agent.installed || agent.isSought === true
+  const installed = known?.filter(mayBeThere) ?? []
+  const missing = known?.filter((agent) => !mayBeThere(agent)) ?? []
   return (
     <>
       {known?.length !== 0 && (
@@ -95,7 +96,8 @@ function KnownAgents({ label, agents }: { label: string; agents: readonly AgentL
   const { data: updates = [] } = useQuery(agentUpdatesQuery(useBackendClient()))
   return (
     <OpenRows label={label}>
-      {agents.map(({ enabled, id, installed, name }) => {
+      {agents.map(({ enabled, id, installed, isSought, name }) => {
+        const absent = t(isSought ? 'agentInstall.sought' : 'agentInstall.notInstalled')
         const { installedVersion, updateAvailable = false } = updates.find(({ adapterId }) => adapterId === id) ?? {}
         return (
           <OpenRow
@@ -103,7 +105,7 @@ function KnownAgents({ label, agents }: { label: string; agents: readonly AgentL
             id={`agent:${id}`}
             icon={<AgentMark adapterId={id} />}
             name={name}
-            detail={installed ? (installedVersion ?? t('settings.agents.installed')) : t('agentInstall.notInstalled')}
+            detail={installed ? (installedVersion ?? t('settings.agents.installed')) : absent}
             aside={
               <>
                 {updateAvailable && <Badge variant="brand">{t('settings.agents.updateAvailable')}</Badge>}

@@ -99,5 +99,6 @@ test('a program that never ends has said nothing, and one that is missing still 
   expect(await probeProgram(join(grok.home, 'grok.mjs'), [], grok.env, 500)).toBe('')
   await grok.adapter.logout!(grok.env, () => join(grok.home, 'missing'))
   expect(existsSync(join(grok.home, '.grok/auth.json'))).toBe(false)
-  expect(await grok.adapter.checkAuthenticated!(grok.env, { accountId: null })).toBe(true)
+  const check = grok.adapter.checkAuthenticated!(grok.env, { accountId: null })
+  await expect(check).rejects.toThrow('did not say whether it is signed in')
 })

@@ -10,6 +10,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { AgentAccounts } from '../accounts.ts'
 import { readAgentSettings } from '../agent-settings.ts'
 import type { AgentAuthEnvStore } from '../auth-environment.ts'
+import { readableOf } from '../readiness/stored-secrets.ts'
 import { createAccountHomes, type AccountHomes } from './account-homes.ts'
 import { createAccountScopes, type AccountScopes } from './account-scopes.ts'
 
@@ -85,8 +86,7 @@ export function createAccountPlaces(options: AccountPlacesOptions): AccountPlace
   })
   /** Where an account lies doesn't depend on its keys. What starts the agent takes them from `LaunchCommands`, or fails. */
   function readableVariables(adapterId: AgentAdapterId, accountId: string | null): Environment {
-    const stored = authEnv.get(adapterId, scopes.scope(adapterId, accountId))
-    return stored.is === 'open' ? stored.variables : {}
+    return readableOf(authEnv.get(adapterId, scopes.scope(adapterId, accountId)))
   }
 
   const conversationScopeOf: AccountPlaces['conversationScopeOf'] = (adapterId, id, given) => {

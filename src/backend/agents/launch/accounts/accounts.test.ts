@@ -67,7 +67,7 @@ test('accounts are listed agent by agent, each with its own home, login and key'
   await t.readLogin('a', spare.id)
   expect(t.listKnown('a')).toMatchObject([{ isCli: true }, { login: 'own' }, { login: 'new' }])
   expect(new Set([t.normal, t.homeOf(work.id), t.homeOf(spare.id)]).size).toBe(3)
-  expect(t.accounts.scopes.scope('b', work.id)).toBeNull()
+  expect(t.accounts.scopes.choose('b', work.id)).toEqual({ is: 'gone', accountId: work.id })
   expect(() => t.accounts.scopes.forWrite('b', work.id)).toThrow('This account no longer exists.')
   await expect(t.createClaudeAccount('b', 'x', 'shared')).rejects.toThrow('Adapter b does not support shared history')
 })
@@ -164,8 +164,8 @@ test('an account goes only with what the user agreed to, and leaves what it shar
     'talk',
     'shared',
   ])
-  expect([signedOut, t.authEnv.get('a', id)]).toEqual([[own], {}])
-  await expect(t.accounts.awaitReady('a', id)).rejects.toThrow('This account is being removed. Pick another account.')
+  expect([signedOut, t.authEnv.get('a', id)]).toEqual([[own], { is: 'open', variables: {} }])
+  await expect(t.accounts.awaitReady('a', id)).rejects.toThrow('no longer exists. Pick another account.')
 })
 
 test('what an account had of its own goes to the trash with it, and nothing that it shared', async () => {

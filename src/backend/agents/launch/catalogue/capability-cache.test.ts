@@ -31,7 +31,7 @@ function openCache(members: Partial<AgentAdapter> = {}, script: Parameters<typeo
   const events = new BackendEventEmitter()
   const db = stored.database
   const env = { ...process.env, HOME: folder.path }
-  const cipher = { encrypt: String, decrypt: String } as never
+  const cipher = { encrypt: String, decrypt: String, unlock: async () => true } as never
   const launching = createAgentLaunching({
     ...quietLaunchingOptions,
     db,

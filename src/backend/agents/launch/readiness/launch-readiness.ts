@@ -39,7 +39,9 @@ export function judgeLaunch(
   const add = (list: LaunchObstacle[], fact: LaunchObstacle['fact'], reason: string) => void list.push({ fact, reason })
 
   if (account.is === 'gone') refused.push(goneAccount)
-  if (environment.is === 'pending') add(awaited, 'environment', 'Your login shell is still starting.')
+  if (environment.is === 'pending') {
+    awaited.push({ fact: 'environment', reason: 'Your login shell is still starting.', isUnderWay: true })
+  }
   if (environment.is === 'failed')
     add(awaited, 'environment', `Your login shell told no variables: ${environment.reason}`)
   if (secrets.is !== 'open') add(secrets.is === 'lost' ? refused : awaited, 'secrets', describeClosed(secrets, name))

@@ -38,6 +38,9 @@ export function requireOpen(secrets: StoredSecrets, agentName: string): Environm
   throw new LaunchNotReadyError([{ fact: 'secrets', reason: describeClosed(secrets, agentName) }])
 }
 
+/** For whoever only looks where an agent keeps its files, which doesn't depend on keys. */
+export const readableOf = (secrets: StoredSecrets): Environment => (secrets.is === 'open' ? secrets.variables : {})
+
 /** For the form that replaces them: what is lost is entered anew, and what is only locked must not be written over. */
 export const readableForForm = (secrets: StoredSecrets, agentName: string): Environment =>
   secrets.is === 'lost' ? {} : requireOpen(secrets, agentName)

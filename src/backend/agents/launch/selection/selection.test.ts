@@ -85,7 +85,7 @@ describe('stored picks', () => {
       adapterId: 'a',
       defaultPresetId: 'usual',
       optionsByAgent: { a: normalizePresetOptions({ modelId: 'big', configOverrides: { x: '1', y: '1' } }) },
-      accountByAgent: { a: 'work', b: 'leaving' },
+      accountByAgent: { a: 'work', b: 'other' },
     },
     available: ['b', 'a'],
     presets: parseAgentPresets([
@@ -97,7 +97,7 @@ describe('stored picks', () => {
 
   test.each([
     [{}, { adapterId: 'a', accountId: 'work', inherited: true, presetId: 'usual', options: { modelId: 'saved anew' } }],
-    [preset, { adapterId: 'b', accountId: null, presetId: 'p', options: { modeId: 'plan' }, presetFallback: null }],
+    [preset, { adapterId: 'b', accountId: 'other', presetId: 'p', options: { modeId: 'plan' }, presetFallback: null }],
     [{ ...preset, adapterId: 'b', accountId: 'mine' }, { accountId: 'mine' }],
     [
       { ...preset, presetId: 'gone' },

@@ -56,11 +56,11 @@ test('a form stores only what its method asks for, in place of what was stored b
   await expect(t.start('FIRST')).rejects.toThrow('FIRST is required.')
   await t.start('FIRST', { FIRST: '1' })
   await t.start('SECOND', { SECOND: '2', NODE_OPTIONS: '--require evil' })
-  expect(t.authEnv.get('a')).toEqual({ SECOND: '2' })
+  expect(t.authEnv.get('a')).toEqual({ is: 'open', variables: { SECOND: '2' } })
   // What Orvane keeps goes also when the program holds on to its own login, and pages hear of it.
   await expect(t.signIns.clearAdapterAuth('a', null)).rejects.toThrow('The keyring is locked')
   expect([t.authEnv.get('a'), t.changes.at(-1)]).toEqual([
-    {},
+    { is: 'open', variables: {} },
     { adapterId: 'a', accountId: null, envVarsConfigured: [] },
   ])
   holdsOn = false

@@ -23,7 +23,7 @@ export function openTestLaunching(adapters: Partial<AgentAdapter>[], files: File
     db,
     events,
     logger,
-    cipher: { encrypt: (text: string) => text, decrypt: (text: string) => text } as never,
+    cipher: { encrypt: (text: string) => text, decrypt: (text: string) => text, unlock: async () => true } as never,
     env: {
       HOME: home.path,
       SHELL: '/bin/sh',

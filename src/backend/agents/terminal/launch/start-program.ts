@@ -37,10 +37,11 @@ function agentOptionsOf(session: TerminalSession) {
 function accountEnvOf(
   { adapter, accountId, services: { launching } }: TerminalSession,
   own: Environment = {},
+  { startsNothing = false } = {},
 ): Environment {
   const extraEnv = launching.accounts.spawnEnv(adapter.id, accountId)
   const launch = { command: adapter.command, args: [], env: { ...own, ...adapter.terminalEnv } }
-  return launching.launchCommands.buildAgentEnv(adapter, launch, { accountId, extraEnv })
+  return launching.launchCommands.buildAgentEnv(adapter, launch, { accountId, extraEnv, startsNothing })
 }
 
 /** Starts the session's program in a new terminal, and answers the terminal's id. */
@@ -182,7 +183,7 @@ export async function rejoinProgram(session: TerminalSession, stored: OrbiterTer
   session.conversationScope = stored.conversationScope ?? session.conversationScope
   run.agentVersion = stored.agentVersion
   run.inboxWakeHook = stored.inboxWake ?? false
-  run.env = accountEnvOf(session)
+  run.env = accountEnvOf(session, {}, { startsNothing: true })
   run.nativeHookRunId = nativeHookRunId
   if (stored.modeId) noteModeOfProgram(session, stored.modeId)
   if (stored.identityBaseline && !session.platformSessionId) resumeIdentitySearch(session, stored.identityBaseline)

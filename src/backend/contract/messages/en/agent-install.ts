@@ -28,6 +28,7 @@ export const agentInstall = {
   'agentInstall.missing': '{name} is not installed',
   'agentInstall.none': 'Every agent that Orvane knows is installed.',
   'agentInstall.notInstalled': 'Not installed',
+  'agentInstall.sought': 'Looked for until your login shell has started',
   'agentInstall.still': 'It is still not found.',
   'agentInstall.title': 'Install another agent',
   'settings.agents.setup.getNode': 'Get Node.js',

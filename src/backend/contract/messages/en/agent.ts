@@ -75,11 +75,11 @@ export const agent = {
   'agent.error.worktreeMissing': "The session's worktree no longer exists. It may have been removed or moved.",
   'agent.external': 'Started outside Orvane',
   'agent.launchWait.environmentHint':
-    'Without them, agents may lack a proxy, an address or keys that you export there.',
+    'Without its variables, agents may lack a proxy, an address or keys that you export there.',
   'agent.launchWait.failed': 'Your answer did not arrive',
   'agent.launchWait.stop': 'Stop',
   'agent.launchWait.title': '{name} can’t start yet',
-  'agent.launchWait.withoutEnvironment': 'Go on without them',
+  'agent.launchWait.withoutEnvironment': 'Go on without it',
   'agent.managedByOrg': 'Managed by {org}',
   'agent.questionAbandoned': 'Left unanswered',
   'agent.questionAddToComposer': 'Add to composer',

@@ -29,6 +29,7 @@ export const agentInstall: TranslationOf<typeof english> = {
   'agentInstall.missing': '{name} no está instalado',
   'agentInstall.none': 'Todos los agentes que Orvane conoce están instalados.',
   'agentInstall.notInstalled': 'No instalado',
+  'agentInstall.sought': 'Se busca hasta que arranque tu shell de inicio de sesión',
   'agentInstall.still': 'Sigue sin encontrarse.',
   'agentInstall.title': 'Instalar otro agente',
   'settings.agents.setup.getNode': 'Conseguir Node.js',

@@ -80,11 +80,11 @@ export const agent: TranslationOf<typeof english> = {
   'agent.error.worktreeMissing': 'El worktree de la sesión ya no existe. Puede que se haya eliminado o movido.',
   'agent.external': 'Iniciada fuera de Orvane',
   'agent.launchWait.environmentHint':
-    'Sin ellas, a los agentes les puede faltar un proxy, una dirección o las claves que exportas allí.',
+    'Sin sus variables, a los agentes les puede faltar un proxy, una dirección o las claves que exportas allí.',
   'agent.launchWait.failed': 'Tu respuesta no ha llegado',
   'agent.launchWait.stop': 'Detener',
   'agent.launchWait.title': '{name} todavía no puede iniciarse',
-  'agent.launchWait.withoutEnvironment': 'Continuar sin ellas',
+  'agent.launchWait.withoutEnvironment': 'Continuar sin él',
   'agent.managedByOrg': 'Gestionado por {org}',
   'agent.questionAbandoned': 'Sin responder',
   'agent.questionAddToComposer': 'Añadir al prompt',

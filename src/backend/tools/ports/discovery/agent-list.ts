@@ -29,7 +29,7 @@ export async function agentList(
   const { db, launching } = services
   const adapters = launching.getAdapterMap()
   const usable = (await launching.installs.listAdapters()).filter(
-    ({ id, enabled, installed }) => enabled && installed && adapters.has(id),
+    ({ id, enabled, installed, isSought }) => enabled && (installed || isSought) && adapters.has(id),
   )
   const listed = usable.filter(({ id }) => agentId === undefined || id === agentId)
   if (agentId !== undefined && listed.length === 0) {

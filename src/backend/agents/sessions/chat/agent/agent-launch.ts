@@ -68,15 +68,21 @@ export function mcpOverlayOf(session: ChatSession, env: Environment) {
 export function rebuildLaunchEnv(session: ChatSession): Environment {
   const isKnown = Object.keys(session.launchEnv).length > 0
   if (isKnown) return session.launchEnv
-  return environmentOf(session, session.services.launchCommands.buildLaunchCommand(session.initializedAdapter))
+  const command = session.services.launchCommands.buildLaunchCommand(session.initializedAdapter)
+  return environmentOf(session, command, { startsNothing: true })
 }
 
-function environmentOf(session: ChatSession, command: LaunchCommand | null): Environment {
+function environmentOf(
+  session: ChatSession,
+  command: LaunchCommand | null,
+  { startsNothing = false } = {},
+): Environment {
   const { services, initializedAdapter: adapter, adapterId, accountId, artifactsOn, artifactsEnv } = session
   return {
     ...services.launchCommands.buildAgentEnv(adapter, command, {
       accountId,
       extraEnv: services.accounts.spawnEnv(adapterId, accountId),
+      startsNothing,
     }),
     ...(artifactsOn && artifactsEnv),
   }

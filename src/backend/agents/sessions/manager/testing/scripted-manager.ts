@@ -86,7 +86,7 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
     args: agent.args,
     ...setup.adapter,
   }
-  const cipher = { encrypt: (text: string) => text, decrypt: (text: string) => text }
+  const cipher = { encrypt: (text: string) => text, decrypt: (text: string) => text, unlock: async () => true }
   const launching = createAgentLaunching({
     ...quietLaunchingOptions,
     db,

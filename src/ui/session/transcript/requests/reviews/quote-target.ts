@@ -50,7 +50,7 @@ export function quoteTargetOption(
   if (session.external) return undefined
   const { id, taskId = '', label, adapterId, worktreeId, worktreePath, state, createdAt } = session
   const adapter = adapters.find((each) => each.id === adapterId)
-  const isBlocked = adapter !== undefined && (!adapter.enabled || !adapter.installed)
+  const isBlocked = adapter !== undefined && (!adapter.enabled || !(adapter.installed || adapter.isSought))
   const mode = session.strategy === 'terminal' ? 'terminal' : 'chat'
   const isRunning = liveStates.has(state)
   // A prompt wakes a chat whose agent has ended.
