@@ -100,13 +100,17 @@ export function createLaunchGate({
     const stored = authEnv.get(adapter.id, scopes.scope(adapter.id, accountId))
     return stored.is === 'open' ? { is: 'open' } : stored
   }
-  const readNow = (adapter: AgentAdapter, accountId: string | null): LaunchReadiness => ({
-    account: scopes.choose(adapter.id, accountId),
-    environment: loginShell.environment(),
-    secrets: readSecrets(adapter, accountId),
-    program: readProgram(adapter),
-    signIn: { is: 'unasked' },
-  })
+  function readNow(adapter: AgentAdapter, accountId: string | null): LaunchReadiness {
+    // Whoever is first has the shell run.
+    if (loginShell.environment().is === 'pending') void loginShell.captureLoginShellPath()
+    return {
+      account: scopes.choose(adapter.id, accountId),
+      environment: loginShell.environment(),
+      secrets: readSecrets(adapter, accountId),
+      program: readProgram(adapter),
+      signIn: { is: 'unasked' },
+    }
+  }
 
   async function unlock(mayAsk: boolean): Promise<void> {
     if (!(await cipher.unlock({ mayAsk }))) return

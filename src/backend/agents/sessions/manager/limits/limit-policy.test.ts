@@ -22,6 +22,7 @@ async function openLimited(policy: string, { prompts = {}, toldStarter = true } 
   const opened = openTestManager({
     script: { prompts },
     adapter: { supportsMultiAccount: true },
+    accounts: ['home', 'work', 'spare'],
     options: { accounts: { list: () => accounts, async readLogin() {}, noteMove() {} }, inbox },
   })
   const { agent, context, db, folder, manager } = opened

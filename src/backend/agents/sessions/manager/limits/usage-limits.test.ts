@@ -36,6 +36,7 @@ async function openSession({
   const opened = openTestManager({
     road,
     adapter: { supportsMultiAccount: true },
+    accounts: others,
     options: {
       accounts: {
         list: () => accounts,

@@ -6,6 +6,7 @@ import { quietChatServices } from '#backend/agents/sessions/chat/testing/quiet-s
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
+import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
 import {
   createTestInstallation,
   openTestInstallation,
@@ -42,6 +43,8 @@ export interface TestManagerSetup {
   /** Where agents run: as children of the back end, or in Orbiters that outlive it. */
   road?: 'child' | 'Orbiter'
   options?: Partial<ManagerOptions>
+  /** The ids of accounts that sessions can be given. All of them use the agent's own login. */
+  accounts?: readonly string[]
 }
 
 export const scripted = 'scripted'
@@ -75,6 +78,7 @@ interface Machine {
 
 function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions['orbiters']): TestManager {
   const { setup, agent, folder, installation, onEnd } = machine
+  if (setup.accounts) db.listAccountRows = () => setup.accounts!.map(accountRow)
   const { logger, lines } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })
   const frames: SessionStreamFrame[] = []
@@ -136,3 +140,15 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
     },
   }
 }
+
+const accountRow = (id: string, sortOrder: number): AgentAccountRow => ({
+  id,
+  baseAdapterId: scripted,
+  label: id,
+  isCli: true,
+  createdAt: '',
+  sortOrder,
+  historyMode: 'shared',
+  color: null,
+  ownConfigEntries: [],
+})
