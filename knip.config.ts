@@ -8,7 +8,6 @@ import { entries } from './src/backend/foundation/entries.ts'
  * that waits for its caller.
  */
 export const uncalled = [
-  // Owners that the modules are moving onto now.
   // Reports, counts and accounts: their services don't exist.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',
   'src/backend/foundation/flags/collection-gate.ts',
