@@ -35,6 +35,10 @@ const debug: Step = async (repository) => {
   rmSync(join(repository.path, 'debug.log'))
   await repository.commit({}, 'Looked')
 }
+const pickAgain: Step = async (repository) => {
+  await repository.git('cherry-pick', 'topic~')
+  await repository.git('commit', '-q', '--amend', '-m', 'Third, again')
+}
 const revert = (rev: string) => run('revert', '--no-edit', rev)
 const all = ['Third', 'Second', 'First']
 
@@ -70,6 +74,16 @@ test.each([
     name: 'squashed, and all of it taken back',
     steps: [onMain(squash()), revert('topic'), revert('topic~2'), revert('topic~4')],
     unlanded: all.toReversed().map((subject) => `Revert "${subject}"`),
+  },
+  {
+    name: 'rebased one by one, with what takes one of them back',
+    steps: [revert('topic'), onMain(run('cherry-pick', 'main..topic'))],
+    unlanded: [],
+  },
+  {
+    name: 'the same, and done again since',
+    steps: [revert('topic'), onMain(run('cherry-pick', 'main..topic')), pickAgain],
+    unlanded: ['Third, again'],
   },
   { name: 'squashed, and reverted there', steps: [onMain(squash(), revert('main'))], unlanded: all },
   {

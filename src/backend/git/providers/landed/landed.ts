@@ -1,5 +1,6 @@
 import { isCancellation, throwIfCancelled, unlessCancelled } from '#common/async/cancellation.ts'
 import { LruMap } from '#common/collections/lru-map.ts'
+import { once } from '#common/collections/once.ts'
 import type { CacheController } from '#common/collections/promise-cache.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
@@ -11,11 +12,11 @@ import type { SubProviderContext } from '../context.ts'
 import { getShallowStamp } from '../refs/commit-answers.ts'
 import type { Commit, HistoryReads } from './histories.ts'
 import { isHeldByTarget, reachableFrom, readLandings, type Landings } from './landings.ts'
-import { mergeTrees } from './merge-trees.ts'
+import { mergeTrees, readTreeId } from './merge-trees.ts'
 import { planReplay, predictReplay, type Ends } from './replay.ts'
 import type { LandedGitSubProvider, Landing } from './types.ts'
 
-const timeLimitMs = 20_000
+const timeLimitMs = 60_000
 const maxRememberedJudgements = 5000
 const maxRememberedComparisons = 100
 /** More commits than these are taken for unlanded where no copy of them is found. */
@@ -63,9 +64,10 @@ export function createLandedSubProvider({ git, cache, provider }: SubProviderCon
       return { is: 'unknown', reason: 'This clone lacks the history in which the two branches have parted.' }
     const squashed = reachableFrom(own, squashedUpTo)
     const left = own.filter(({ sha }) => !copies.has(sha) && !squashed.has(sha))
+    const readTargetTree = once(() => readTreeId(reads, tips.targetSha))
     const unlanded: string[] = []
     for (const [at, commit] of left.entries())
-      if (at >= maxLookedAtCommits || !(await isNoLoss(reads, commit, found, tips.targetSha))) unlanded.push(commit.sha)
+      if (at >= maxLookedAtCommits || !(await isNoLoss(reads, commit, found, readTargetTree))) unlanded.push(commit.sha)
     if (unlanded.length > 0) return { is: 'unlanded', commits: unlanded }
     const isCopied = own.every(({ sha }) => copies.has(sha) || !ownPaths.get(sha)?.size)
     return { is: 'landed', how: isCopied ? 'copied' : 'squashed' }
@@ -75,7 +77,7 @@ export function createLandedSubProvider({ git, cache, provider }: SubProviderCon
     reads: HistoryReads,
     { sha, tree, parents }: Commit,
     { boundary: [fork], ownPaths, pathsOnTarget }: Landings,
-    target: string,
+    readTargetTree: () => Promise<string>,
   ): Promise<boolean> {
     if (parents.length > 1) {
       // Nobody has done anything in a merge that is as git makes it.
@@ -87,7 +89,7 @@ export function createLandedSubProvider({ git, cache, provider }: SubProviderCon
     const paths = ownPaths.get(sha)!
     if (paths.size === 0) return true
     if (!fork || paths.isDisjointFrom(pathsOnTarget)) return false
-    return isHeldByTarget(reads, { parents }, sha, { target, fork: fork.sha })
+    return isHeldByTarget(reads, { sha, parents }, { target: await readTargetTree(), fork: fork.tree })
   }
 
   async function findUnlanded(repoPath: string, head: string, target: string, signal?: AbortSignal): Promise<Landing> {

@@ -81,6 +81,7 @@ interface History extends OwnCommits, Pick<Landings, 'ownPaths'> {
 
 /** Goes through the target's commits as they came, since each may bring some of the branch's work or take it back. */
 async function follow(reads: HistoryReads, { own, boundary, ownPaths, touched, commits, paths }: History) {
+  const findUndone = createUndoSearch(reads, { commits, paths })
   const squashes = createSquashSearch(reads, { own, boundary, touched })
   const ownByPaths = Map.groupBy(
     own.filter(({ sha }) => ownPaths.get(sha)?.size),
@@ -101,18 +102,27 @@ async function follow(reads: HistoryReads, { own, boundary, ownPaths, touched, c
   }
   let arrivals: Arrival[] = []
   const everCopied = new Set<string>()
+  const places = new Map(own.map(({ sha }, at) => [sha, at]))
+  const isOlder = (one = '', other = '') => places.get(one)! > places.get(other)!
   for (const commit of commits) {
     const { sha } = commit
-    const undone = await findUndone(reads, arrivals, { sha, paths })
-    if (undone) {
-      arrivals = arrivals.filter((arrival) => arrival !== undone)
-      continue
-    }
-    const last = arrivals.findLast(({ squashedUpTo }) => squashedUpTo)?.squashedUpTo
-    const squashedUpTo = await squashes.find(commit, relevantPaths.get(sha)!, last)
     const copied = (ownByPaths.get(relevantPaths.get(sha)!) ?? [])
       .map((one) => one.sha)
       .filter((one) => holds(changes.get(sha), changes.get(one)))
+    const undone = await findUndone(sha, arrivals)
+    if (undone) {
+      // Where the branch has taken it back as well, the target has both. What the branch did again after that is undone.
+      const isKept = (one: string | undefined) => copied.length > 0 && isOlder(one, copied[0])
+      const kept = {
+        ...undone,
+        copied: undone.copied.filter(isKept),
+        squashedUpTo: isKept(undone.squashedUpTo) ? undone.squashedUpTo : undefined,
+      }
+      arrivals = arrivals.map((arrival) => (arrival === undone ? kept : arrival))
+    }
+    if (undone && copied.length === 0) continue
+    const last = arrivals.findLast(({ squashedUpTo }) => squashedUpTo)?.squashedUpTo
+    const squashedUpTo = await squashes.find(commit, relevantPaths.get(sha)!, last)
     for (const one of copied) everCopied.add(one)
     if (squashedUpTo || copied.length > 0) arrivals.push({ sha, copied, squashedUpTo })
   }
@@ -124,23 +134,21 @@ async function follow(reads: HistoryReads, { own, boundary, ownPaths, touched, c
   }
 }
 
-/** What a commit of the target takes back, if it does nothing else. */
-async function findUndone<Arrival extends { sha: string }>(
-  reads: HistoryReads,
-  arrivals: readonly Arrival[],
-  { sha, paths }: { sha: string; paths: ReadonlyMap<string, Paths> },
-): Promise<Arrival | undefined> {
-  const key = keyOf(paths.get(sha)!)
-  const candidates = arrivals.filter((arrival) => keyOf(paths.get(arrival.sha)!) === key)
-  if (candidates.length === 0) return undefined
-  const [reversed, changes] = await Promise.all([
-    readChanges(reads, [sha], { reversed: true }),
-    readChanges(
-      reads,
-      candidates.map((arrival) => arrival.sha),
-    ),
-  ])
-  return candidates.findLast((arrival) => holds(reversed.get(sha), changes.get(arrival.sha)))
+/** Finds what a commit of the target takes back, if it does nothing else. */
+function createUndoSearch(reads: HistoryReads, { commits, paths }: Pick<History, 'commits' | 'paths'>) {
+  const byPaths = Map.groupBy(commits, ({ sha }) => keyOf(paths.get(sha)!))
+  const known = new Map<string, Promise<ReadonlyMap<string, Change>[]>>()
+  const read = async (key: string) => {
+    const shas = byPaths.get(key)!.map(({ sha }) => sha)
+    return Promise.all([readChanges(reads, shas), readChanges(reads, shas, { reversed: true })])
+  }
+  return async <Arrival extends { sha: string }>(sha: string, arrivals: readonly Arrival[]) => {
+    const key = keyOf(paths.get(sha)!)
+    const candidates = arrivals.filter((arrival) => keyOf(paths.get(arrival.sha)!) === key)
+    if (candidates.length === 0) return undefined
+    const [changes, reversed] = await known.getOrInsertComputed(key, read)
+    return candidates.findLast((arrival) => holds(reversed!.get(sha), changes!.get(arrival.sha)))
+  }
 }
 
 /** Finds up to which of the branch's commits one of the target's has everything, as a host makes it of a pull request. */
@@ -174,8 +182,9 @@ function createSquashSearch(
 
   /** Whether merging the branch's commit into what was there before gives what the target's commit has. */
   async function isSquashOf(squash: Commit, end: Commit, last: string | undefined): Promise<boolean> {
-    const sides = { base: last, ours: end.sha, theirs: squash.parents[0]! }
-    const { tree, conflicts } = await mergeTrees(reads, sides)
+    const [before = ''] = squash.parents
+    const theirs = last ? await readTreeId(reads, before) : before
+    const { tree, conflicts } = await mergeTrees(reads, { base: last, ours: end.sha, theirs })
     if (!tree || conflicts.length > 0) return false
     if (tree === squash.tree) return true
     const [differing] = await readNetPaths(reads, [[tree, squash.tree]])
@@ -201,17 +210,16 @@ function createSquashSearch(
   }
 }
 
-/** Whether the target has what a commit changes, whoever brought it there. */
+/** Whether the target has what a commit changes, whoever brought it there. Both sides are given by their trees. */
 export async function isHeldByTarget(
   reads: HistoryReads,
-  { parents: [parent] }: Pick<Commit, 'parents'>,
-  sha: string,
+  { sha, parents: [parent] }: Pick<Commit, 'sha' | 'parents'>,
   { target, fork }: { target: string; fork: string },
 ): Promise<boolean> {
   if (!parent) return false
   const bringsNothingTo = async (side: string) => {
     const { tree, conflicts } = await mergeTrees(reads, { base: parent, ours: sha, theirs: side })
-    return conflicts.length === 0 && tree === (await readTreeId(reads, side))
+    return conflicts.length === 0 && tree === side
   }
   // Where the branch only took back what it had done itself, the target had nothing to do for that.
   return (await bringsNothingTo(target)) && !(await bringsNothingTo(fork))

@@ -14,7 +14,7 @@ export interface MergeSides {
   /** An ancestor of `ours`. Without one, git finds what the two have in common. */
   base?: string | undefined
   ours: string
-  /** A commit; with a base, also a tree. */
+  /** A commit, but with a base the id of a tree. */
   theirs: string
 }
 
@@ -40,14 +40,13 @@ export async function mergeTrees(reads: HistoryReads, { base, ours, theirs }: Me
   return { tree, conflicts }
 }
 
-/** A commit that no ref holds. The same content gives the same commit, so asking again leaves nothing more behind. */
+/** A commit of the tree with that id, which no ref holds. The same content gives the same commit, so asking again leaves nothing more behind. */
 export async function writeCommit(
   reads: HistoryReads,
   { tree, parents }: { tree: string; parents: readonly string[] },
 ): Promise<string> {
-  const treeId = await readTreeId(reads, tree)
   const people = ['author', 'committer'].map((role) => `${role} Orvane <orvane> 0 +0000`)
-  const stdin = [`tree ${treeId}`, ...parents.map((parent) => `parent ${parent}`), ...people, '', ''].join('\n')
+  const stdin = [`tree ${tree}`, ...parents.map((parent) => `parent ${parent}`), ...people, '', ''].join('\n')
   const run = { ...runReads(reads), stdin }
   return (await reads.git.run(run, 'hash-object', '-t', 'commit', '-w', '--stdin')).stdout.trim()
 }

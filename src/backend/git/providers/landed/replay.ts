@@ -42,16 +42,17 @@ async function joinWhatIsDone(
   alsoDone: readonly (string | undefined)[],
 ): Promise<string | undefined> {
   const done = [landings?.squashedUpTo, ...alsoDone].filter((sha) => sha !== undefined)
-  if (!landings?.reverted.size)
-    return done.length === 0 ? undefined : writeCommit(reads, { tree: tip, parents: [tip, ...done] })
+  if (!landings?.reverted.size && done.length === 0) return undefined
+  const join = async (...parents: string[]) => writeCommit(reads, { tree: await readTreeId(reads, tip), parents })
+  if (!landings?.reverted.size) return join(tip, ...done)
 
   // Git would leave out also what the target has taken back since. So it gets to see only the copies that are still there.
   const copies: string[] = []
   for (const copy of new Set(landings.copies.values())) {
-    const before = await writeCommit(reads, { tree: `${copy}^`, parents: [] })
-    copies.push(await writeCommit(reads, { tree: copy, parents: [before] }))
+    const before = await writeCommit(reads, { tree: await readTreeId(reads, `${copy}^`), parents: [] })
+    copies.push(await writeCommit(reads, { tree: await readTreeId(reads, copy), parents: [before] }))
   }
-  return writeCommit(reads, { tree: tip, parents: [...landings.boundary.map(({ sha }) => sha), ...done, ...copies] })
+  return join(...landings.boundary.map(({ sha }) => sha), ...done, ...copies)
 }
 
 /** Replays the same commits, one after another, onto the tree that the one before has left. */
