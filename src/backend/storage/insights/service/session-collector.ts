@@ -152,11 +152,11 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
 
   /** What only the whole session tells of its first turn that was read. */
   function carryTailValues(sessionId: string, summary: SessionSummary, fromTurnKey: number) {
-    const stored = store.readTurnRows(sessionId)
+    const stored = store.readTurnRow(sessionId, fromTurnKey)
     if (!stored) return
     summary.session.started_at = stored.session.started_at
     const [first] = summary.turns
-    const before = stored.turns.find((turn) => turn.turn_key === fromTurnKey)
+    const { turn: before } = stored
     if (!before || first?.turn_key !== fromTurnKey) return
     first.idle_before_ms = before.idle_before_ms
     first.follows = before.follows

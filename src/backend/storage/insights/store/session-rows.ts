@@ -38,6 +38,8 @@ export interface SessionRowStore {
   readSummaryRows(sessionId: string): SessionSummary | undefined
   /** The part of the summary that stays small however much a session does. */
   readTurnRows(sessionId: string): Pick<SessionSummary, 'session' | 'turns'> | undefined
+  /** After each turn, when all turns of a long session would hold the event loop for long. */
+  readTurnRow(sessionId: string, turnKey: number): { session: SessionRow; turn: TurnRow | undefined } | undefined
   relabelSubjects(entries: SubjectRelabelling[]): void
 }
 
@@ -195,6 +197,12 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     )
   }
 
+  function readTurnRow(sessionId: string, turnKey: number) {
+    const session = findSession(sessionId)
+    const stored = database.all('SELECT * FROM turns WHERE session_id = ? AND turn_key = ?', [sessionId, turnKey])
+    return session && { session, turn: withoutStored<TurnRow>(stored)[0] }
+  }
+
   const findSession = (sessionId: string) =>
     database.get<SessionRow>('SELECT * FROM sessions WHERE session_id = ?', [sessionId])
   const report = (...times: RowTimes[]) =>
@@ -233,6 +241,7 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     },
 
     readTurnRows,
+    readTurnRow,
     readSummaryRows(sessionId) {
       const ofSession = readTurnRows(sessionId)
       if (!ofSession) return undefined
