@@ -59,6 +59,16 @@ describe('states', () => {
     expect(typed).toEqual(['Go', '\r'])
   })
 
+  test('a line that shows only after the program has fallen silent is found without more output', async () => {
+    const { launch, screen } = openTerminalAgents({ terminalReadyPattern: /› / })
+    const { typed, print } = await launch({ firstPrompt: { text: 'Go' } })
+    print()
+    await pass(2500)
+    screen.push('› ')
+    await pass(2900)
+    expect(typed).toEqual(['Go', '\r'])
+  })
+
   test('a dialog on a silent screen is a wait, and the key that closes it is neither an interrupt nor a draft', async () => {
     const { launch, screen, service } = openTerminalAgents({ terminalDialogPattern: /Allow\?/ })
     const { session, print, type } = await launch()

@@ -19,16 +19,22 @@ export function releaseStartGateSoon(session: TerminalSession): void {
   run.timers.set('start-gate', services.times.statusLineReleaseMs, () => releaseStartGate(session))
 }
 
-/** The program has fallen silent. If it is still starting, it will draw more, and fall silent again. */
+/** The program has fallen silent. While it is still starting, its screen is looked at again after each silence. */
 export function releaseStartGateWhenDrawn(session: TerminalSession): void {
   const { adapter, run, services, terminalId } = session
   const pattern = adapter.terminalReadyPattern
   if (!pattern || run.inputQueue.isOpen) return releaseStartGate(session)
+  const lookAgain = () => {
+    if (session.isRunning && !run.turnOpen) services.outputTimers.restart(session.id)
+  }
   services.terminals.readTerminalLines(terminalId, { lines: screenLines }).then(
     ({ lines }) => {
       if (lines.join('\n').search(pattern) !== -1) releaseStartGate(session)
-      else if (!run.turnOpen) services.outputTimers.restart(session.id)
+      else lookAgain()
     },
-    (err: unknown) => services.logger.debug('terminal screen not read', { sessionId: session.id, err }),
+    (err: unknown) => {
+      services.logger.debug('terminal screen not read', { sessionId: session.id, err })
+      lookAgain()
+    },
   )
 }

@@ -3,7 +3,7 @@ export interface OutputActivityTimers {
   noteOutput(sessionId: string): void
   /** The session is known to be at work. */
   resume(sessionId: string): void
-  /** What has fallen silent was still starting, so its next silence counts as the first one. */
+  /** What has fallen silent was still starting. So its next silence counts as the first one, also if this one goes on. */
   restart(sessionId: string): void
   release(sessionId: string): void
 }
@@ -56,9 +56,8 @@ export function createOutputActivityTimers({
     restart(id) {
       ready.delete(id)
       const spell = active.get(id)
-      if (!spell) return
-      clearTimeout(spell.timer)
-      spell.timer = wait(id, readyAfterMs)
+      clearTimeout(spell?.timer)
+      active.set(id, { lastOutputAt: spell?.lastOutputAt ?? now(), timer: wait(id, readyAfterMs) })
     },
     release(id) {
       clearTimeout(active.get(id)?.timer)

@@ -46,6 +46,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
   const exits = new Map<string, (exit: object) => void>()
   const manager = spies<ReturnType<TerminalAgentPorts['manager']>>({
     owns: () => true,
+    admitLaunch: async (_id: string, admitted: AgentAdapter) => admitted,
     promptContextOf: () => ({ getInboxPointer: () => inbox.pointerFor('') }),
   })
   const inbox = spies<TerminalAgentPorts['inbox']>()
