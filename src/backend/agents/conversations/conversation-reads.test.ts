@@ -1,4 +1,4 @@
-import { appendFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, linkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { zstdCompressSync } from 'node:zlib'
 import { expect, test } from 'vitest'
@@ -9,6 +9,7 @@ import {
   agent,
   testFormat,
   toTranscript,
+  toUpdates,
   user,
   type TestLine,
 } from '#backend/storage/search/testing/test-transcripts.ts'
@@ -16,7 +17,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { createConversationReads } from './conversation-reads.ts'
 
 /** A conversation of one thing said on each line, and what was translated of it. */
-function openConversation(lines: TestLine[], name = 'c.jsonl') {
+function openConversation(lines: TestLine[], name = 'c.jsonl', members: Partial<typeof testFormat> = {}) {
   const folder = temporaryFolder()
   const path = join(folder.path, name)
   const text = toTranscript(lines)
@@ -24,9 +25,10 @@ function openConversation(lines: TestLine[], name = 'c.jsonl') {
   const translated: string[] = []
   const format: typeof testFormat = {
     ...testFormat,
+    ...members,
     translateLine(record, ...rest) {
       translated.push((record as TestLine).text!)
-      return testFormat.translateLine(record, ...rest)
+      return (members.translateLine ?? testFormat.translateLine)(record, ...rest)
     },
   }
   const reader = createConversationReads({ teller: format }, createRecordingLogger().logger)
@@ -90,4 +92,36 @@ test('a compressed conversation is read on from any place, batch by batch', asyn
   expect((await talk.read({ after: { place }, bytes: 20_000 })).texts).toEqual(texts.slice(200))
   const end = { limitBytes: 1000, windowBytes: 3500 }
   expect((await talk.read({ end })).texts).toEqual(texts.slice(-3))
+})
+
+test('whoever only looks at many conversations makes no follower begin anew', async () => {
+  using talk = openConversation([user('one')])
+  const { last } = await talk.read()
+  if (last.status !== 'ok') throw new Error(last.status)
+  const others = Array.from({ length: 1100 }, (_, each) => ({ ...talk.ref, path: `${talk.path}-${each}` }))
+  for (const { path } of others) linkSync(talk.path, path)
+  await Promise.all(others.map((other) => talk.reader.look(other)))
+  talk.append(agent('two'))
+  expect((await talk.read({ after: last.position })).texts).toEqual(['two'])
+})
+
+test('what the translator holds back comes with each read of the whole conversation, and once for its followers', async () => {
+  using talk = openConversation([user('one'), agent('two')], 'c.jsonl', {
+    translateLine(record, state, ...rest) {
+      state.held = true
+      return testFormat.translateLine(record, state, ...rest)
+    },
+    flush(state) {
+      const held = state.held ? toUpdates(agent('held')) : []
+      delete state.held
+      return held
+    },
+  })
+  const all = ['one', 'two', 'held']
+  const running = await talk.read()
+  if (running.last.status !== 'ok') throw new Error(running.last.status)
+  expect((await talk.read({ isTurnOver: true, anew: true })).texts).toEqual(all)
+  expect((await talk.read({ isTurnOver: true, anew: true })).texts).toEqual(all)
+  expect((await talk.read({ isTurnOver: true, after: running.last.position })).texts).toEqual(['held'])
+  expect((await talk.read({ isTurnOver: true })).texts).toEqual(all)
 })

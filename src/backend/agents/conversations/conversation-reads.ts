@@ -20,7 +20,7 @@ import { isPrompt } from '../adapters/shared/turn-boundaries.ts'
 import { createRecordTranslator, wordsIn, type TranslatorState } from './record-translator.ts'
 import { openCompressedLines } from './stores/compressed-lines.ts'
 import type { ConversationStore, StoredRecord } from './stores/conversation-store.ts'
-import { openLineStore } from './stores/line-store.ts'
+import { keepFileKnown, openLineStore } from './stores/line-store.ts'
 import type { ConversationReader, ToldRecord } from './told-record.ts'
 
 const batchBytes = 1024 * 1024
@@ -80,7 +80,10 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     const key = JSON.stringify(ref)
     const version = await versionOf(ref.path)
     const last = ends.get(key)
-    if (last && last.version === version && isAtEnd(last, request)) return { ...last.batch, records: [] }
+    if (last && last.version === version && isAtEnd(last, request)) {
+      keepFileKnown(ref.path)
+      return { ...last.batch, records: [] }
+    }
 
     await using store = await open(ref)
     if (!store) return { status: 'not-found' }
@@ -95,7 +98,8 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     }
     const batch = await readOn(ref, store, request, { ...findStart(store, request), recent })
     if (!batch) return { status: 'rewritten' }
-    if (batch.isLatest && request.until === undefined && version) ends.set(key, { version, batch, request })
+    const isOfFollower = request.until === undefined && !request.anew
+    if (batch.isLatest && isOfFollower && version) ends.set(key, { version, batch, request })
     return batch
   }
 
@@ -173,15 +177,15 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
       return found.map((record) => translate(record, own, only)).filter(saysSomething)
     }
 
-    /** All followers get it with the last record. */
+    /** All followers get it with the last record. Who reads anew takes it from nobody. */
     function holdNothingBack() {
-      const held = format.flush?.(state) ?? []
+      const held = format.flush?.(anew ? structuredClone(state) : state) ?? []
       if (held.length === 0) return
-      recents
-        .get(key)
-        ?.records.at(-1)
-        ?.updates.push(...held)
-      if (records.length === 0) records.push({ start: next, end: next, at: null, updates: held })
+      const remembered = anew ? undefined : recents.get(key)?.records.at(-1)
+      remembered?.updates.push(...held)
+      const last = records.at(-1)
+      if (!last) records.push({ start: next, end: next, at: null, updates: held })
+      else if (last !== remembered) last.updates.push(...held)
     }
   }
 

@@ -7,8 +7,11 @@ import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ConversationStore, StoredRecord } from './conversation-store.ts'
 import { digestHead, FileContent, fingerprintOf, isSameContent } from './file-content.ts'
 
-const followedFiles = 256
+const followedFiles = 1024
 const contents = new LruMap<string, FileContent>(followedFiles)
+
+/** Somebody follows the file, and has found nothing new. */
+export const keepFileKnown = (path: string): void => void contents.touch(path)
 
 /** A longer line without its end is not looked at before it has one. */
 const longestOpenLine = 1024 * 1024
@@ -19,16 +22,23 @@ export async function openLineStore(path: string, lineSkip?: LineSkip): Promise<
   try {
     const status = await file.stat()
     const content = contents.get(path) ?? new FileContent()
-    contents.set(path, content)
     await content.check(file, status)
-    return storeOf(file, status, content, lineSkip)
+    // Whoever only looks at many files must not have those forgotten that are followed.
+    const keep = () => contents.set(path, content)
+    return storeOf(file, status, content, keep, lineSkip)
   } catch (err) {
     await file.close()
     throw err
   }
 }
 
-function storeOf(file: FileHandle, status: Stats, content: FileContent, lineSkip?: LineSkip): ConversationStore {
+function storeOf(
+  file: FileHandle,
+  status: Stats,
+  content: FileContent,
+  keep: () => void,
+  lineSkip?: LineSkip,
+): ConversationStore {
   const { size, mtimeMs: changedAt } = status
   return {
     size,
@@ -50,6 +60,7 @@ function storeOf(file: FileHandle, status: Stats, content: FileContent, lineSkip
     },
     back: (place, bytes) => Math.max(0, place - bytes),
     async read(from, { to, bytes, isCut, wordsOnly }, onRecord) {
+      keep()
       const limit = Math.min(to, size)
       let next = from
       let seen = from
