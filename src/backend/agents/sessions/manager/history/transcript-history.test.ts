@@ -1,7 +1,10 @@
+import { utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { TranscriptFiles, TranscriptRead } from '../ports/transcript-files.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { noTranscriptFiles } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 
@@ -119,4 +122,25 @@ test('the turns of a chat that went on in a terminal join its log, once and in t
   log.push(entry('There again', 4))
   db.updateSessionMetadata('s', { strategy: 'acp', strategySwitchFrom: 'terminal' })
   expect(await prompts()).toEqual([...both, 'There again'])
+})
+
+test('what has joined a log already is read again only once its program has written', async () => {
+  using folder = temporaryFolder()
+  const path = join(folder.path, 'conversations.db')
+  writeFileSync(path, '')
+  const readWhole = vi.fn<TranscriptFiles['readWhole']>(async () => whole)
+  const { db, manager } = openTranscript(
+    { strategy: 'terminal' },
+    { locate: async () => path, readWhole },
+    { terminalCommand: 'agent', setStrategy: () => {} },
+  )
+  db.appendSessionUpdate('s', whole.log[0]!.update, at)
+  await manager.getSessionHistory('s')
+  await manager.getSessionHistory('s')
+  expect(readWhole).toHaveBeenCalledTimes(1)
+  // The program was killed before its words came into the file itself.
+  writeFileSync(`${path}-wal`, '')
+  utimesSync(`${path}-wal`, new Date(), new Date(Date.now() + 1000))
+  await manager.getSessionHistory('s')
+  expect(readWhole).toHaveBeenCalledTimes(2)
 })

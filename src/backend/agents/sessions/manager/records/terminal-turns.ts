@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { LruMap } from '#common/collections/lru-map.ts'
 import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import { closesTurn, opensTurn } from '#backend/agents/sessions/chat/stream.ts'
@@ -19,6 +20,9 @@ const conversationTypes = new Set<SessionUpdate['type']>([
   'turn_complete',
   'turn_closed',
 ])
+
+/** Programs write a little after the last words, so a file's time alone would have all of it read whenever it is shown. */
+const takenOver = new LruMap<string, string>(256)
 
 /**
  * What is said while an agent runs in a terminal stands in its program's own transcript alone. A session that was a chat
@@ -48,8 +52,11 @@ export async function takeOverTerminalTurns(
     const end = endOfLog()
     const source = wasInTerminal ? { ...conversation, sessionId: id } : conversation
     const path = await transcripts.locate(source)
-    if (path === undefined || !(await mayHaveGrown(path, end))) return
-    const { log } = await transcripts.readWhole(source, path)
+    if (path === undefined) return
+    const writtenAt = await lastWriteTo(path)
+    const stateOf = (endOfOwn: number) => JSON.stringify([path, writtenAt, endOfOwn, wasInTerminal])
+    if (writtenAt <= end || takenOver.get(id) === stateOf(end)) return
+    const { log, transcriptStatus } = await transcripts.readWhole(source, path)
     db.transaction(() => {
       // Somebody else may have taken them over during the waits.
       const last = endOfLog()
@@ -65,6 +72,7 @@ export async function takeOverTerminalTurns(
       }
       for (const entry of added) db.appendSessionUpdate(id, entry.update, new Date(entry.time).toISOString())
     })
+    if (transcriptStatus === 'ok' && writtenAt < Infinity) takenOver.set(id, stateOf(endOfLog()))
   } catch (err) {
     logger.warn('the turns in a terminal could not be added to the log of their session', { sessionId: id, err })
   }
@@ -110,5 +118,10 @@ function endOfChat({ db, times }: Ground, id: string): number {
   return Math.min(processEnd, timeOf(closesTurn, lastOfTurn) + times.lateWritesMs)
 }
 
-const mayHaveGrown = async (path: string, since: number) =>
-  ((await stat(path).catch(() => undefined))?.mtimeMs ?? Infinity) > since
+const mayHaveGrown = async (path: string, since: number) => (await lastWriteTo(path)) > since
+
+/** A program that was killed has left the last words of its database in the log beside it. */
+async function lastWriteTo(path: string): Promise<number> {
+  const [file, log] = await Promise.all([path, `${path}-wal`].map((each) => stat(each).catch(() => undefined)))
+  return Math.max(file?.mtimeMs ?? Infinity, log?.mtimeMs ?? 0)
+}
