@@ -63,6 +63,8 @@ test('what one follower has read is translated once for all that come after it',
   expect((await talk.read({ after: last.position })).texts).toEqual(['three', 'four'])
   expect((await talk.read({ after: last.position, only: 'words' })).texts).toEqual(['three', 'four'])
   expect((await talk.read({ after: { place: 0 } })).texts).toEqual(['one', 'two', 'three', 'four'])
+  expect((await talk.read({ bytes: 1 })).texts).toEqual(['one', 'two', 'three', 'four'])
+  expect(await talk.reader.read(talk.ref, { bytes: 1 })).toMatchObject({ records: [{ start: 0 }], isLatest: false })
   expect(talk.translated).toEqual(['three', 'four'])
 })
 

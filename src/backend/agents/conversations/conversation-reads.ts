@@ -82,7 +82,7 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     const last = ends.get(key)
     if (last && last.version === version && isAtEnd(last, request)) {
       keepFileKnown(ref.path)
-      return { ...last.batch, records: [] }
+      return last.batch
     }
 
     await using store = await open(ref)
@@ -99,7 +99,7 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     const batch = await readOn(ref, store, request, { ...findStart(store, request), recent })
     if (!batch) return { status: 'rewritten' }
     const isOfFollower = request.until === undefined && !request.anew
-    if (batch.isLatest && isOfFollower && version) ends.set(key, { version, batch, request })
+    if (batch.isLatest && isOfFollower && version) ends.set(key, { version, batch: { ...batch, records: [] }, request })
     return batch
   }
 
@@ -123,9 +123,11 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     let isDone: boolean
     let state: TranslatorState
     if (isShared) {
-      records = recent.records.filter(({ start }) => start >= from)
-      next = recent.end
-      isDone = next >= store.settled
+      const all = recent.records.filter(({ start }) => start >= from)
+      const shared = firstOf(all, bytes)
+      records = shared
+      next = shared.length < all.length ? shared.at(-1)!.end : recent.end
+      isDone = next === recent.end && next >= store.settled
       state = states.get(await stateKey(next)) ?? {}
     } else {
       const known = states.get(await stateKey(from))
@@ -280,6 +282,13 @@ function findStart(store: ConversationStore, { after, bytesBefore, end, until }:
   if (bytesBefore === undefined) return { place: after?.place ?? 0, ...isWhole }
   const place = store.back(Math.min(after?.place ?? last, last), bytesBefore)
   return { place, isCut: place > 0, isTruncated: false }
+}
+
+/** As many as are handed on at once. */
+function firstOf(records: RememberedRecord[], bytes: number): RememberedRecord[] {
+  let taken = 0
+  const last = records.findIndex((record) => (taken += record.bytes) >= bytes)
+  return last === -1 ? records : records.slice(0, last + 1)
 }
 
 const saysSomething = ({ updates, facts, notes, stopReason }: ToldRecord) =>

@@ -27,7 +27,11 @@ export class FileContent {
   #seen: Stats | undefined
 
   async check(file: FileHandle, status: Stats): Promise<void> {
-    if (!(await this.#isRewritten(file, status))) return
+    if (!(await this.#isRewritten(file, status))) {
+      // It need not be compared again.
+      if (this.#seen) this.#seen = status
+      return
+    }
     this.proof = randomUUID()
     this.#end = 0
     this.#hash = createHash('sha256')
