@@ -127,3 +127,26 @@ test('what the translator holds back comes with each read of the whole conversat
   expect((await talk.read({ isTurnOver: true, after: running.last.position })).texts).toEqual(['held'])
   expect((await talk.read({ isTurnOver: true })).texts).toEqual(all)
 })
+
+test('a call keeps its state while nothing is written, however much others read', async () => {
+  using talk = openConversation([user('call')], 'c.jsonl', {
+    translateLine(record, state, ...rest) {
+      const { text } = record as TestLine
+      if (text === 'call') state.call = true
+      return text === 'result' && !state.call ? [] : testFormat.translateLine(record, state, ...rest)
+    },
+  })
+  const { last } = await talk.read()
+  if (last.status !== 'ok') throw new Error(last.status)
+  const { position: after } = last
+  const other = { ...talk.ref, path: `${talk.path}-other` }
+  const line = toTranscript([user('more')])
+  writeFileSync(other.path, line.repeat(550))
+  for (let each = 0; each < 550; each++) {
+    const place = each * line.length
+    await talk.reader.read(other, { after: { place }, until: place + line.length })
+    if (each % 100 === 0) await talk.read({ after })
+  }
+  talk.append(agent('result'))
+  expect((await talk.read({ after })).texts).toEqual(['result'])
+})

@@ -28,7 +28,7 @@ const rememberedConversations = 32
 const rememberedBytes = 4 * 1024 * 1024
 /** All followers come soon after the first. */
 const rememberedMs = 60_000
-const rememberedStates = 128
+const rememberedStates = 512
 const looksAtOnce = 8
 
 /** The end of a conversation as it was last translated. Followers that are behind it get the same records. */
@@ -81,7 +81,9 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     const version = await versionOf(ref.path)
     const last = ends.get(key)
     if (last && last.version === version && isAtEnd(last, request)) {
+      // Others read on meanwhile, and a call may run for long before its result is written.
       keepFileKnown(ref.path)
+      states.touch(stateKeyOf(key, last.batch.position, request.only))
       return last.batch
     }
 
@@ -112,7 +114,7 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     const key = JSON.stringify(ref)
     const format = formatOf(ref)
     const translate = createRecordTranslator(format, ref, logger)
-    const stateKey = async (place: number) => [key, place, await proofOf(store, place), only].join('@')
+    const stateKey = async (place: number) => stateKeyOf(key, { place, proof: await proofOf(store, place) }, only)
     const to = until ?? Infinity
     const isShared = recent !== undefined && !anew && from >= recent.start && from < recent.end && to >= recent.end
 
@@ -247,6 +249,9 @@ export function createConversationReads(formats: ConversationFormats, logger: Sc
     },
   }
 }
+
+const stateKeyOf = (key: string, { place, proof }: Position, only: ReadRequest['only']) =>
+  [key, place, proof, only].join('@')
 
 const tellsNotes = (format: ConversationFormat) =>
   [
