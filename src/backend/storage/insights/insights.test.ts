@@ -93,6 +93,18 @@ test('a cost that becomes known after its turn was counted is counted too', asyn
   await expect.poll(() => ask(fixture, 'cost').value).toBe(2.25)
 })
 
+test('what a transcript has told stays when its program deletes it', async () => {
+  await using fixture = openTestInsights()
+  fixture.addSession('terminal', { strategy: 'terminal' })
+  writeConversation(fixture)
+  await fixture.insights.refresh()
+  const figures = () => ['turns', 'tool_calls', 'tokens'].map((id) => ask(fixture, id).value)
+  const before = figures()
+  fixture.deleteTranscript('terminal')
+  await fixture.insights.refresh()
+  expect(figures()).toEqual(before)
+})
+
 test('of a transcript that has grown only the last turn is written anew', async () => {
   await using fixture = openTestInsights()
   fixture.addSession('terminal', { strategy: 'terminal' })

@@ -236,6 +236,9 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     referenceOf: resolveReference,
     find(source, listing, known) {
       if (!listing || listing.fingerprint === null || listing.activeAt < cutoff()) return undefined
+      // Programs delete old transcripts, and hooks tell less than what was counted of one.
+      const isLess = listing.source === 'hooks' && store.getCollectState(listing.sessionId)?.source === 'transcript'
+      if (isLess) return undefined
       const reference = known ?? resolveReference(listing.sessionId)
       return reference && { source, listing, reference }
     },

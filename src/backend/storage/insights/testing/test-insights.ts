@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -24,6 +24,7 @@ export interface TestInsights extends AsyncDisposable {
   /** Updates of a chat, each with its time. */
   log(sessionId: string, updates: [at: number, update: SessionUpdate][]): void
   writeTranscript(sessionId: string, text: string): void
+  deleteTranscript(sessionId: string): void
   /** Closes the insights and opens them anew on the same files. */
   restart(options?: Partial<InsightsOptions>): Promise<void>
 }
@@ -81,6 +82,7 @@ export function openTestInsights(options: Partial<InsightsOptions> = {}): TestIn
       for (const [at, update] of updates) database.appendSessionUpdate(sessionId, update, new Date(at).toISOString())
     },
     writeTranscript: (sessionId, text) => writeFileSync(pathOf(sessionId), text),
+    deleteTranscript: (sessionId) => rmSync(pathOf(sessionId)),
     async restart(changes) {
       await fixture.insights.close()
       fixture.insights = open(changes)
