@@ -12,8 +12,8 @@ import type { Peer } from './run.ts'
 const programs = [claudeCode, codex, copilot, openCode, pi, grok, auggie]
 const only = process.env.PEER_AGENTS?.split(',')
 
-/** What the person writes to a chat, and keys: none may stand where every user of the machine can read it. */
-const chatWords = 'Whisper-4711'
+/** What the person writes, and keys: none may stand where every user of the machine can read it. */
+const words = 'Whisper-4711'
 const secretPattern = /Bearer [\w.-]{16,}|made-up/
 
 async function workWith(program: AgentProgram): Promise<string[]> {
@@ -30,7 +30,7 @@ async function workWith(program: AgentProgram): Promise<string[]> {
     for (const strategy of ['acp', 'terminal'] as const) {
       const isOffered = strategy === 'acp' || id !== 'grok'
       if (!isOffered) continue
-      const { sessionId } = await startInTask(peer, strategy, strategy === 'acp' ? chatWords : 'Hello')
+      const { sessionId } = await startInTask(peer, strategy, words)
       const { until } = follow(peer, sessionId)
       await until(`the answer in a ${strategy}`, ({ state }) => state === 'unread')
       await agent.stopSession(sessionId, { force: true }).catch(() => {})
@@ -39,11 +39,11 @@ async function workWith(program: AgentProgram): Promise<string[]> {
     await commandLines.stop()
   }
   assert(commandLines.seen.size > 5, 'It saw too few command lines')
-  return [...commandLines.seen].filter((line) => line.includes(chatWords) || secretPattern.test(line))
+  return [...commandLines.seen].filter((line) => line.includes(words) || secretPattern.test(line))
 }
 
 export default {
-  what: 'no token, key or word to a chat stands on a command line, whichever agent runs',
+  what: 'no token, key or word to an agent stands on a command line, whichever agent runs',
   async run() {
     const told: string[] = []
     for (const program of programs.filter(({ id }) => !only || only.includes(id))) {

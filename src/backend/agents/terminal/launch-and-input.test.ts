@@ -4,11 +4,9 @@ import { expect, test } from 'vitest'
 import { defaultModelKey } from '#common/agents/capabilities.ts'
 import { launchSelectOption } from '#common/agents/selection/config-options.ts'
 import { fitOverridesToCatalog } from '#common/agents/selection/fit-overrides.ts'
-import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { readFileTail } from './binding/file-tail.ts'
 import { emptyLineScan, scanTypedInput, toTypedText } from './input/typed-text.ts'
-import { buildTerminalPromptArgs } from './launch/prompt-args.ts'
 import { createFolderPlacement } from './observed/folder-placement.ts'
 import { decideCliSettingAdoption } from './observed/setting-adoption.ts'
 import { answerTerminalPermission, terminalPermissionOptions } from './requests/permission-options.ts'
@@ -32,28 +30,6 @@ test.each([
 
 test('a program that takes no pastes gets a text as one line, without any key', () => {
   expect(toTypedText('a\r\nb\tc\x03\x9b', false)).toBe('a b c')
-})
-
-test.each([
-  { name: 'a short prompt is the last word', text: 'hi', expected: { args: ['--', 'hi'], freeTextArgs: [1] } },
-  { name: 'a long one is left to be typed', text: 'ä'.repeat(60_000), expected: { args: [], overran: true } },
-  { name: 'Windows takes less', text: 'a'.repeat(31_000), platform: 'win32', expected: { args: [], overran: true } },
-  {
-    name: 'none passes through cmd.exe',
-    text: '%PATH%',
-    platform: 'win32',
-    program: 'C:\\cmd.exe',
-    expected: { args: [] },
-  },
-  { name: 'a file is preferred', text: 'hi', takesFile: true, expected: { args: ['file of hi'], freeTextArgs: [] } },
-])('$name', ({ text, platform = 'linux', program = 'agent', takesFile, expected }) => {
-  const adapter = {
-    terminalPromptArgs: (prompt: string) => ['--', prompt],
-    ...(takesFile && { terminalPromptFileArgs: (path: string) => [path] }),
-  } as AgentAdapter
-  const line = { words: [program], platform: platform as NodeJS.Platform, version: null }
-  const writePromptFile = (content: string) => `file of ${content}`
-  expect(buildTerminalPromptArgs(adapter, text, { ...line, writePromptFile })).toMatchObject(expected)
 })
 
 test.each(['../out.json', '/tmp/out.json', '.'])('an MCP file at %s is refused, and leaves no folder', (name) => {

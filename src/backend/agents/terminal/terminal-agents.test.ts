@@ -1,7 +1,8 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { writeFiles } from '#test/kit/folders.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { startTerminalServer } from './testing/test-terminal-server.ts'
 
@@ -11,12 +12,13 @@ let server: Awaited<ReturnType<typeof startTerminalServer>>
 beforeAll(async () => void (server = await startTerminalServer()))
 afterAll(() => server[Symbol.asyncDispose]())
 
-test('the first prompt goes on the command line, later ones are pasted, and neither can press a key', async () => {
+test('prompts are pasted, can press no key, and stand on no command line', async () => {
   const { agent } = server
   const session = await server.start({ initialPrompt: '--help\x1b TOOLS' })
-  expect(session.result.promptDelivered).toBe(true)
+  expect(session.result.promptRetained).toBe(true)
   const { conversationId } = await session.rests(1)
-  expect(session.noted('start')).toEqual([expect.arrayContaining(['--session-id', conversationId, '--'])])
+  expect(session.noted('start')).toEqual([expect.arrayContaining(['--session-id', conversationId])])
+  expect(JSON.stringify(session.noted('start'))).not.toContain('help')
   expect(session.noted('tools')).toEqual([200])
 
   await agent.sendPrompt(session.id, 'one\r\ntwo\x1b[201~\r\x15 FAIL')
@@ -109,6 +111,24 @@ test('a dialog that only the screen shows gets no prompt either', async () => {
   expect(await server.agent.cancelStagedTerminalPrompt(session.id, 'stale')).toBe(false)
   expect(await server.agent.cancelStagedTerminalPrompt(session.id, deliveryId)).toBe(true)
   expect(await server.agent.getStagedTerminalPrompt(session.id)).toBeNull()
+})
+
+test.each([
+  { name: 'which tells when it has started', settings: {} },
+  { name: 'without hooks', settings: { disableAllHooks: true } },
+])('a program $name gets its first prompt once its question of trust is answered', async ({ settings }) => {
+  writeFiles(server.home, { 'asks-first': '', '.claude/remote-settings.json': JSON.stringify(settings) })
+  onTestFinished(() =>
+    ['asks-first', '.claude/remote-settings.json'].forEach((name) => rmSync(join(server.home, name))),
+  )
+  const session = await server.start({ initialPrompt: 'after you' })
+  await session.until(() => session.noted('asked').length === 1)
+  if (settings.disableAllHooks) await session.until((record) => record.terminalPromptDelivery?.reason === 'dialog_open')
+  expect(session.noted('trust')).toEqual([])
+  await session.type('\r')
+  await session.until(() => session.noted('prompt').length === 1)
+  expect([session.noted('trust'), session.noted('prompt')]).toEqual([['\r'], ['after you']])
+  expect((await session.record()).terminalPromptDelivery).toBeUndefined()
 })
 
 test('half a line, a staged prompt, a permission and the end of a turn or a program outlast a killed server', async () => {

@@ -28,8 +28,6 @@ export interface StartTerminalRequest extends PageTerminalStart {
   /** In place of the user's shell. */
   command?: string
   args?: readonly string[]
-  /** Positions in `args` that hold what a person wrote. */
-  freeTextArgs?: readonly number[]
   /** The session whose agent runs in the terminal. */
   agentSessionId?: string
   agent?: HostedAgentOptions
@@ -184,7 +182,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
           owner: agentSessionId ? { kind: 'agent', agentSessionId } : { kind: 'terminal', terminalId: common.id },
           shell,
           shellArgs: args,
-          freeTextArgs: runsCommand ? [args.length - 1] : request.freeTextArgs,
+          ...(runsCommand && { freeTextArgs: [args.length - 1] }),
           ...(runsCommand && { commandLine: initialCommand }),
           ...(agent && { agent }),
           ...(agentSessionId && request.requireOrbiterReattach && findAgentTerminal(agentSessionId)),

@@ -51,7 +51,6 @@ export function createAntigravityAdapter(host: AdapterHost): AgentAdapter {
     },
     terminalModeArgs: (modeId) => (modeId === 'allow-all' ? [flags.allowAll] : []),
     terminalModelArgs: (modelId) => [`${flags.model}=${modelId}`],
-    terminalPromptArgs: (prompt) => [`${flags.prompt}=${prompt}`],
     terminalResumeArgs: (conversationId) => [flags.resume, conversationId],
     terminalListSessionIds: async ({ env, cwd }) => listConversationIds(dataFolderOf(env), cwd),
     terminalAddDirArgs: (folders) => folders.flatMap((folder) => [flags.addFolder, folder]),

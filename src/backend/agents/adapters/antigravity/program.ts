@@ -16,7 +16,6 @@ export const mcpFileOf = (env: Environment) => join(homeOf(env), '.gemini', 'con
 
 export const flags = {
   resume: '--conversation',
-  prompt: '--prompt-interactive',
   model: '--model',
   addFolder: '--add-dir',
   allowAll: '--dangerously-skip-permissions',

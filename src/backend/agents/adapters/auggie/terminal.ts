@@ -24,7 +24,6 @@ export const terminalMembers = {
   terminalConfigOptionIds: [effortOptionId],
   terminalLaunchModelOptionId: 'model',
   terminalKnownDefaults: { mode: true },
-  terminalPromptArgs: (prompt) => [`--instruction=${prompt}`],
   terminalPromptFileArgs: (path) => ['--instruction-file', path],
   terminalResumeArgs: (id) => ['--resume', id],
   terminalInteractiveResumeArgs: () => ['--resume'],
@@ -67,7 +66,6 @@ function terminalVersionGate(version: string | null): Partial<TerminalMembers> {
     terminalModeArgs: undefined,
     terminalKnownDefaults: undefined,
     terminalResumeSystemPrompt: undefined,
-    terminalPromptArgs: undefined,
     terminalReadyPattern: undefined,
     terminalWorkspaceMcp: hasLoader ? throughLoader : undefined,
   }

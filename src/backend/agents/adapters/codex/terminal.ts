@@ -26,7 +26,6 @@ export const terminalMembers = {
       : [],
   terminalConfigOptionIds: [effortOptionId],
   terminalLaunchModelOptionId: 'model',
-  terminalPromptArgs: (prompt) => ['--', prompt],
   terminalResumeArgs: (id) => ['resume', id],
   terminalInteractiveResumeArgs: () => ['resume'],
   terminalForkArgs: (id) => ['fork', id],

@@ -32,7 +32,6 @@ export const terminalMembers: TerminalMembers = {
     optionId === 'allow_all' && value === 'on' ? ['--allow-all'] : optionArgs(optionId, value),
   terminalConfigOptionIds: ['allow_all', ...Object.keys(optionFlags)],
   terminalLaunchModelOptionId: 'model',
-  terminalPromptArgs: (prompt) => [`--interactive=${prompt}`],
   terminalInterruptKeys: ['\x1b', '\x1b'],
   // Ctrl+U stays in its line, and only Backspace joins it to the one above. Hundreds of keys would hold the program up.
   terminalClearInput: `\x15${'\x7f\x15'.repeat(40)}`,

@@ -89,7 +89,6 @@ export function createCursorAdapter(host: AdapterHost): AgentAdapter {
     terminalModeArgs: (modeId) => (modeId === 'agent' ? [] : [`--mode=${modeId}`]),
     terminalModelArgs: (modelId) => [`--model=${modelId}`],
     terminalLaunchModelOptionId: 'model',
-    terminalPromptArgs: (prompt) => ['--', prompt],
     terminalDialogPattern: /Workspace Trust Required|Run this command\?|\(y\)/,
     terminalResumeArgs: (chatId) => [`--resume=${chatId}`],
     terminalInteractiveResumeArgs: () => ['ls'],

@@ -75,7 +75,6 @@ export function createGrokAdapter(host: AdapterHost): AgentAdapter {
     terminalConfigArgs: (optionId, value) => (optionId === 'reasoning_effort' ? [`--reasoning-effort=${value}`] : []),
     terminalConfigOptionIds: ['reasoning_effort'],
     terminalLaunchModelOptionId: 'model',
-    terminalPromptArgs: (prompt) => ['--', prompt],
     terminalStopClick: clickStop,
     // Ctrl+C empties the whole box, but would quit the program if nothing stood there.
     terminalClearInput: 'x\x03',

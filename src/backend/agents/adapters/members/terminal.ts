@@ -43,17 +43,13 @@ export interface TerminalMembers {
   /** A launch is in the mode that the program shows, not in the one that was picked. */
   terminalPinsDisplayedMode?: boolean
 
-  /** Arguments whose last one carries the first prompt; `--` or `--option=` keeps it from being read as an option. */
-  terminalPromptArgs?: (prompt: string) => string[]
-  /** The same with the path of a file that holds the prompt; preferred. */
-  terminalPromptFileArgs?: (path: string) => string[]
   /**
-   * Without it, the first prompt goes on the command line where the two members above allow it, and is typed otherwise.
-   * With it, silence alone is reason to type only when `typed` is a verified route; else the prompt waits for the person.
+   * Arguments with the path of a file that holds the first prompt; without it, that one is typed. Its words are never an
+   * argument: every user of the machine can read those.
    */
+  terminalPromptFileArgs?: (path: string) => string[]
+  /** With it, the first prompt is typed only when `typed` is a verified route; else it waits for the person. */
   terminalInitialPrompt?: TerminalInitialPrompt<TerminalPromptRoute>
-  /** The program ignores a prompt on the command line when it continues a conversation, so that one is typed. */
-  terminalResumeIgnoresPrompt?: boolean
   /** Later prompts go to the program's extension, and are typed only when that doesn't take them. */
   terminalPromptsByExtension?: boolean
   /** What is pasted, part after part, to attach files. Undefined, or without it: their paths as `@"path"`. */
@@ -129,7 +125,7 @@ export interface TerminalMembers {
   }) => Promise<{ amount: number; currency: string } | undefined>
 }
 
-export type TerminalPromptRoute = 'argv' | 'file' | 'typed'
+export type TerminalPromptRoute = 'file' | 'typed'
 
 /** Everybody on the machine can read a command line: the token goes into a file or the environment only. */
 export interface TerminalMcpServer {

@@ -108,8 +108,6 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     terminalModeArgs: (modeId) => [`--agent=${modeId}`],
     terminalModelArgs: (modelId) => [`--model=${modelId}`],
     terminalLaunchModelOptionId: 'model',
-    terminalPromptArgs: (prompt) => [`--prompt=${prompt}`],
-    terminalResumeIgnoresPrompt: true,
     // The lower edge of its input box.
     terminalReadyPattern: /╹▀| commands/,
     terminalInterruptKeys: ['\x1b', '\x1b'],

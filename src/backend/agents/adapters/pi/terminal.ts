@@ -15,8 +15,6 @@ export const terminalMembers: TerminalMembers = {
   terminalConfigArgs: (optionId, value) => (optionId === 'thought_level' ? ['--thinking', String(value)] : []),
   terminalConfigOptionIds: ['thought_level'],
   terminalLaunchModelOptionId: 'model',
-  // Also behind `--`, an argument that begins with `@` names a file.
-  terminalPromptArgs: (prompt) => ['--', prompt.startsWith('@') ? ` ${prompt}` : prompt],
   terminalPromptsByExtension: true,
   terminalWakeRoutes: ['helper', 'typed'],
   terminalDialogPattern: /Trust \(this session only\)|Do not trust/,

@@ -80,6 +80,15 @@ export function stagedPromptAhead({ retainedPrompt }: TerminalSession): 'none' |
   return retainedPrompt.pasteOnly ? 'paste' : 'blocking'
 }
 
+/** The prompt still types itself, as soon as the dialog is answered. */
+export function showWaitForDialog(session: TerminalSession): void {
+  const { retainedPrompt: retained } = session
+  if (!retained?.writeTag || retained.state.reason === 'dialog_open') return
+  retained.awaitingSignal = false
+  retained.state = { status: 'waiting_for_user', reason: 'dialog_open' }
+  commitTerminalState(session)
+}
+
 export function claimStagedTerminalPrompt(
   session: TerminalSession,
   expectedDeliveryId: string,

@@ -105,8 +105,15 @@ export function stageAgain(session: TerminalSession): void {
 function stage(session: TerminalSession, prompt: Omit<RetainedPrompt, 'deliveryId'>): void {
   const { id: sessionId, run, services } = session
   const writeTag = `staged-${randomUUID()}`
-  const awaitingSignal = run.timers.has('hook-silence') && !run.programBlockedOn
+  // It is nobody's business yet that the prompt waits: the program still starts.
+  const awaitingSignal = prompt.typesItself === true && !run.inputQueue.isOpen && !run.programBlockedOn
   const retained = retainPrompt(session, { ...prompt, writeTag, awaitingSignal })
+  if (awaitingSignal && !run.timers.has('hook-silence')) {
+    run.timers.set('start-silence', services.times.hookSilenceMs, () => {
+      retained.awaitingSignal = false
+      commitTerminalState(session)
+    })
+  }
   if (session.firstTurn === 'none') session.firstTurn = 'held'
   run.inputQueue
     .enqueue(() => deliverRetained(session, retained, retained.submitting === true), writeTag)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { TerminalPromptRoute } from '#backend/agents/adapters/members/terminal.ts'
 import type { OutgoingPrompt } from '#backend/agents/sessions/manager/prompts/outgoing-prompt.ts'
 import { terminalInitialPromptRoute } from '#backend/agents/sessions/submissions/initial-prompt-route.ts'
 import { attachmentWords } from '../input/attachments.ts'
@@ -6,13 +7,13 @@ import { noteSubmittedPrompt } from '../input/input-line.ts'
 import { isCommandPrompt, withContext } from '../input/prompt-context.ts'
 import { dropRetainedPrompt, isUnsentPrompt, retainPrompt } from '../input/staged-prompt.ts'
 import { draftOf, stageUntilReady } from '../input/typed-send.ts'
+import { stripControlCharacters } from '../input/typed-text.ts'
 import type { TerminalSession } from '../terminal-session.ts'
-import { buildTerminalPromptArgs } from './prompt-args.ts'
 
 /** The prompt with which a program is started. */
 export interface FirstPrompt {
-  /** The words that carry it on the command line; none when it has to be typed. */
-  argsAfter(words: readonly string[], version: string | null): Promise<{ args: string[]; freeTextArgs: number[] }>
+  /** The arguments that name the file with the prompt; none when it has to be typed. */
+  writeFile(version: string | null): Promise<string[]>
   /** The program runs. */
   handOver(): void
 }
@@ -43,32 +44,23 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
   let carried: { written(): void } | undefined
 
   return {
-    async argsAfter(words, version) {
-      const { terminalInitialPrompt, terminalPromptArgs, terminalPromptFileArgs } = adapter
-      const typed =
+    async writeFile(version) {
+      const { terminalInitialPrompt, terminalPromptFileArgs } = adapter
+      const routeAmong = (open: readonly TerminalPromptRoute[]) =>
         terminalInitialPrompt &&
-        terminalInitialPromptRoute({ terminalInitialPrompt }, (route) => route === 'typed', version)
-      run.unqualifiedReason = typed?.unqualifiedReason
-      // On a command line, what attaches a file when it is pasted would only name it.
+        terminalInitialPromptRoute({ terminalInitialPrompt }, (route) => open.includes(route), version)
+      run.unqualifiedReason = routeAmong(['typed'])?.unqualifiedReason
+      // What attaches a file when it is pasted would only name it there.
       const takesPastedFiles = files.length > 0 && adapter.terminalAttachmentPaste?.(files) !== undefined
-      if (joins || takesPastedFiles || !(terminalPromptArgs || terminalPromptFileArgs)) {
-        return { args: [], freeTextArgs: [] }
-      }
+      const goesByFile = !terminalInitialPrompt || routeAmong(['file', 'typed'])?.route === 'file'
+      if (joins || takesPastedFiles || !goesByFile || !terminalPromptFileArgs) return []
 
       const composed = withContext(session, { text: prompt, origin })
       const whole = [composed.text, ...(await attachmentWords(session, files))].join(' ')
-      const { platform } = process
-      const writePromptFile = (content: string) => services.folders.write(sessionId, 'prompt.md', content)
-      const plan = buildTerminalPromptArgs(adapter, whole, { words, platform, version, writePromptFile })
-      if (plan.overran) {
-        const fields = { sessionId, bytes: Buffer.byteLength(whole), chars: whole.length, platform }
-        services.logger.warn(
-          'terminal prompt exceeds the argv length budget for this platform; not carrying it on argv',
-          fields,
-        )
-      }
-      if (plan.args.length > 0) carried = composed
-      return plan
+      const content = stripControlCharacters(whole).trim()
+      if (content === '') return []
+      carried = composed
+      return terminalPromptFileArgs(services.folders.write(sessionId, 'prompt.md', content))
     },
     handOver() {
       if (!carried) {

@@ -82,21 +82,16 @@ export async function startProgram(
   const equipped = isBare ? { args: [], env } : await equipLaunch(session, { command, args: found.args, env, cwd })
   const start = [...found.args, ...(adapter.homeArgs?.(env) ?? [])]
   const options = [...conversation, ...(isBare ? [] : (adapter.terminalArgs ?? [])), ...equipped.args]
-  const takesPrompt = kind === 'new' || !adapter.terminalResumeIgnoresPrompt
-  const prompt = await (takesPrompt ? firstPrompt : undefined)?.argsAfter([command, ...start, ...options], version)
+  const promptArgs = (await firstPrompt?.writeFile(version)) ?? []
   const planned = { command, args: [...start, ...options], env: equipped.env, cwd }
   const native = isBare ? undefined : await prepareNativeHookTerminalLaunch(session, planned)
   run.env = native?.env ?? planned.env
   await prepareIdentitySearch(session, { command, args: start, env: run.env, cwd })
 
-  const argumentsWith = (added?: { args: string[]; env: Environment }): ProgramArguments => {
-    const before = [...planned.args, ...(added?.args ?? [])]
-    return {
-      shellArgs: [...before, ...(prompt?.args ?? [])],
-      freeTextArgs: prompt?.freeTextArgs.map((position) => before.length + position),
-      extraEnv: changedVariables({ ...run.env, ...added?.env }),
-    }
-  }
+  const argumentsWith = (added?: { args: string[]; env: Environment }): ProgramArguments => ({
+    shellArgs: [...planned.args, ...(added?.args ?? []), ...promptArgs],
+    extraEnv: changedVariables({ ...run.env, ...added?.env }),
+  })
   const launchWith = async (url: string) => argumentsWith(tools?.additionsFor(url, run.env))
   // An Orbiter has a port of its own for the tools, which outlives the back end; it is known only once that runs.
   const isDirect = tools && !services.orbiters

@@ -1,6 +1,7 @@
 import { stripVTControlCharacters } from 'node:util'
 import { showsDialog } from '../input/input-line.ts'
 import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
+import { showWaitForDialog } from '../input/staged-prompt.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
@@ -63,9 +64,11 @@ async function endSilentTurn(session: TerminalSession): Promise<void> {
   else landTurn(session, 'process', { cancelled: run.interruptArmedAt !== undefined })
 }
 
+/** A program that asks for trust or a sign-in draws again once it has its answer, and then falls silent again. */
 async function releaseWithoutDialog(session: TerminalSession): Promise<void> {
   const isDialog = await showsDialog(session).catch(() => true)
-  if (!isDialog) releaseStartGateWhenDrawn(session)
+  if (isDialog) showWaitForDialog(session)
+  else releaseStartGateWhenDrawn(session)
 }
 
 export function noteOutputIdle(session: TerminalSession): void {
@@ -74,8 +77,7 @@ export function noteOutputIdle(session: TerminalSession): void {
   // Where a hook tells of the start, silence before it is a dialog.
   const hasNoStartHook = statusFromOutput || adapter.hooks?.firstHookWithFirstPrompt
   const waitsForPerson = run.unqualifiedReason && session.retainedPrompt?.writeTag
-  if (waitsForPerson) return
-  if (hasNoStartHook) releaseStartGateWhenDrawn(session)
+  if (waitsForPerson || run.inputQueue.isOpen) return
   // The hook of its start may have come before the back end ended.
-  else if (!run.freshProcess && !run.inputQueue.isOpen) void releaseWithoutDialog(session)
+  if (hasNoStartHook || !run.freshProcess) void releaseWithoutDialog(session)
 }

@@ -192,5 +192,10 @@ process.stdin.setRawMode(true).setEncoding('utf8')
 // oxlint-disable-next-line no-control-regex -- keys are control characters
 process.stdin.on('data', (data: string) => data.match(/\x1b\[20[01]~|./gs)!.forEach((key) => takeKey(key)))
 process.stdout.write('\x1b[?2004hScripted program\r\n> ')
+if (existsSync(join(home, 'asks-first'))) {
+  const key = showDialog('Do you trust this folder? Enter to confirm')
+  note('asked', '')
+  note('trust', await key)
+  closeDialog()
+}
 await hook('SessionStart', { source: valueOf('--resume') ? 'resume' : 'startup' })
-if (args.includes('--')) turns = runTurn(args.at(-1)!)
