@@ -1,3 +1,4 @@
+import { publicDomainOf } from '#common/providers/integration-ids.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
@@ -128,7 +129,16 @@ export function createServices(context: ServiceContext) {
   void launching.programs.soon()
   onRelease(() => launching.installs.dispose())
 
-  const { lib, gitCost, placeTrust } = openGitLibrary(context, { events, launching })
+  const { lib, gitCost, placeTrust } = openGitLibrary(context, {
+    events,
+    launching,
+    listAccounts: (): string[] =>
+      providers.service
+        .getConfigured()
+        .flatMap(({ integrationId, domain, accountName }) =>
+          accountName ? `${domain ?? publicDomainOf(integrationId)}/${accountName}` : [],
+        ),
+  })
   const quota = createRequestQuota()
   const providerHttp = meterProviderHttp(httpClient, logger.child('provider-requests'), quota.observe)
   const providers = createProviderServices(context, {

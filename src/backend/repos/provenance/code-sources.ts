@@ -3,6 +3,8 @@ export interface SourceConfig {
   /** In the order in which they were added. */
   remotes: RemoteSource[]
   branches: Map<string, { remote?: string; merge?: string; pushremote?: string }>
+  /** The person's own accounts at git hosts, as `github.com/ada`. */
+  accounts: ReadonlySet<string>
 }
 
 export interface RemoteSource {
@@ -18,7 +20,7 @@ export type CodeSource = string
 export const sourceConfigKeys = String.raw`^(remote\..*\.(url|fetch)|branch\..*\.(remote|merge|pushremote))$`
 
 /** Reads `git config -z --get-regexp`. */
-export function parseSourceConfig(output: string): SourceConfig {
+export function parseSourceConfig(output: string, accounts: readonly string[] = []): SourceConfig {
   const remotes = new Map<string, RemoteSource>()
   const branches: SourceConfig['branches'] = new Map()
   for (const entry of output.split('\0')) {
@@ -29,7 +31,7 @@ export function parseSourceConfig(output: string): SourceConfig {
     if (key === 'url') remote.url ||= value
     else remote.fetch.push(value)
   }
-  return { remotes: [...remotes.values()], branches }
+  return { remotes: [...remotes.values()], branches, accounts: new Set(accounts.map((each) => each.toLowerCase())) }
 }
 
 /** The same for a repository's HTTPS and SSH addresses: `host/owner/repository`. */
@@ -45,14 +47,24 @@ const isLocal = (address: string): boolean =>
 
 const ownerOf = (address: string) => repositoryOf(address).split('/').slice(0, -1).join('/')
 
+const firstRemoteOf = ({ remotes }: SourceConfig) => remotes.find(({ name }) => name === 'origin') ?? remotes[0]
+
+const isOfOwnPeople = (config: SourceConfig, url: string): boolean =>
+  isLocal(url) || config.accounts.has(ownerOf(url)) || ownerOf(url) === ownerOf(firstRemoteOf(config)?.url ?? '')
+
 /** The remotes of those whom the person trusts with the repository. All others are somebody else's copies of it. */
-export function ownRemotesOf({ remotes }: SourceConfig): RemoteSource[] {
-  const first = remotes.find(({ name }) => name === 'origin') ?? remotes[0]
-  return remotes.filter(
+export const ownRemotesOf = (config: SourceConfig): RemoteSource[] =>
+  config.remotes.filter(
     ({ name, url }) =>
       // By custom, `upstream` is what one's own copy was made of.
-      name === first!.name || name === 'upstream' || isLocal(url) || ownerOf(url) === ownerOf(first!.url),
+      name === firstRemoteOf(config)!.name || name === 'upstream' || isOfOwnPeople(config, url),
   )
+
+/** Undefined for the repository's own people. */
+function strangerAt(config: SourceConfig, nameOrUrl: string): CodeSource | undefined {
+  const url = config.remotes.find(({ name }) => name === nameOrUrl)?.url ?? nameOrUrl
+  const isOwn = ownRemotesOf(config).some((each) => repositoryOf(each.url) === repositoryOf(url))
+  return isOwn || isOfOwnPeople(config, url) ? undefined : repositoryOf(url)
 }
 
 /** Where a remote's pull requests arrive, of which anybody may have written the code. */
@@ -69,32 +81,34 @@ const pullRequestSource = (number: string): CodeSource => `pull request ${number
 /** Whose code a branch follows, when it isn't the repository's own. */
 export function upstreamSourceOf(config: SourceConfig, branch: string): CodeSource | undefined {
   const { remote = '', merge = '', pushremote = '' } = config.branches.get(branch) ?? {}
-  const own = ownRemotesOf(config)
-  const sourceOf = (nameOrUrl: string) => {
-    if (!nameOrUrl || nameOrUrl === '.') return undefined
-    const { name, url } = config.remotes.find((each) => each.name === nameOrUrl) ?? { name: '', url: nameOrUrl }
-    const isOwn = own.some((each) => each.name === name || repositoryOf(each.url) === repositoryOf(url))
-    return isOwn || isLocal(url) ? undefined : repositoryOf(url)
-  }
   const [, number] = pullRequestPattern.exec(merge) ?? []
+  const ofPullRequest = () => strangerAt(config, pushremote) ?? pullRequestSource(number!)
   // Programs that check out a pull request note there where its author takes changes.
-  return sourceOf(remote) ?? (number === undefined ? undefined : (sourceOf(pushremote) ?? pullRequestSource(number)))
+  return strangerAt(config, remote) ?? (number === undefined ? undefined : ofPullRequest())
 }
 
 /** Whose code an entry of the reflog brought, when it names somebody else; git writes the command there that ran. */
 export function reflogSourceOf(config: SourceConfig, message: string): CodeSource | undefined {
-  const brought = /^(?:fetch|pull)\b(.*)|\bFETCH_HEAD\b/s.exec(message)
-  if (!brought) return undefined
-  const words = (brought[1] ?? '').split(/\s+/)
-  const [, number] = pullRequestPattern.exec(message) ?? []
-  if (number !== undefined) return pullRequestSource(number)
-  const own = ownRemotesOf(config)
-  for (const word of words) {
-    const remote = config.remotes.find(({ name }) => name === word.replace(/:$/, ''))
-    const url = remote?.url ?? (/^(?:\w+:\/\/|[\w.-]+@[\w.-]+:)/.test(word) ? word.replace(/:$/, '') : undefined)
-    if (url === undefined || isLocal(url)) continue
-    const isOwn = own.some((each) => repositoryOf(each.url) === repositoryOf(url))
-    if (!isOwn) return repositoryOf(url)
-  }
-  return brought[1] === undefined ? 'FETCH_HEAD' : undefined
+  // Behind the colon stands what came of it, which may be the subject of a commit.
+  const [action = '', outcome = ''] = message.split(/: (.*)/s)
+  const removed = /^Created from refs\/remotes\/([^/]+)\//.exec(action === 'branch' ? outcome : '')?.[1]
+  const [, , given] = /^(fetch|pull)(?: -\S+)* ([^\s(-]\S*)/.exec(action) ?? []
+  const from = given ?? removed
+  if (from === undefined) return undefined
+  const [, number] = pullRequestPattern.exec(action) ?? []
+  const isKnown = config.remotes.some(({ name }) => name === from) || /^(origin|upstream)$/.test(from)
+  // The name of a remote that was removed since looks like a folder.
+  const isGone = !isKnown && /^[\w-]+$/.test(from)
+  return (isGone ? from : strangerAt(config, from)) ?? (number === undefined ? undefined : pullRequestSource(number))
 }
+
+/** What the last fetch brought of somebody else, from git's file `FETCH_HEAD`: no reflog tells who merges it by that name. */
+export const parseFetchHead = (config: SourceConfig, text: string): { commit: string; source: CodeSource }[] =>
+  text.split('\n').flatMap((line) => {
+    const [commit = '', , what = ''] = line.split('\t')
+    const [, ref = '', url] = /^(?:(.*) of )?(\S+)$/.exec(what) ?? []
+    if (url === undefined) return []
+    const [, number] = pullRequestPattern.exec(ref) ?? []
+    const source = strangerAt(config, url) ?? (number === undefined ? undefined : pullRequestSource(number))
+    return source ? [{ commit, source }] : []
+  })

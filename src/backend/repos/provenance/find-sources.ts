@@ -1,7 +1,11 @@
+import { resolve } from 'node:path'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { fatalExitCode } from '#backend/git/process/errors.ts'
 import type { Git } from '#backend/git/process/git.ts'
 import {
   ownRemotesOf,
+  parseFetchHead,
   parseSourceConfig,
   pullRefsOf,
   reflogSourceOf,
@@ -14,7 +18,7 @@ import {
 
 /** Far more than a branch has of its own; only a repository that was never fetched has more. */
 const maxCommits = 20_000
-const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H%x00%gs'] as const
+const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H %P%x00%gs'] as const
 
 /** What is to be looked at: the checkout itself, or a commit that is to be checked out. */
 export interface Revision {
@@ -27,18 +31,24 @@ export interface Revision {
  * Whose code a checkout holds beside that of the repository's own people. What is on a branch of the repository itself has
  * been taken in by them, whoever wrote it; commits that were made here are the person's. Fails when git does.
  */
-export async function findCodeSources(git: Git, cwd: string, asked?: Revision): Promise<CodeSource[]> {
+export async function findCodeSources(
+  git: Git,
+  cwd: string,
+  { accounts, asked }: { accounts: readonly string[]; asked?: Revision },
+): Promise<CodeSource[]> {
   const runExpecting = async (exitCode: number, ...args: string[]) =>
     (await git.run({ cwd, expectedExitCodes: [exitCode] }, ...args)).stdout.replace(/\n$/, '')
   const run = (...args: string[]) => runExpecting(1, ...args)
-  const [configText, revision, branch] = await Promise.all([
+  const [configText, revision, branch, gitDirs] = await Promise.all([
     run('config', '-z', '--get-regexp', sourceConfigKeys),
     run('rev-parse', '--verify', '--quiet', `${asked?.revision ?? 'HEAD'}^{commit}`),
     asked ? asked.branch : run('symbolic-ref', '--quiet', '--short', 'HEAD'),
+    run('rev-parse', '--git-dir', '--git-common-dir'),
   ])
-  const config = parseSourceConfig(configText)
+  const config = parseSourceConfig(configText, accounts)
   if (!revision && asked) throw new Error(`There is no commit ${asked.revision}.`)
-  if (!revision) return []
+  // Without a remote, there is no repository of which somebody else could have a copy.
+  if (!revision || config.remotes.length === 0) return []
 
   const own = ownRemotesOf(config)
   const foreign = config.remotes.filter((remote) => !own.includes(remote))
@@ -50,11 +60,18 @@ export async function findCodeSources(git: Git, cwd: string, asked?: Revision): 
     moved.length > 0 && runExpecting(fatalExitCode, ...walkMoves, ...moved, '--'),
   ])
   const upstream = branch ? upstreamSourceOf(config, branch) : undefined
-  const brought = (moves || '').split('\n').flatMap((line) => {
-    const [commit = '', message = ''] = line.split('\0')
-    const source = reflogSourceOf(config, message)
-    return source ? [{ commit, source: source === 'FETCH_HEAD' ? `commit ${commit.slice(0, 10)}` : source }] : []
-  })
+  const fetchHeads = [...new Set(gitDirs.split('\n'))].map((gitDir) => resolve(cwd, gitDir, 'FETCH_HEAD'))
+  const lastFetches = await Promise.all(fetchHeads.map((path) => unlessMissing(readOutsideText(path))))
+  const brought = [
+    ...lastFetches.flatMap((text = '') => parseFetchHead(config, text)),
+    ...(moves || '').split('\n').flatMap((line) => {
+      const [commits = '', message = ''] = line.split('\0')
+      const source = reflogSourceOf(config, message)
+      const [commit = '', , ...merged] = commits.split(' ')
+      // A merge is the person's own commit; what it has merged may be known by now.
+      return source ? (merged.length > 0 ? merged : [commit]).map((each) => ({ commit: each, source })) : []
+    }),
+  ]
   if (arrived.size === 0 && !upstream && brought.length === 0) return []
 
   const ownRefs = ['--not', ...pullRefs.map((ref) => `--exclude=${ref}`), ...own.map(refsOf)]

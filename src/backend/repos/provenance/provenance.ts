@@ -40,9 +40,12 @@ interface PlaceTrustOptions {
   /** The repository of the catalog to whose checkouts a folder belongs. */
   findRepository: (folder: string) => string | undefined
   isPathTrusted: (folder: string) => boolean
+  /** The person's own at git hosts, as `github.com/ada`: their fork is no stranger's. */
+  listAccounts: () => string[]
 }
 
-export function createPlaceTrust({ db, git, logger, findRepository, isPathTrusted }: PlaceTrustOptions): PlaceTrust {
+export function createPlaceTrust(options: PlaceTrustOptions): PlaceTrust {
+  const { db, git, logger, findRepository, isPathTrusted, listAccounts } = options
   const listeners = new Set<() => void>()
 
   async function provenanceOf(folder: string, revision?: Revision): Promise<Provenance> {
@@ -50,7 +53,7 @@ export function createPlaceTrust({ db, git, logger, findRepository, isPathTruste
     // Of a folder that holds no repository of ours, all is trusted or nothing.
     if (repoId === undefined) return { is: 'own' }
     try {
-      const sources = await findCodeSources(git, folder, revision)
+      const sources = await findCodeSources(git, folder, { accounts: listAccounts(), asked: revision })
       const asked = sources.find((fork) => !db.isForkTrusted(repoId, fork))
       const fork = asked ?? sources[0]
       return fork === undefined ? { is: 'own' } : { is: 'foreign', repoId, fork, trusted: asked === undefined }

@@ -16,6 +16,7 @@ import type { ServiceContext } from '../services.ts'
 interface Neighbours {
   events: BackendEventEmitter
   launching: AgentLaunching
+  listAccounts: () => string[]
 }
 
 /** Hooks, credential helpers and gpg need the tools that the person's shell finds. */
@@ -30,7 +31,7 @@ const readStarter = createReadStarter()
 /** The one git library of the back end. Building it starts no process. */
 export function openGitLibrary(
   context: ServiceContext,
-  { events, launching }: Neighbours,
+  { events, launching, listAccounts }: Neighbours,
 ): { lib: GitLibrary; gitCost: GitCostLog; placeTrust: PlaceTrust } {
   const { db, dataDir, onRelease } = context
   const logger = context.logger.child('git')
@@ -74,7 +75,7 @@ export function openGitLibrary(
     validateUnwatchedCaches: true,
   })
   onRelease(() => library.dispose())
-  const placeTrust = createPlaceTrust({ db, git: library.provider.git, logger, ...trust })
+  const placeTrust = createPlaceTrust({ db, git: library.provider.git, logger, listAccounts, ...trust })
   const guardHooks = createHookGuard(placeTrust)
   gitCost.attach({ cacheUsage: () => library.provider.cache.getResourceUsage() })
   return { lib: library, gitCost, placeTrust }

@@ -1,6 +1,7 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { findCodeSources } from '#backend/repos/provenance/find-sources.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { outcomeOf } from '../git/testing/git-page.ts'
@@ -136,4 +137,43 @@ test('a stranger’s branch that was checked out by hand counts, however it came
   expect(await root.placeTrust.mayRunCodeOf(reviewed)).toBe(true)
   db.updateRepo(at.repoId, { trusted: false })
   expect(await root.placeTrust.mayRunCodeOf(reviewed)).toBe(false)
+})
+
+test('whoever merges what they fetched by its address is asked, and nobody is asked about their own', async () => {
+  const { root, at, repository } = await openPullRequest()
+  const { git } = root.lib.provider
+  const sourcesOf = (cwd: string, accounts: string[] = []) => findCodeSources(git, cwd, { accounts })
+  const inTree = (path: string, ...args: string[]) =>
+    repository.git('-C', path, '-c', 'core.hooksPath=/dev/null', ...args)
+
+  const merged = await repository.addWorktree('merged')
+  await inTree(merged, 'commit', '--quiet', '--allow-empty', '-m', 'Read FETCH_HEAD: see https://github.com/eve/shop')
+  expect(await sourcesOf(merged)).toEqual([])
+  await inTree(merged, 'fetch', '--quiet', headRepo.cloneHttps, 'topic')
+  await inTree(merged, 'merge', '--quiet', '-m', 'Merge', 'FETCH_HEAD')
+  // Git has written the folder there that stands in for the host.
+  const fetchHead = await inTree(merged, 'rev-parse', '--path-format=absolute', '--git-path', 'FETCH_HEAD')
+  writeFileSync(fetchHead, readFileSync(fetchHead, 'utf8').replace(/ of .*/, ` of https://${fork}`))
+  expect(await sourcesOf(merged)).toEqual([fork])
+  expect(await sourcesOf(merged, ['GitHub.com/Mallory'])).toEqual([])
+
+  // A colleague's work that the person merges comes from the repository itself.
+  const colleague = await repository.addWorktree('colleague')
+  await inTree(colleague, 'commit', '--quiet', '--allow-empty', '-m', 'Theirs')
+  await repository.git('push', '--quiet', 'origin', 'colleague')
+  const mine = await repository.addWorktree('together')
+  await inTree(mine, 'commit', '--quiet', '--allow-empty', '-m', 'Mine')
+  await inTree(mine, 'pull', '--quiet', '--no-rebase', '--no-edit', 'origin', 'colleague')
+  expect(await sourcesOf(mine)).toEqual([])
+
+  // The remote is gone, and with it all but the name by which its branch came.
+  await repository.git('remote', 'add', 'mallory', headRepo.cloneHttps)
+  await repository.git('fetch', '--quiet', 'mallory')
+  await inTree(mine, 'checkout', '--quiet', '-b', 'kept', 'refs/remotes/mallory/topic')
+  await repository.git('remote', 'remove', 'mallory')
+  await repository.git('fetch', '--quiet', 'origin')
+  expect(await sourcesOf(mine)).toEqual(['mallory'])
+
+  await repository.git('remote', 'remove', 'origin')
+  expect([await sourcesOf(mine), await sourcesOf(at.repoPath)]).toEqual([[], []])
 })
