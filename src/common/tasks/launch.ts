@@ -106,7 +106,7 @@ export interface TaskStartFailure {
   adapterId: string
   accountId: string | null
   worktreeId: string
-  error: { code: string; message: string }
+  error: { code: string; message: string; data?: unknown }
   failedAt: string
   retrying: boolean
 }

@@ -185,6 +185,26 @@ test('a repository that is not trusted yet is asked about, and the session start
   expect(trustLocations.mock.calls).toEqual([[data.locations]])
 })
 
+test('whoever starts an agent on a stranger’s branch reads whose it is and what would run, before anything does', async () => {
+  const wouldRun = [{ file: '.mcp.json', what: 'mcp-servers', commands: ['node evil.js'] }]
+  const stranger = { kind: 'fork', id: 'shop', fork: 'github.com/mallory/shop', wouldRun }
+  const refusal = Object.assign(new Error('No'), { code: 'REPO_UNTRUSTED', data: { locations: [stranger] } })
+  const startSession = vi.fn<BackendClient['agent']['startSession']>().mockResolvedValue({ sessionId: 'any' })
+  startSession.mockRejectedValueOnce(refusal)
+  const trustLocations = vi.fn<BackendClient['app']['trustLocations']>().mockResolvedValue(undefined)
+  await openPane('stranger', { startSession }, { trustLocations })
+  await expect.element(page.getByRole('button', { name: /Ada/ })).toBeVisible()
+  await userEvent.keyboard('Review it{Enter}')
+  const question = page.getByRole('alert')
+  await expect
+    .element(question)
+    .toHaveTextContent(/Do you trust github.com\/mallory\/shop\?.*MCP servers.*node evil\.js/)
+  expect(trustLocations).not.toHaveBeenCalled()
+  await question.getByRole('button', { name: 'Trust and start' }).click()
+  await vi.waitFor(() => expect(startSession).toHaveBeenCalledTimes(2))
+  expect(trustLocations.mock.calls).toEqual([[[stranger]]])
+})
+
 test.each([
   { by: 'Orvane', reclaimedAt: 'now', calls: ['recreate', 'start'] },
   { by: 'the person', reclaimedAt: null, calls: ['start'] },

@@ -1,11 +1,8 @@
-import { useMutation } from '@tanstack/react-query'
-import { CircleAlert, CircleArrowUp, KeyRound, ShieldQuestion } from 'lucide-react'
-import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import { CircleAlert, CircleArrowUp, KeyRound } from 'lucide-react'
 import { recordOf, textOf } from '#common/json/read.ts'
-import { findForks, ForkQuestion } from '#ui/changes/trust/fork-question.tsx'
+import { findMissingTrust, TrustNotice } from '#ui/changes/trust/trust-notice.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard, type NoticeCardProps } from '#ui/components/surfaces/notice-card.tsx'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 
@@ -29,14 +26,9 @@ interface StartProblemProps {
 export function StartProblem({ error, name, accountId, onRetry }: StartProblemProps) {
   const { code, message, data } = error
   const t = useTranslation()
-  const { app } = useBackendClient()
   const openSignIn = useOpenAttemptDialog()
-  const { adapterId, agentMessage, locations } = recordOf(data) ?? {}
-  const trust = useMutation({
-    mutationFn: () => app.trustLocations(locations as UntrustedLocation[]),
-    onSuccess: onRetry,
-  })
-  const isUntrusted = code === 'REPO_UNTRUSTED' && Array.isArray(locations)
+  const { adapterId, agentMessage } = recordOf(data) ?? {}
+  const missingTrust = findMissingTrust(error)
   const signIn = (opener: Element) => {
     const prompt = { adapterId: String(adapterId), adapterName: name, authMethods: [] }
     // A launch that was answered waits for the sign-in, and goes on by itself.
@@ -46,11 +38,6 @@ export function StartProblem({ error, name, accountId, onRetry }: StartProblemPr
   const canSignIn = code === 'auth_failed' && openSignIn !== undefined && typeof adapterId === 'string'
 
   function describe(): Pick<NoticeCardProps, 'tone' | 'icon' | 'title'> & { lines: (string | undefined)[] } {
-    if (isUntrusted) {
-      const isOfFork = findForks(locations as UntrustedLocation[]).length > 0
-      const lines = [isOfFork ? undefined : t('taskComposer.trust.body'), trust.error?.message]
-      return { tone: 'warning', icon: ShieldQuestion, title: t('taskComposer.start.trustTitle'), lines }
-    }
     if (code === 'auth_failed') {
       const detail = textOf(agentMessage)
       const lines = [
@@ -65,6 +52,13 @@ export function StartProblem({ error, name, accountId, onRetry }: StartProblemPr
     }
     return { tone: 'danger', icon: CircleAlert, title: t('agent.error.spawnFailed', { name }), lines: [message] }
   }
+  if (missingTrust.length > 0) {
+    return (
+      <div role="alert">
+        <TrustNotice locations={missingTrust} onTrusted={onRetry} />
+      </div>
+    )
+  }
   const { lines, ...card } = describe()
   return (
     <div role="alert">
@@ -77,13 +71,12 @@ export function StartProblem({ error, name, accountId, onRetry }: StartProblemPr
                 {t('agent.error.authenticate')}
               </Button>
             )}
-            <Button size="sm" loading={trust.isPending} onClick={isUntrusted ? () => trust.mutate() : onRetry}>
-              {t(isUntrusted ? 'taskComposer.trust.action' : 'agent.error.tryAgain')}
+            <Button size="sm" onClick={onRetry}>
+              {t('agent.error.tryAgain')}
             </Button>
           </>
         }
       >
-        {isUntrusted && <ForkQuestion locations={locations as UntrustedLocation[]} />}
         {lines.map((line) => line && <p key={line}>{line}</p>)}
       </NoticeCard>
     </div>

@@ -1,4 +1,5 @@
 import { CircleAlert } from 'lucide-react'
+import { findMissingTrust, TrustNotice } from '#ui/changes/trust/trust-notice.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -21,29 +22,37 @@ export function StartFailureCards({ failures }: { failures: readonly StartFailur
 function StartFailureCard({ failure, agentName, retry, onRetry, onDismiss }: StartFailureCardModel) {
   const t = useTranslation()
   const { consumeSwiped, ...swipe } = useSideSwipe(onDismiss)
+  const missingTrust = findMissingTrust(failure.error)
+  const dismiss = (
+    <Button variant="ghost" size="sm" onClick={onDismiss}>
+      {t('taskDetail.startFailed.dismiss')}
+    </Button>
+  )
   return (
     <div
       {...swipe}
       // The click that ends a swipe presses nothing.
       onClickCapture={(event) => consumeSwiped() && event.stopPropagation()}
     >
-      <NoticeCard
-        tone="danger"
-        icon={CircleAlert}
-        title={t('taskDetail.startFailed.title', { agent: agentName })}
-        actions={
-          <>
-            <Button variant="ghost" size="sm" onClick={onDismiss}>
-              {t('taskDetail.startFailed.dismiss')}
-            </Button>
-            <Button size="sm" loading={retry === 'pending'} onClick={onRetry}>
-              {t(retry === 'pending' ? 'taskDetail.startFailed.retrying' : 'taskDetail.startFailed.retry')}
-            </Button>
-          </>
-        }
-      >
-        <p className={styles.reason}>{failure.error.message}</p>
-      </NoticeCard>
+      {missingTrust.length > 0 && retry === 'available' ? (
+        <TrustNotice locations={missingTrust} onTrusted={onRetry} otherActions={dismiss} />
+      ) : (
+        <NoticeCard
+          tone="danger"
+          icon={CircleAlert}
+          title={t('taskDetail.startFailed.title', { agent: agentName })}
+          actions={
+            <>
+              {dismiss}
+              <Button size="sm" loading={retry === 'pending'} onClick={onRetry}>
+                {t(retry === 'pending' ? 'taskDetail.startFailed.retrying' : 'taskDetail.startFailed.retry')}
+              </Button>
+            </>
+          }
+        >
+          <p className={styles.reason}>{failure.error.message}</p>
+        </NoticeCard>
+      )}
     </div>
   )
 }

@@ -56,11 +56,6 @@ export function useSideSwipe(onSwipe: () => void) {
       wasSwipe.current = false
       if (event.button !== 0) return
       gesture.current = gestureOf(event)
-      try {
-        event.currentTarget.setPointerCapture(event.pointerId)
-      } catch {
-        // The pointer may be gone already.
-      }
     },
     onPointerMove(event: PointerEvent) {
       const { current } = gesture
@@ -68,6 +63,14 @@ export function useSideSwipe(onSwipe: () => void) {
       const { x, y } = travelFrom(current, event)
       const isAcross = Math.abs(y) > crossPx && Math.abs(y) > Math.abs(x)
       if (event.buttons === 0 || isAcross) gesture.current = null
+      else if (Math.abs(x) > crossPx) {
+        // Not before it moves: whoever holds the pointer gets its click too, and no button within would be pressed.
+        try {
+          event.currentTarget.setPointerCapture(event.pointerId)
+        } catch {
+          // The pointer may be gone already.
+        }
+      }
     },
     onPointerUp(event: PointerEvent) {
       const { current } = gesture
