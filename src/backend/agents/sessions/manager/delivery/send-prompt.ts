@@ -27,6 +27,7 @@ export const settleHandover = (room: DeliveryRoom, id: string): Promise<void> =>
 /** The road that every prompt takes. A session that sleeps is started for it. */
 export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
   const { db, live, operations, prompts, reconnecting } = room
+  if (operations.has(id, 'admission')) await operations.whenSettled(id, ['admission'])
   assertTrusted(room, db.getSessionMetadata(id) ?? {})
   let prompt = admitPrompt(outgoing)
   const { composer, inboxOnly, onAccepted, onInboxOutcome } = prompt

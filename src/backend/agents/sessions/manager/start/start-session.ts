@@ -39,7 +39,8 @@ export async function startSession(room: StartingRoom, request: StartSessionRequ
   }
   if (operations.isShuttingDown) throw new ShuttingDownError()
   assertFree(room, id)
-  const result = start(room, id, request)
+  const endAdmission = operations.begin(id, 'admission')
+  const result = start(room, id, request, endAdmission).finally(endAdmission)
   const release = operations.track(id, 'start', result, { request })
   try {
     return await result
@@ -60,7 +61,12 @@ function assertFree({ db, live, operations }: StartingRoom, id: string): void {
   if (isTaken) throw new CodedError('session_id_taken', `There is a session ${id} already`, { kind: 'conflict' })
 }
 
-async function start(room: StartingRoom, id: string, asked: StartSessionRequest): Promise<StartSessionResult> {
+async function start(
+  room: StartingRoom,
+  id: string,
+  asked: StartSessionRequest,
+  onAdmitted: () => void,
+): Promise<StartSessionResult> {
   const { db, launching, operations, prompts, records, roster } = room
   const request = await fromWhatWasSaid(room, withFolder(room, asked))
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
@@ -79,6 +85,7 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   }
   const task = request.taskId ? db.getTaskSummary(request.taskId) : undefined
   saveNewRow(room, id, request, strategy)
+  onAdmitted()
   recordSessionLineage(room, id, request)
   roster.requestSessionsChanged()
   try {
