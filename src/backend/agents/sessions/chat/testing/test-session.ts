@@ -126,7 +126,7 @@ export function openBackEnd({
         adapterId: adapter.id,
         adapterName: adapter.name,
         worktreePath: folder.path,
-        repoId: 'repo',
+        repoId: '',
         repoRootPath: folder.path,
         worktreeId: 'worktree',
         orvaneTrusted: true,
