@@ -38,7 +38,7 @@ import { createComposeServices } from './git/compositions.ts'
 import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary, readToolEnvironment } from './git/git-library.ts'
-import { finishCutOffChanges } from './git/cut-off-changes.ts'
+import { createCheckoutFinisher, finishCutOffChanges } from './git/cut-off-changes.ts'
 import { createGitServices } from './git/git-service.ts'
 import { createInventoryServices } from './git/inventories.ts'
 import { createSessionCatchUp } from './git/worktree-catch-up.ts'
@@ -234,8 +234,10 @@ export function createServices(context: ServiceContext) {
   })
   const { links, holds } = linkServices
   const taskGround = createTaskGround(context, { events, git })
+  const finishCheckout = createCheckoutFinisher(context, lib)
   const { agent, terminalAgents }: Sessions = createSessions(context, {
     placeTrust,
+    finishCheckout,
     isWatched: (path): boolean => repositories.interest.watchesWorkingTree(path),
     observing,
     ...taskGround,
@@ -365,7 +367,7 @@ export function createServices(context: ServiceContext) {
     getAdapterMap: launching.getAdapterMap,
   })
   // An agent that outlived the last back end must find its files whole before it hears of anything.
-  const checkoutsWhole = finishCutOffChanges(context, lib)
+  const checkoutsWhole = finishCutOffChanges(context, finishCheckout)
   const recovered = Promise.all([agent.recoverOrbiterSessions(checkoutsWhole), terminal.recover(), checkoutsWhole])
   void resumeCutOffWork(context, {
     agent,

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -13,10 +13,21 @@ import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
 import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import { dropAssumeUnchanged, isSplitIndex, parseIndex } from './index-file.ts'
 import { releaseIndexLock, takeIndexLock } from './index-lock.ts'
-import { changeFolderPrefix, finishCutOffChange, listChangeFolders, type Journal } from './journal.ts'
+import {
+  changeFolderPrefix,
+  doneMarkOf,
+  finishCutOffChange,
+  isThere,
+  journalOf,
+  keepChangeFolder,
+  listChangeFolders,
+  placeIndex,
+  removeChangeFolder,
+  type Journal,
+} from './journal.ts'
 import { createLateWords, takeBack } from './late-words.ts'
 import { maxIndexBytes, type Place } from './place.ts'
-import { checkOut, moveRefs, readRefs, type RefMove, type RunGit } from './ref-moves.ts'
+import { checkOut, moveRefs, readRefs, reversed, type RefMove, type RunGit } from './ref-moves.ts'
 import type { FileStep, HeldFile } from './swap-files.ts'
 import { createSwapThread } from './swap-thread.ts'
 
@@ -165,18 +176,20 @@ export function createCheckoutWriter({
     const folder = isBeside ? `${gitDir}/${name}` : `${root}/.${name}`
     active.add(folder)
     await mkdir(`${folder}/next`, { recursive: true, mode: 0o700 })
+    if (!isBeside) await writeFile(`${folder}/.gitignore`, '*\n')
     await mkdir(`${folder}/kept`)
     await writeFile(`${folder}/lock`, `${folder}/lock`)
-    if (!isBeside) await writeFile(`${folder}/.gitignore`, '*\n')
     return folder
   }
 
   async function removeFolder(folder: string): Promise<void> {
-    await rm(folder, { recursive: true, force: true }).catch((err: unknown) =>
+    await removeChangeFolder(folder).catch((err: unknown) =>
       logger.warn('the remains of a change of a checkout were not removed', { folder, err }),
     )
     active.delete(folder)
   }
+
+  const keepFolder = async (folder: string) => ({ kept: await keepChangeFolder(folder) })
 
   async function prepare(
     place: Place,
@@ -251,33 +264,53 @@ export function createCheckoutWriter({
     const journal: Journal = { version: 1, owner, reason, steps, time, moves, head, followsIndex }
     const swap = { root, folder, steps, time }
     const size = { files: steps.length, indexBytes: next.length }
-    const { refused } = await thread.run('carryOut', { swap, hashLength, next, journal: JSON.stringify(journal) }, size)
-    if (refused) return { is: 'refused', ...refused }
-
     const git = gitIn(root)
-    const hadIndex = (await unlessMissing(stat(`${folder}/before`))) !== undefined
+    const hadIndex = await isThere(`${folder}/before`)
+    const takeAllBack = async () => {
+      const left = await takeBack(thread, { swap, git: (env) => gitIn(root, env) })
+      if (left.length === 0) return rm(journalOf(folder), { force: true })
+      logger.warn('what was written while files were replaced is kept', { left, ...(await keepFolder(folder)) })
+    }
     try {
-      await rename(`${folder}/index`, `${gitDir}/index`)
-      await moveRefs(git, moves, reason).catch(async (err: unknown) => {
-        const now = await readRefs(
-          git,
-          moves.map(({ ref }) => ref),
-        )
-        // A hook may fail after the refs have moved.
-        if (moves.every(({ ref, to }) => (now.get(ref) ?? null) === to)) return
-        await (hadIndex ? rename(`${folder}/before`, `${gitDir}/index`) : rm(`${gitDir}/index`))
+      const job = { swap, hashLength, next, journal: JSON.stringify(journal) }
+      const { refused } = await thread.run('carryOut', job, size)
+      if (refused) {
+        // Somebody may have written into a new file before it went again.
+        await takeAllBack()
+        return { is: 'refused', ...refused }
+      }
+      await placeIndex(`${folder}/index`, gitDir)
+      try {
+        await moveRefs(git, moves, reason).catch(async (err: unknown) => {
+          const now = await readRefs(
+            git,
+            moves.map(({ ref }) => ref),
+          )
+          // A hook may fail after the refs have moved.
+          if (moves.some(({ ref, to }) => (now.get(ref) ?? null) !== to)) throw err
+        })
+        if (head !== undefined)
+          await checkOut(git, head, reason).catch(async (err: unknown) => {
+            await moveRefs(git, moves.map(reversed), reason)
+            throw err
+          })
+      } catch (err) {
+        await (hadIndex ? placeIndex(`${folder}/before`, gitDir) : rm(`${gitDir}/index`))
         throw err
-      })
+      }
     } catch (err) {
-      await takeBack(thread, { swap, git: (env) => gitIn(root, env) })
+      await takeAllBack()
       throw err
     }
-    if (head !== undefined) await checkOut(git, head, reason)
+    // Old files in the trash are nobody's loss, so no start needs to look at them.
+    const endJournal = () => rm(journalOf(folder), { force: true })
+    await (keepsOldFiles ? endJournal() : writeFile(doneMarkOf(folder), '').catch(endJournal))
     const indexes = followsIndex || steps.length === 0 ? { before: `${folder}/before`, next } : undefined
     const watched = keepsOldFiles ? { ...swap, steps: [] } : swap
-    lateWords.watch({ place, swap: watched, moves, indexes, git: (env) => gitIn(root, env) }, () =>
-      removeFolder(folder),
-    )
+    lateWords.watch({ place, swap: watched, moves, indexes, git: (env) => gitIn(root, env) }, async (isWhole) => {
+      if (!isWhole) logger.warn('what was written while files were replaced is kept', await keepFolder(folder))
+      await removeFolder(folder)
+    })
     return { is: 'done' }
   }
 
@@ -307,8 +340,11 @@ export function createCheckoutWriter({
         isDone = outcome.is === 'done'
         return outcome
       } finally {
-        if (isLocked) await releaseIndexLock(gitDir)
-        if (!isDone) await removeFolder(folder)
+        // What could not be taken back, such as a file that a program holds open, is left locked, as after a crash.
+        const isHalf = !isDone && (await isThere(journalOf(folder)))
+        if (isLocked && !isHalf) await releaseIndexLock(gitDir)
+        if (isHalf) active.delete(folder)
+        else if (!isDone) await removeFolder(folder)
       }
     }
   }
@@ -362,7 +398,8 @@ export function createCheckoutWriter({
     async finishChanges(worktreePath) {
       // Nearly always there is nothing to do, and no git needs to start to see that.
       const gitDir = await resolveGitDirUris(worktreePath)
-      if (!gitDir || (await listChangeFolders({ root: worktreePath, gitDir: gitDir.uri })).length === 0) return
+      const folders = gitDir ? await listChangeFolders({ root: worktreePath, gitDir: gitDir.uri }) : []
+      if (folders.every((folder) => active.has(folder))) return
       await queue.run(normalizePath(worktreePath), async () => finish(await locate(worktreePath)))
     },
     dispose() {

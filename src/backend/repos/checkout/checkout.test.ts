@@ -5,6 +5,7 @@ import {
   closeSync,
   existsSync,
   lstatSync,
+  mkdtempSync,
   openSync,
   readFileSync,
   readdirSync,
@@ -20,6 +21,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { bringTree } from './tree-moves.ts'
 
 const killedChange = fileURLToPath(new URL('./testing/killed-change.ts', import.meta.url))
 
@@ -190,4 +192,55 @@ test('a commit that puts back the old index and then fails takes nothing of the 
   writeFileSync(`${index}.old`, before)
   renameSync(`${index}.old`, index)
   await vi.waitFor(async () => expect(await status()).toBe(''), 5000)
+})
+
+// Elsewhere there may be no second disk.
+test.runIf(existsSync('/dev/shm'))('a worktree on another disk than its repository changes too', async () => {
+  const { repository, path, sha, checkouts } = await openCheckout({ a: '1\n' })
+  const from = await sha('HEAD')
+  const to = await repository.commit({ a: '2\n', b: '2\n' })
+  const worktree = mkdtempSync('/dev/shm/checkout-')
+  onTestFinished(() => rmSync(worktree, { recursive: true }))
+  await repository.git('worktree', 'add', '--quiet', '-b', 'other', worktree, from)
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: worktree, encoding: 'utf8' })
+  const outcome = await checkouts.change(worktree, {
+    reason: 'move',
+    refs: [{ ref: 'refs/heads/other', from, to }],
+    prepare: bringTree(from, to),
+  })
+  expect([outcome, git('status', '--porcelain'), git('rev-parse', 'HEAD').trim(), path]).toEqual([
+    { is: 'done' },
+    '',
+    to,
+    path,
+  ])
+})
+
+test('a change that was done stays, whatever came before the next start', async () => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ a: '1\n' })
+  const from = await sha('HEAD')
+  await repository.git('checkout', '--quiet', '-b', 'other')
+  const to = await repository.commit({ a: '2\n', b: '2\n' })
+  await repository.git('checkout', '--quiet', 'main')
+  const head = 'refs/heads/other'
+  expect(await checkouts.change(path, { reason: 'switch', head, prepare: bringTree(from, to) })).toEqual({ is: 'done' })
+  checkouts.dispose()
+  writeFiles(path, { c: '3\n' })
+  await repository.git('add', 'c')
+
+  using next = createTestLibrary()
+  await next.library.checkouts.finishChanges(path)
+  expect(await status()).toBe('A  c')
+})
+
+test('a new link goes again when its change is taken back', async () => {
+  const { repository, path, sha, checkouts, status } = await openCheckout({ z: '1\n' })
+  const from = await sha('HEAD')
+  symlinkSync('z', join(path, 'link'))
+  const to = await repository.commit({ z: '2\n' })
+  await repository.git('reset', '--quiet', '--hard', from)
+  const killed = fork(killedChange, [path, from, to, 'refs'], { stdio: 'pipe' })
+  await once(killed, 'exit')
+  await checkouts.finishChanges(path)
+  expect(await status()).toBe('')
 })

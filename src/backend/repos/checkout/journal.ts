@@ -1,10 +1,12 @@
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
-import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile, readOutsideText } from '#backend/foundation/files/outside-files.ts'
+import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { checkProcessLiveness } from '#backend/foundation/processes/identity.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
 import { maxIndexBytes, type Place } from './place.ts'
@@ -39,9 +41,10 @@ export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | '
   return (await Promise.all(lists)).flat()
 }
 
-/** Whether nobody works on the change any more. */
+/** Whether nobody works on the change any more. The caller leaves out its own that are under way. */
 async function isAbandoned(folder: string, journal: Journal | undefined): Promise<boolean> {
-  if (journal?.owner) return (await checkProcessLiveness(journal.owner)).liveness === 'dead'
+  if (journal?.owner && journal.owner.pid !== process.pid)
+    return (await checkProcessLiveness(journal.owner)).liveness === 'dead'
   const pid = Number(folderName.exec(folder.slice(folder.lastIndexOf('/') + 1))?.[1])
   return pid === process.pid || !isPidTaken(pid)
 }
@@ -54,41 +57,88 @@ export async function finishCutOffChange(
   folder: string,
   place: Place,
   { git, thread }: Pick<DoneChange, 'git'> & { thread: SwapThread },
-): Promise<'finished' | 'taken back' | 'left'> {
+): Promise<'finished' | 'taken back' | 'left' | 'whole but for words that lie in its folder'> {
   const { root, gitDir } = place
-  const text = await unlessMissing(readOutsideText(`${folder}/journal.json`, maxIndexBytes))
+  const text = await unlessMissing(readOutsideText(journalOf(folder), maxIndexBytes))
   const journal = journalSchema.safeParse(parseJson(text ?? '')).data
   if (!(await isAbandoned(folder, journal))) return 'left'
   const mark = `${folder}/lock`
   const isLocked = await holdsIndexLock(gitDir, mark)
   if (!journal) {
+    // The lock goes first: without its mark, nobody would know it for ours.
     if (isLocked) await releaseIndexLock(gitDir)
-    await rm(folder, { recursive: true, force: true })
+    await removeChangeFolder(folder)
     return 'taken back'
   }
 
-  // Somebody may have removed the lock by hand, and gone on working.
-  if (!isLocked && !(await takeIndexLock(gitDir, mark))) throw new Error(`${gitDir}/index.lock is held by another git`)
-  try {
-    const { steps, time, moves, head, reason, followsIndex } = journal
-    const swap = { root, folder, steps, time }
-    const hasNextIndex = await isSameFile(`${gitDir}/index`, `${folder}/after`)
-    const hasMoved = moves.length > 0 ? await haveMoved(git(), moves) : hasNextIndex
-    if (hasMoved) {
-      if (head !== undefined && isLocked) await checkOut(git(), head, reason)
-      const indexes = followsIndex ? { before: `${folder}/before`, next: Buffer.alloc(0) } : undefined
-      await bringLateWords(thread, { place, swap, moves, indexes, git })
-    } else {
-      await takeBack(thread, { swap, git })
-      if (hasNextIndex && (await unlessMissing(stat(`${folder}/before`))))
-        await rename(`${folder}/before`, `${gitDir}/index`)
+  const { steps, time, moves, head, reason, followsIndex } = journal
+  const swap = { root, folder, steps, time }
+  let isTakenBack = false
+  let hasWordsLeft = false
+  if (await isThere(doneMarkOf(folder))) {
+    if (isLocked) await releaseIndexLock(gitDir)
+  } else {
+    // Somebody may have removed the lock by hand, and gone on working.
+    if (!isLocked && !(await takeIndexLock(gitDir, mark)))
+      throw new Error(`${gitDir}/index.lock is held by another git`)
+    try {
+      const hasNextIndex = await isSameFile(`${gitDir}/index`, `${folder}/after`)
+      const hasMoved = moves.length > 0 ? await haveMoved(git(), moves) : hasNextIndex
+      if (hasMoved) {
+        if (head !== undefined && (isLocked || hasNextIndex)) await checkOut(git(), head, reason)
+        await writeFile(doneMarkOf(folder), '')
+      } else {
+        hasWordsLeft = (await takeBack(thread, { swap, git })).length > 0
+        if (hasNextIndex && (await isThere(`${folder}/before`))) await placeIndex(`${folder}/before`, gitDir)
+        await rm(journalOf(folder))
+        isTakenBack = true
+      }
+    } finally {
+      await releaseIndexLock(gitDir)
     }
-    // The lock goes first: without its mark, nobody would know it for ours.
-    await releaseIndexLock(gitDir)
-    await rm(folder, { recursive: true, force: true })
-    return hasMoved ? 'finished' : 'taken back'
-  } finally {
-    await releaseIndexLock(gitDir)
+  }
+  if (!isTakenBack) {
+    const indexes = followsIndex ? { before: `${folder}/before`, next: Buffer.alloc(0) } : undefined
+    await bringLateWords(thread, { place, swap, moves, indexes, git }).catch(() => (hasWordsLeft = true))
+  }
+  if (hasWordsLeft) {
+    await keepChangeFolder(folder)
+    return 'whole but for words that lie in its folder'
+  }
+  await removeChangeFolder(folder)
+  return isTakenBack ? 'taken back' : 'finished'
+}
+
+export const journalOf = (folder: string) => `${folder}/journal.json`
+
+/** Is there once index, files and refs are changed. Whatever they are later, nothing is taken back any more. */
+export const doneMarkOf = (folder: string) => `${folder}/done`
+
+export const isThere = async (path: string) => (await unlessMissing(stat(path))) !== undefined
+
+/** Without its journal, whatever is left of the folder is of no meaning to the next start. */
+export async function removeChangeFolder(folder: string): Promise<void> {
+  await rm(journalOf(folder), { force: true })
+  await rm(folder, { recursive: true, force: true })
+}
+
+/** It has what somebody wrote and could not be merged. No later change may fail because of it. */
+export async function keepChangeFolder(folder: string): Promise<string> {
+  await rm(journalOf(folder), { force: true })
+  const kept = folder.replace(changeFolderPrefix, 'orvane-kept-')
+  await rename(folder, kept)
+  return kept
+}
+
+/** Under the lock. Our folder may be on another disk than git's: that of the files. */
+export async function placeIndex(file: string, gitDir: string): Promise<void> {
+  try {
+    await renameWhenFree(file, `${gitDir}/index`)
+  } catch (err) {
+    if (codeOf(err) !== 'EXDEV') throw err
+    const near = `${gitDir}/index.orvane`
+    await copyIndex(file, near)
+    await renameWhenFree(near, `${gitDir}/index`)
   }
 }
 

@@ -1,6 +1,7 @@
 import type { PathLike } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { posix } from 'node:path'
+import { once } from '#common/collections/once.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -24,42 +25,75 @@ const looksAfterMs = [15, 60, 250, 1000]
 const maxMergedBytes = 64 * 1024 * 1024
 const mergeAttempts = 5
 
-/** Brings in what was written into an old file while it was replaced. */
-export async function bringLateWords(thread: SwapThread, { swap, indexes, git }: DoneChange): Promise<void> {
+/** What came of an old file so far. Its program may have written half a line, and go on. */
+interface Merged {
+  now: Buffer | undefined
+  base: Buffer | undefined
+  theirs: Buffer
+  /** Of the file that holds both. */
+  facts: string
+}
+
+/** Brings in what was written into an old file while it was replaced. `merged` is what earlier looks have brought. */
+export async function bringLateWords(
+  thread: SwapThread,
+  { swap, indexes, git }: DoneChange,
+  merged = new Map<number, Merged>(),
+): Promise<void> {
   const late = await thread.run('findLateWords', swap, { files: swap.steps.length, indexBytes: 0 })
   for (const step of late) {
     const kept = statsOf(`${swap.folder}/kept/${step}`)
     if (kept) swap.steps[step]!.seen = factsOf(kept)
-    await mergeKept(git, swap, step, indexes?.before)
+    merged.set(step, await mergeKept(git, swap, step, indexes?.before, merged.get(step)))
   }
 }
 
-/** Puts the files back. What somebody has written into a new one meanwhile is brought along. */
-export async function takeBack(thread: SwapThread, { swap, git }: Pick<DoneChange, 'swap' | 'git'>): Promise<void> {
+/**
+ * Puts the files back. What somebody has written into a new one meanwhile is brought along. Answers the paths where that
+ * failed: they stay as they are, and their old files in our folder.
+ */
+export async function takeBack(thread: SwapThread, { swap, git }: Pick<DoneChange, 'swap' | 'git'>): Promise<string[]> {
   const edited = await thread.run('takeBackFiles', swap, { files: swap.steps.length, indexBytes: 0 })
-  for (const step of edited) await mergeKept(git, swap, step, `${swap.folder}/draft`)
+  const left: string[] = []
+  for (const step of edited) {
+    const merged = await mergeKept(git, swap, step, `${swap.folder}/draft`).catch(() => undefined)
+    if (!merged) left.push(swap.steps[step]!.path)
+  }
+  return left
 }
 
 /** Merges a kept file into the one that is there now. Both came from what the index has. */
-async function mergeKept(git: DoneChange['git'], swap: Swap, step: number, index: string | undefined): Promise<void> {
+async function mergeKept(
+  git: DoneChange['git'],
+  swap: Swap,
+  step: number,
+  index: string | undefined,
+  earlier?: Merged,
+): Promise<Merged> {
   const { path } = swap.steps[step]!
   const read = (file: PathLike) => readOutsideFile(file.toString(), { maxBytes: maxMergedBytes })
   const theirs = await read(`${swap.folder}/kept/${step}`)
   const filtered = ['cat-file', '--filters', `:${path}`]
-  const base = index && (await git({ GIT_INDEX_FILE: index })(filtered).catch(() => undefined))
+  const original = index && (await git({ GIT_INDEX_FILE: index })(filtered).catch(() => undefined))
   for (let attempt = 0; attempt < mergeAttempts; attempt++) {
-    const folder = `${swap.folder}/late-${step}-${attempt}`
+    const folder = await mkdtemp(`${swap.folder}/late-`)
     const place = placeOf(swap.root, path)
     const there = statsOf(place)
-    const now = there?.isFile() ? await read(place) : undefined
+    const found = there?.isFile() ? await read(place) : undefined
+    const isAsMerged = earlier !== undefined && there !== undefined && factsOf(there) === earlier.facts
+    const now = isAsMerged ? earlier.now : found
+    const base = isAsMerged
+      ? earlier.base
+      : (earlier?.theirs ?? (original ? Buffer.from(original, 'latin1') : undefined))
     const ready = placeOf(`${folder}/next`, path)
     await mkdir(placeOf(`${folder}/next`, posix.dirname(path)), { recursive: true })
     await mkdir(`${folder}/kept`)
-    const merged = base && now ? await merge(git(), folder, now, Buffer.from(base, 'latin1'), theirs) : undefined
+    const merged = base && now ? await merge(git(), folder, now, base, theirs) : undefined
     const { mode } = there ?? statsOf(`${swap.folder}/kept/${step}`)!
     await writeFile(ready as string, merged ?? theirs, { mode: Number(mode) & 0o777 })
     const steps = [{ path, seen: there?.isFile() ? factsOf(there) : null, next: factsOf(statsOf(ready)!) }]
-    if (!('refused' in swapFiles({ root: swap.root, folder, steps, time: Date.now() }))) return
+    const outcome = swapFiles({ root: swap.root, folder, steps, time: Date.now() })
+    if ('stats' in outcome) return { now, base, theirs, facts: factsOf(outcome.stats.get(path)!) }
   }
   throw new Error(`What was written into ${path} while it was replaced lies in ${swap.folder}/kept/${step}`)
 }
@@ -103,48 +137,43 @@ async function bringLostEntries(thread: SwapThread, { place, moves, indexes, git
 }
 
 export interface LateWords {
-  /** Looks a few times, and then calls `end`. */
-  watch(done: DoneChange, end: () => Promise<void>): void
+  /** Looks a few times, and then calls `end`. Where something could not be brought along, the old files have it. */
+  watch(done: DoneChange, end: (isWhole: boolean) => Promise<void>): void
   /** Looks now at what is watched in a checkout, and ends that. */
   settle(gitDir: string): Promise<void>
   dispose(): void
 }
 
 export function createLateWords({ thread, logger }: { thread: SwapThread; logger: ScopedLogger }): LateWords {
-  const watched = new Map<
-    string,
-    { look: () => Promise<boolean>; end: () => Promise<void>; timers: NodeJS.Timeout[] }
-  >()
-
-  async function settle(gitDir: string): Promise<void> {
-    const one = watched.get(gitDir)
-    if (!one) return
-    watched.delete(gitDir)
-    one.timers.forEach(clearTimeout)
-    // The old files stay where something of them is missing.
-    if (await one.look()) await one.end()
-  }
+  const watched = new Map<string, { settle: () => Promise<void>; timers: NodeJS.Timeout[] }>()
+  const settle = async (gitDir: string) => watched.get(gitDir)?.settle()
 
   return {
     watch(done, end) {
       const { gitDir } = done.place
       let looking = Promise.resolve(true)
+      const merged: Parameters<typeof bringLateWords>[2] = new Map()
+      const failed = (err: unknown) => {
+        logger.warn('what was written while files were replaced may be missing', { gitDir, err })
+        return false
+      }
       const lookOnce = async () => {
-        try {
-          await bringLateWords(thread, done)
-          await bringLostEntries(thread, done)
-          return true
-        } catch (err) {
-          logger.warn('what was written while files were replaced may be missing', { gitDir, err })
-          return false
-        }
+        const hasWords = await bringLateWords(thread, done, merged).then(() => true, failed)
+        await bringLostEntries(thread, done).catch(failed)
+        return hasWords
       }
       const look = () => (looking = looking.then(async (isWhole) => (await lookOnce()) && isWhole))
+      // Whoever changes the checkout next waits for a last look that is under way.
+      const settleThis = once(async () => {
+        timers.forEach(clearTimeout)
+        await end(await look()).catch(failed)
+        if (watched.get(gitDir)?.settle === settleThis) watched.delete(gitDir)
+      })
       const last = looksAfterMs.length - 1
       const timers = looksAfterMs.map((ms, at) =>
-        setTimeout(() => void (at === last ? settle(gitDir) : look()), ms).unref(),
+        setTimeout(() => void (at === last ? settleThis() : look()), ms).unref(),
       )
-      watched.set(gitDir, { look, end, timers })
+      watched.set(gitDir, { settle: settleThis, timers })
     },
     settle,
     dispose() {

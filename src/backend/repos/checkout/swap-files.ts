@@ -104,7 +104,7 @@ export function swapFiles(swap: Swap): { stats: Map<string, BigIntStats> } | { r
       const ready = placeOf(`${swap.folder}/next`, path)
       // Tools that build what changed go by its time.
       lutimesSync(ready, swap.time / 1000, swap.time / 1000)
-      if (seen === null) placeNew(ready, place, path)
+      if (seen === null) placeNew(ready, place, path, swap.time)
       else {
         giveSecondName(place, keptPlace(swap, step), path)
         if (!isKept(swap, step, seen)) throw new Refused('edited-meanwhile', path)
@@ -144,10 +144,23 @@ export function takeBackFiles(swap: Swap): number[] {
   const { root, steps } = swap
   const edited: number[] = []
   const added: string[] = []
-  const isOurs = (next: string, now: BigIntStats) =>
-    withoutTime(factsOf(now)) === withoutTime(next) && Math.abs(Number(now.mtimeMs) - swap.time) <= 1
+  let failure: unknown
+  // On Windows, one file that a program holds open must not keep the others away.
+  const each = (work: (one: FileStep, step: number) => void) =>
+    steps.forEach((one, step) => {
+      try {
+        work(one, step)
+      } catch (err) {
+        failure ??= err
+      }
+    })
+  const isOurs = (next: string, now: BigIntStats) => {
+    // A new link is made in its place.
+    const isSame = kindOf(next) === 'link' ? now.isSymbolicLink() : withoutTime(factsOf(now)) === withoutTime(next)
+    return isSame && Math.abs(Number(now.mtimeMs) - swap.time) <= 1
+  }
   // First whatever came, since it may stand in the way of what was there.
-  steps.forEach(({ path, seen, next }, step) => {
+  each(({ path, seen, next }, step) => {
     if (next === null || kindOf(next) === 'folder') return
     const place = placeOf(root, path)
     const now = statsOf(place)
@@ -166,7 +179,7 @@ export function takeBackFiles(swap: Swap): number[] {
     else edited.push(step)
   })
   pruneFolders(root, added)
-  steps.forEach(({ path, seen, next }, step) => {
+  each(({ path, seen, next }, step) => {
     if (next !== null || seen === null) return
     const place = placeOf(root, path)
     if (kindOf(seen) === 'folder') {
@@ -179,6 +192,7 @@ export function takeBackFiles(swap: Swap): number[] {
     makeFolders(root, path, new Set())
     renameWhenFreeSync(kept, place)
   })
+  if (failure !== undefined) throw failure
   return edited
 }
 
@@ -206,12 +220,14 @@ function giveSecondName(place: PathLike, kept: string, path: string): void {
 }
 
 /** Never takes the place of what somebody has made there. */
-function placeNew(ready: PathLike, place: PathLike, path: string): void {
+function placeNew(ready: PathLike, place: PathLike, path: string, time: number): void {
   const there = statsOf(place)
   if (there?.isDirectory()) removeFolder(place)
   try {
-    if (lstatSync(ready).isSymbolicLink()) symlinkSync(readlinkSync(ready, 'buffer'), place)
-    else linkSync(ready, place)
+    if (lstatSync(ready).isSymbolicLink()) {
+      symlinkSync(readlinkSync(ready, 'buffer'), place)
+      lutimesSync(place, time / 1000, time / 1000)
+    } else linkSync(ready, place)
     unlinkSync(ready)
   } catch (err) {
     if (codeOf(err) === 'EEXIST' || statsOf(place)) throw new Refused('in-the-way', path)

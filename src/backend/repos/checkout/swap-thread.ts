@@ -22,6 +22,7 @@ export function createSwapThread(): SwapThread {
   let running: { worker: Worker; idle: NodeJS.Timeout } | undefined
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
   let lastId = 0
+  let isDisposed = false
 
   function stop(reason = new Error('The worker that replaces files ended')): void {
     clearTimeout(running?.idle)
@@ -38,6 +39,7 @@ export function createSwapThread(): SwapThread {
       waiting.delete(id)
       if (error) call?.reject(error)
       else call?.resolve(result)
+      if (isDisposed && waiting.size === 0) stop()
     })
     worker.on('error', (err) => running?.worker === worker && stop(err as Error))
     worker.on('exit', () => running?.worker === worker && stop())
@@ -61,6 +63,10 @@ export function createSwapThread(): SwapThread {
       worker.postMessage({ id, name, input } satisfies SwapRequest, [])
       return answer.promise as Promise<ReturnType<Job>>
     },
-    dispose: () => stop(),
+    dispose() {
+      isDisposed = true
+      // Files that are being replaced would stay half replaced.
+      if (waiting.size === 0) stop()
+    },
   }
 }

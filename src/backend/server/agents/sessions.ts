@@ -39,6 +39,7 @@ export function createSessions(
     | 'accounts'
     | 'catchUpWorktree'
     | 'events'
+    | 'finishCheckout'
     | 'observeUpdate'
     | 'launching'
     | 'listTaskResources'

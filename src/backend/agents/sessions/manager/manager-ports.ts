@@ -44,6 +44,8 @@ export interface ManagerPorts {
   orbiters: OrbiterLifecycle | undefined
   places: SessionPlaces
   placeTrust: Pick<PlaceTrust, 'assertMayRun'>
+  /** Completes, or takes back, what a crash cut off there. Never fails. */
+  finishCheckout: (path: string) => Promise<void>
   catchUpWorktree: CatchUpWorktree
   terminals: TerminalAgents
   agentTerminals: AgentTerminals

@@ -34,16 +34,19 @@ interface StartingPlace {
   worktreePath?: string
 }
 
-/** Before an agent starts: it reads the settings of all the places that it is given. */
-export async function assertMayRunAgent(
+/** Before an agent starts: it reads the settings of all the places that it is given, and must find their files whole. */
+export async function openPlacesForAgent(
   room: Places & {
     places: { additionalDirectories(taskId: string, worktreePath: string): string[] }
     placeTrust: Pick<PlaceTrust, 'assertMayRun'>
+    finishCheckout: (path: string) => Promise<void>
   },
   place: StartingPlace,
 ): Promise<void> {
   const { taskId, worktreePath = '' } = place
   assertTrusted(room, place)
   const further = taskId ? room.places.additionalDirectories(taskId, worktreePath) : []
-  await room.placeTrust.assertMayRun([...(worktreePath ? [worktreePath] : []), ...further])
+  const folders = [...(worktreePath ? [worktreePath] : []), ...further]
+  await room.placeTrust.assertMayRun(folders)
+  await Promise.all(folders.map((folder) => room.finishCheckout(folder)))
 }

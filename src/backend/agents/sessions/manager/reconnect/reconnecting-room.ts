@@ -11,6 +11,7 @@ export const reconnectingGround = [
   'attachmentRootOf',
   'catchUpWorktree',
   'db',
+  'finishCheckout',
   'insights',
   'launching',
   'live',

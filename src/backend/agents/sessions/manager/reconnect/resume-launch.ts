@@ -4,7 +4,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import { OrbiterReplayError } from '#backend/terminals/orbiter-link/errors.ts'
 import type { ReconnectResult } from '#common/session/session-requests.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { assertMayRunAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
+import { openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import { runsInTerminal } from '../records/resumable.ts'
 import { restoreTranscript, resumeHandleOf } from '../records/stored-conversation.ts'
@@ -28,7 +28,7 @@ export async function launchResumed(
   const { db, launching, operations, records, stopping, unseen } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
-  await assertMayRunAgent(room, row)
+  await openPlacesForAgent(room, row)
   const wasUnseen = row.unseen || unseen.has(id)
   if (wasUnseen) unseen.add(id)
   try {

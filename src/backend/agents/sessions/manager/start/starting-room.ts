@@ -11,6 +11,7 @@ export const startingGround = [
   'chat',
   'db',
   'events',
+  'finishCheckout',
   'launching',
   'live',
   'logger',

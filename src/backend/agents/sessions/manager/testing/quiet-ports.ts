@@ -139,6 +139,7 @@ export const quietPorts = {
   submissions: { clearAllTerminalSubmissions: ignore, list: () => [], save: ignore },
   proveConversation: async () => undefined,
   placeTrust: { assertMayRun: async () => {} },
+  finishCheckout: async () => {},
   catchUpWorktree: () => undefined,
   listTaskResources: () => [],
   awaitingApprovalOf: () => undefined,
