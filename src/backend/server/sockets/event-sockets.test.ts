@@ -93,9 +93,12 @@ test('a page gets the events that it asked for and may see', async () => {
     device: listen(signIn('client').openSocket({ clientId: 'device-page' })),
     mute: listen(signIn().openSocket({ clientId: 'mute-page', deliveryGeneration: undefined })),
   }
+  // What the back end finds out after its start is told to every page.
+  const ofThisTest = ({ heard }: { heard: Heard[] }) =>
+    heard.filter(({ type }) => type !== 'adapters-changed' && type !== 'ping')
   await vi.waitFor(() => {
     for (const page of Object.values(pages))
-      expect(page.heard).toEqual([{ type: 'server.hello', data: { buildId: 'build-1', runId: expect.any(String) } }])
+      expect(ofThisTest(page)).toEqual([{ type: 'server.hello', data: { buildId: 'build-1', runId: expect.any(String) } }])
   })
   pages.owner.tell({ type: 'session-stream.subscribe', data: { sessionIds: ['s1'] } })
   await pages.owner.roundTrip()
@@ -113,7 +116,7 @@ test('a page gets the events that it asked for and may see', async () => {
   })
   root.events.emit('settings-changed', [])
   await vi.waitFor(() => expect(pages.device.named('settings-changed')).toHaveLength(1))
-  const typesOf = ({ heard }: { heard: Heard[] }) => heard.map(({ type }) => type)
+  const typesOf = (page: { heard: Heard[] }) => ofThisTest(page).map(({ type }) => type)
   await vi.waitFor(() =>
     expect(typesOf(pages.owner)).toEqual(['server.hello', 'session-update', 'adapter-sign-in-url', 'settings-changed']),
   )
