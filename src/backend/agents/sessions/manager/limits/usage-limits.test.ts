@@ -250,7 +250,7 @@ test.each([
   {
     when: 'before its agent starts again',
     road: 'child' as const,
-    hang: ({ launching }: TestManager['context']) => vi.spyOn(launching.programs, 'ready'),
+    hang: ({ launching }: TestManager['context']) => vi.spyOn(launching.gate, 'admit'),
   },
   {
     when: 'before its agent hears that it may go on',
