@@ -40,12 +40,11 @@ export interface TestSessionOptions {
 }
 
 const ignore = () => {}
-const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
+const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate' | 'onAllowed'> = {
   admitLaunch: async ({ initializedAdapter }) => initializedAdapter,
   onStateChange: ignore,
   onFreshConversation: ignore,
   onConversationReplaced: ignore,
-  onAllowed: ignore,
   onModeAnswered: ignore,
   onContextDelivered: ignore,
   onAuthFailure: ignore,
@@ -118,6 +117,8 @@ export function openBackEnd({
     ...quietChatServices,
   }
 
+  /** As the manager keeps it with the session's row. */
+  let allowances = {}
   const create: TestBackEnd['create'] = ({ callbacks, services, restored } = {}) => {
     const queuedPrompts = database.getSessionPendingPrompts(sessionId).map((prompt) => ({ ...prompt, sources: {} }))
     const session = new AcpAgentSession({
@@ -135,9 +136,10 @@ export function openBackEnd({
         adapterConfig: adapter,
       },
       services: { ...launching, logger, database, ...services },
-      restored: { updates: database.getSessionUpdates(sessionId), queuedPrompts, ...restored },
+      restored: { updates: database.getSessionUpdates(sessionId), queuedPrompts, allowances, ...restored },
       callbacks: {
         ...quietCallbacks,
+        onAllowed: (allowing) => void (allowances = Object.fromEntries(allowing.allowances)),
         ...callbacks,
         onUpdate(id, update, stamp) {
           if (!stamp.stored) database.appendSessionUpdate(id, update, stamp.at)
