@@ -98,7 +98,9 @@ test('a page gets the events that it asked for and may see', async () => {
     heard.filter(({ type }) => type !== 'adapters-changed' && type !== 'ping')
   await vi.waitFor(() => {
     for (const page of Object.values(pages))
-      expect(ofThisTest(page)).toEqual([{ type: 'server.hello', data: { buildId: 'build-1', runId: expect.any(String) } }])
+      expect(ofThisTest(page)).toEqual([
+        { type: 'server.hello', data: { buildId: 'build-1', runId: expect.any(String) } },
+      ])
   })
   pages.owner.tell({ type: 'session-stream.subscribe', data: { sessionIds: ['s1'] } })
   await pages.owner.roundTrip()

@@ -14,7 +14,8 @@ const at = '2026-01-01T00:00:00.000Z'
 
 async function openSession(setup: TestManagerSetup = {}, place: { repoId?: string } = {}) {
   const test = openTestManager({ road: 'Orbiter', ...setup })
-  const { manager, folder, settled, agent, context } = test
+  const { manager, db, folder, settled, agent, context } = test
+  if (place.repoId) db.addRepo({ path: folder, name: 'Repository', trusted: true }, place.repoId)
   const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say hello', ...place }
   const start = async () => {
     const { sessionId } = await manager.startSession(request)
