@@ -2,8 +2,10 @@ import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { AdapterAuthRequiredError } from '../launch-errors.ts'
+import type { SettingsCipher } from '../settings-cipher.ts'
 import { openTestLaunching } from '../testing/test-launching.ts'
 import type { LaunchWait } from './launch-gate.ts'
+import { createLaunchGate } from './launch-gate.ts'
 import { judgeLaunch, type LaunchReadiness } from './launch-readiness.ts'
 
 const ready: LaunchReadiness = {
@@ -85,3 +87,25 @@ test.skipIf(process.platform === 'win32')(
     await unlocked.admitted
   },
 )
+
+test('a keyring whose question nobody answers is told of, asks once, and keeps no start from being stopped', async () => {
+  const launching = openTestLaunching([{ command: process.execPath }])
+  vi.spyOn(launching.authEnv, 'get').mockReturnValue({ is: 'locked', names: ['KEY'] })
+  const unlock = vi.fn<SettingsCipher['unlock']>(({ mayAsk }) =>
+    mayAsk ? new Promise<boolean>(() => {}) : Promise.resolve(false),
+  )
+  const { accounts, getAdapterMap } = launching
+  const parts = { scopes: accounts.scopes, cipher: { unlock }, isInstalling: () => false }
+  const gate = createLaunchGate({ ...launching, ...parts, findAdapter: (id) => getAdapterMap().get(id) })
+  const stopped = new AbortController()
+  const starts = [vi.fn<LaunchWait['onWait']>(), vi.fn<LaunchWait['onWait']>()].map((onWait) => ({
+    onWait,
+    admitted: gate.admit(getAdapterMap().get('a')!, null, { signal: stopped.signal, onWait }),
+  }))
+  for (const { onWait } of starts) {
+    await expect.poll(() => onWait.mock.lastCall?.[0], { timeout: 20_000 }).toMatchObject([{ fact: 'secrets' }])
+  }
+  stopped.abort(new Error('stopped'))
+  for (const { admitted } of starts) await expect(admitted).rejects.toThrow('stopped')
+  expect(unlock.mock.calls.filter(([{ mayAsk }]) => mayAsk)).toHaveLength(1)
+})

@@ -72,6 +72,7 @@ export function createLaunchGate({
   const listeners = new Set<() => void>()
   const noteChange = () => listeners.forEach((listener) => listener())
   let shellAskedAt = now()
+  let asking: Promise<void> | undefined
 
   function readProgram(adapter: AgentAdapter): LaunchReadiness['program'] {
     if (isInstalling(adapter.id)) return { is: 'pending', reason: `${adapter.name} is being installed.` }
@@ -117,15 +118,18 @@ export function createLaunchGate({
     customAgents.reopen()
     noteChange()
   }
+  /** One question to the person, however many launches want to know. */
+  const askToUnlock = () => (asking ??= unlock(true).finally(() => (asking = undefined)))
+
   /** Whoever waits for a locked keyring or a failed shell is the one who looks again. */
-  async function read(adapter: AgentAdapter, accountId: string | null, mayAsk = false): Promise<LaunchReadiness> {
+  async function read(adapter: AgentAdapter, accountId: string | null): Promise<LaunchReadiness> {
     const readiness = readNow(adapter, accountId)
     if (readiness.environment.is === 'failed' && now() - shellAskedAt > shellRetryMs) {
       shellAskedAt = now()
       void loginShell.captureLoginShellPath({ again: true })
     }
     if (readiness.secrets.is !== 'locked') return readiness
-    await unlock(mayAsk)
+    await unlock(false)
     return readNow(adapter, accountId)
   }
 
@@ -142,7 +146,12 @@ export function createLaunchGate({
       let told = ''
       try {
         for (let mayAsk = true; ; mayAsk = false) {
-          const readiness = await read(adapter, accountId, mayAsk)
+          let readiness = await read(adapter, accountId)
+          if (mayAsk && readiness.secrets.is === 'locked') {
+            // The question may stay open for hours, or be one that nobody sees. Meanwhile the launch says what it waits for.
+            await Promise.race([askToUnlock(), nextLook(signal)])
+            readiness = readNow(adapter, accountId)
+          }
           const verdict = judgeLaunch(withoutMissing(readiness), adapter, { isWatched: true })
           signal.throwIfAborted()
           // An agent of the person's own got its variables when the keyring was unlocked.
@@ -165,7 +174,7 @@ export function createLaunchGate({
 
     async tryAgain() {
       if (loginShell.environment().is === 'failed') void loginShell.captureLoginShellPath({ again: true })
-      await unlock(true)
+      await askToUnlock()
       noteChange()
     },
     goOnWithoutEnvironment: () => loginShell.goOnWithout(),

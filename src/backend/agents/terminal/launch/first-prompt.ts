@@ -5,10 +5,11 @@ import { terminalInitialPromptRoute } from '#backend/agents/sessions/submissions
 import { attachmentWords } from '../input/attachments.ts'
 import { noteSubmittedPrompt } from '../input/input-line.ts'
 import { isCommandPrompt, withContext } from '../input/prompt-context.ts'
+import { readRetainedPrompt, storeRetainedPrompt } from '../input/retained-prompt.ts'
 import { dropRetainedPrompt, isUnsentPrompt, retainPrompt } from '../input/staged-prompt.ts'
 import { draftOf, stageUntilReady } from '../input/typed-send.ts'
 import { stripControlCharacters } from '../input/typed-text.ts'
-import type { TerminalSession } from '../terminal-session.ts'
+import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
 
 /** The prompt with which a program is started. */
 export interface FirstPrompt {
@@ -16,6 +17,20 @@ export interface FirstPrompt {
   writeFile(version: string | null): Promise<string[]>
   /** The program runs. */
   handOver(): void
+}
+
+/** For a start that was given up before there was anything to start: the session has the prompt when it is started again. */
+export function keepUnstartedPrompt({ folders }: TerminalServices, sessionId: string, prompt?: OutgoingPrompt): void {
+  if (!prompt?.promptId || prompt.inboxOnly || prompt.limitContinue || readRetainedPrompt(folders, sessionId)) return
+  const { text, attachments, origin, promptId, reviewItems: ids = [] } = prompt
+  storeRetainedPrompt(folders, sessionId, {
+    deliveryId: randomUUID(),
+    payload: { prompt: text, attachments },
+    state: { status: 'waiting_for_user', reason: 'readiness_unverified' },
+    pasteOnly: false,
+    senders: origin ? [{ offset: 0, origin }] : [],
+    reviewItems: [{ promptId, ids }],
+  })
 }
 
 /** Stores the prompt before anything is started, so that no failure of the launch can lose it. */

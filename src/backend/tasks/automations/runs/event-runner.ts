@@ -1,5 +1,5 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import type { AutomationParts } from '../automation-parts.ts'
+import type { AutomationParts, RunVerdict } from '../automation-parts.ts'
 import type { AutomationReportQueue } from '../reports/report-queue.ts'
 import type { ActionableEvent } from '../records.ts'
 import { isHeld } from '../reports/verdicts.ts'
@@ -43,6 +43,17 @@ function takeWithRoom({ db, agent }: RunnerParts, waiting: readonly ActionableEv
   return waiting.filter(({ aiTriggerId = null }) => takePlace(aiTriggerId))
 }
 
+/** Within a pass, an agent that can't start is asked about once: a program may take half a minute to say nothing of its sign-in. */
+function rememberWaits(judge: AutomationParts['judgeLaunch']): AutomationParts['judgeLaunch'] {
+  const waiting = new Map<string, RunVerdict>()
+  return async (adapterId, accountId) => {
+    const key = JSON.stringify([adapterId, accountId])
+    const verdict = waiting.get(key) ?? (await judge(adapterId, accountId))
+    if (verdict.is === 'wait') waiting.set(key, verdict)
+    return verdict
+  }
+}
+
 /** One pass over the runs that wait for this machine. */
 export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
   const { client, queue, events, logger, authDigest, background, waits } = parts
@@ -54,6 +65,7 @@ export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
   const waiting = takeWithRoom(parts, (await client.listEvents()).filter(canBegin))
   if (waiting.length === 0) return
   const triggers = await client.listTriggers()
+  const judging = { ...parts, judgeLaunch: rememberWaits(parts.judgeLaunch) }
 
   async function onOutcome(outcome: AutomationLaunchResult): Promise<void> {
     // What a shutdown has cut short is settled at the next start.
@@ -75,7 +87,7 @@ export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
     abortCause: () => (background.aborted ? 'shutdown' : digest === authDigest() ? undefined : 'account-changed'),
     check: (event) =>
       checkEvent(
-        parts,
+        judging,
         ops,
         event,
         triggers.find(({ id }) => id === event.aiTriggerId),

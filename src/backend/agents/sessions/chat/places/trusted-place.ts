@@ -1,3 +1,4 @@
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { RepoUntrustedData } from '#common/git/error-codes.ts'
 import { repoUntrusted } from '#backend/repos/errors/git-command-error.ts'
 import type { PlaceTrust } from '#backend/repos/provenance/provenance.ts'
@@ -46,7 +47,8 @@ export async function openPlacesForAgent(
   const { taskId, worktreePath = '' } = place
   assertTrusted(room, place)
   const further = taskId ? room.places.additionalDirectories(taskId, worktreePath) : []
-  const folders = [...(worktreePath ? [worktreePath] : []), ...further]
+  // Of a folder that is gone, the start itself says so, and how to get it back.
+  const folders = [worktreePath, ...further].filter(isFolder)
   await room.placeTrust.assertMayRun(folders)
   await Promise.all(folders.map((folder) => room.finishCheckout(folder)))
 }

@@ -88,11 +88,11 @@ export async function stopTaskAgents(
   taskIds: readonly string[],
   { exceptSessionId }: { exceptSessionId?: string } = {},
 ): Promise<void> {
-  const { db, live, logger, roster } = room
+  const { db, live, logger, operations, roster } = room
   const sessions = taskIds.flatMap((taskId) => {
     const stored = db.getSessionsForTask(taskId).filter(({ id }) => {
       const record = db.getOrbiterSession(id)
-      return record && !isStopped(record)
+      return (record && !isStopped(record)) || operations.has(id, 'launch-wait')
     })
     const running = live.values().filter((session) => session.taskId === taskId)
     const ids = new Set([...running, ...stored].map(({ id }) => id))

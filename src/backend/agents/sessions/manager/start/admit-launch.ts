@@ -1,4 +1,5 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { assertMayRunAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import { SessionClosedError } from '../session-errors.ts'
 import type { StartingRoom } from './starting-room.ts'
 
@@ -7,23 +8,30 @@ import type { StartingRoom } from './starting-room.ts'
  * ends the wait.
  */
 export async function admitLaunch(
-  { launching, operations, records }: StartingRoom,
+  room: StartingRoom,
   id: string,
   adapter: AgentAdapter,
   accountId: string | null,
 ): Promise<AgentAdapter> {
+  const { db, launching, operations, records } = room
   const stopped = new AbortController()
   const stop = () => stopped.abort(new SessionClosedError())
   let release = operations.begin(id, 'launch-wait', { obstacles: [], stop })
-  if (operations.isShuttingDown) stop()
+  // A stop waits for the end of this start, and may have come before there was a wait to end.
+  if (operations.isShuttingDown || operations.has(id, 'stop')) stop()
+  let hasWaited = false
   try {
-    return await launching.gate.admit(adapter, accountId, {
+    const admitted = await launching.gate.admit(adapter, accountId, {
       signal: stopped.signal,
       onWait(obstacles) {
+        hasWaited = true
         release = operations.begin(id, 'launch-wait', { obstacles, stop })
         records.broadcastSession(id)
       },
     })
+    // Somebody may have checked out a stranger's code there since the start was asked for.
+    if (hasWaited) await assertMayRunAgent(room, db.getSessionMetadata(id) ?? {})
+    return admitted
   } finally {
     release()
   }
