@@ -1,5 +1,5 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { assertMayRunAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
+import { openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import { SessionClosedError } from '../session-errors.ts'
 import type { StartingRoom } from './starting-room.ts'
 
@@ -30,7 +30,7 @@ export async function admitLaunch(
       },
     })
     // Somebody may have checked out a stranger's code there since the start was asked for.
-    if (hasWaited) await assertMayRunAgent(room, db.getSessionMetadata(id) ?? {})
+    if (hasWaited) await openPlacesForAgent(room, db.getSessionMetadata(id) ?? {})
     return admitted
   } finally {
     release()
