@@ -102,10 +102,12 @@ export function createAgentLaunching({
     env,
     onPath: (entries) => void (env.PATH = joinPath([...entries, ...pathEntries(env)])),
     waiver: {
-      isGiven: () => db.getSetting(shellWaiverKey) !== undefined,
+      isGiven: () => !db.isClosed() && db.getSetting(shellWaiverKey) !== undefined,
       store: (isGiven) => (isGiven ? db.setSetting(shellWaiverKey, '1') : db.deleteSetting(shellWaiverKey)),
     },
     onSettled() {
+      // A slow shell may answer when the back end has ended.
+      if (db.isClosed()) return
       launching.gate.noteChange()
       capabilities.resumeProbing()
       void launching.installs.announceAdapters()
