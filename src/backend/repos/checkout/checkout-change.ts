@@ -27,7 +27,7 @@ import {
 } from './journal.ts'
 import { createLateWords, takeBack } from './late-words.ts'
 import { maxIndexBytes, type Place } from './place.ts'
-import { checkOut, moveRefs, readRefs, reversed, type RefMove, type RunGit } from './ref-moves.ts'
+import { assertUnmoved, checkOut, moveRefs, readRefs, reversed, type RefMove, type RunGit } from './ref-moves.ts'
 import type { FileStep, HeldFile } from './swap-files.ts'
 import { createSwapThread } from './swap-thread.ts'
 
@@ -281,6 +281,7 @@ export function createCheckoutWriter({
       }
       await placeIndex(`${folder}/index`, gitDir)
       try {
+        await assertUnmoved(git, refs)
         await moveRefs(git, moves, reason).catch(async (err: unknown) => {
           const now = await readRefs(
             git,

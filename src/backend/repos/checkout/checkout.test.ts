@@ -244,3 +244,21 @@ test('a new link goes again when its change is taken back', async () => {
   await checkouts.finishChanges(path)
   expect(await status()).toBe('')
 })
+
+test('a branch that gets a commit while it is being checked out is not checked out without that commit', async () => {
+  const { repository, path, checkouts, sha, status } = await openCheckout({ a: 'one\n' })
+  await repository.addBranch('topic', { b: 'two\n' })
+  const [from, seen] = [await sha('HEAD'), await sha('topic')]
+  const later = await repository.git('commit-tree', 'topic^{tree}', '-p', 'topic', '-m', 'Later')
+  const switching = checkouts.change(path, {
+    reason: 'checkout: moving from main to topic',
+    refs: [{ ref: 'refs/heads/topic', from: seen, to: seen }],
+    head: 'refs/heads/topic',
+    async prepare(draft) {
+      await repository.git('update-ref', 'refs/heads/topic', later)
+      return bringTree(from, seen)(draft)
+    },
+  })
+  await expect(switching).rejects.toThrow('has moved')
+  expect([await repository.git('symbolic-ref', 'HEAD'), await status()]).toEqual(['refs/heads/main', ''])
+})

@@ -32,7 +32,8 @@ export async function moveHead(
   const change = {
     reason,
     whileOn: ref,
-    refs: branch === undefined && ref ? [{ ref, from, to }] : [],
+    // The branch may get a commit meanwhile, which the files would lack.
+    refs: branch !== undefined ? [{ ref: headsPrefix + branch, from: to, to }] : ref ? [{ ref, from, to }] : [],
     head: branch === undefined ? (ref ? undefined : to) : headsPrefix + branch,
     prepare: bringTree(from, to),
   }

@@ -52,6 +52,17 @@ export async function readRefs(git: RunGit, refs: readonly string[]): Promise<Ma
   )
 }
 
+/** For refs that stay where they are: fails when one is elsewhere by now. */
+export async function assertUnmoved(git: RunGit, refs: readonly RefMove[]): Promise<void> {
+  const staying = refs.filter(({ from, to }) => from === to)
+  const now = await readRefs(
+    git,
+    staying.map(({ ref }) => ref),
+  )
+  const moved = staying.find(({ ref, to }) => (now.get(ref) ?? null) !== to)
+  if (moved) throw new Error(`${moved.ref} has moved meanwhile`)
+}
+
 /** Makes a branch, by its full name, or a commit what is checked out. */
 export async function checkOut(git: RunGit, head: string, reason: string): Promise<void> {
   if (head.startsWith('refs/')) await git(['symbolic-ref', '-m', reason, 'HEAD', head])
