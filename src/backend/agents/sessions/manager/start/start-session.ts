@@ -13,7 +13,7 @@ import { isSessionId } from '#common/records/session-id.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import { openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
+import { assertTrusted, openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import { whileNoted } from '../prompts/begun-prompts.ts'
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
@@ -71,7 +71,7 @@ async function start(
   const request = await fromWhatWasSaid(room, withFolder(room, asked))
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
   validateAttachments(attachments)
-  await openPlacesForAgent(room, request)
+  assertTrusted(room, request)
   const keepSource = await prompts.readSourceSession(request)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
@@ -88,7 +88,11 @@ async function start(
   onAdmitted()
   recordSessionLineage(room, id, request)
   roster.requestSessionsChanged()
+  let isPlaceOpen = false
   try {
+    // It asks git, and whoever has the session's id already finds its record meanwhile.
+    await openPlacesForAgent(room, request)
+    isPlaceOpen = true
     const outgoing = await firstPromptOf(room, id, request)
     const prompt = outgoing && admitPrompt(outgoing)
     // A terminal reads the excerpt when it composes its first prompt.
@@ -102,7 +106,8 @@ async function start(
     const hasFirstPrompt = initialPrompt !== '' || attachments.length > 0
     const countWaiting = () => db.getSessionPendingPrompts(id).length
     // Whoever asked has only the first prompt, and not what was written to the session since.
-    if (err instanceof AdapterAuthRequiredError && countWaiting() <= (hasFirstPrompt ? 1 : 0)) {
+    const mayStartAnew = !isPlaceOpen || err instanceof AdapterAuthRequiredError
+    if (mayStartAnew && countWaiting() <= (hasFirstPrompt ? 1 : 0)) {
       await discardStart(room, id)
       // A task whose only session never came to be is still one that was not started.
       if (task && !task.hasHadSession && db.getSessionsForTask(task.id).length === 0) {
