@@ -21,7 +21,7 @@ function openProfile(seed: unknown, stored: Record<string, string> = {}) {
 test('a seed sets what the profile lacks, and nothing that no seed may carry', () => {
   const seed = {
     version: 1,
-    settings: { locale: 'es', themeMode: 'dark', 'agent.customServers': '[]', defaultTasksRoot: '"/t"' },
+    settings: { locale: 'es', themeMode: 'dark', 'agents.modelEndpoint': 'http://localhost', defaultTasksRoot: '"/t"' },
     repos: [],
     deviceId: 'd1',
     connections: [box, { id: 'c2' }],
