@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { maybeMovedCode } from '#common/repositories/catalog.ts'
@@ -171,4 +171,25 @@ test('what is known of a branch and of its update goes along when an agent renam
   expect(root.db.listTaskPlannedPlaces(task.id)[0]?.config).toEqual({ branchName: 'new', baseBranch: 'better' })
   await sync.undoApply(path, 'better', resultSha)
   expect(await repository.git('rev-parse', 'better')).toBe(before)
+})
+
+test('a branch that was deleted is not taken for an earlier one of its name, which was renamed', async () => {
+  const { root, repository, path, repoId } = await openSettlingGitPage()
+  await repository.git('branch', 'work')
+  await repository.git('branch', '-m', 'work', 'earlier')
+  const log = join(path, '.git/logs/refs/heads/earlier')
+  writeFileSync(log, readFileSync(log, 'utf8').replace(/(?<=> )\d+/g, '1700000000'))
+
+  const places = [await repository.addWorktree('work'), await repository.addWorktree('topic')]
+  const rows = () => places.map((place) => root.db.listWorktrees(repoId).find((row) => row.path === place))
+  await root.discovery.sweep(repoId)
+  await expect.poll(() => rows().every(Boolean)).toBe(true)
+  for (const place of places) await repository.git('worktree', 'remove', place)
+  await root.discovery.sweep(repoId)
+  await expect.poll(() => rows().every((row) => row?.goneAt)).toBe(true)
+  await repository.git('branch', '-D', 'work')
+  await repository.git('branch', '-m', 'topic', 'renamed')
+  await root.discovery.sweep(repoId)
+  await expect.poll(() => rows()[1]!.branch).toBe('renamed')
+  expect(rows()[0]!.branch).toBe('work')
 })

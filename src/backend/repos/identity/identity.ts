@@ -16,6 +16,8 @@ import { reconnectWorktrees } from './reconnect-worktrees.ts'
 
 /** Until the old folder of a worktree is missed and its new one found. */
 const longestMoveMs = 60_000
+/** Of the times in git's log. */
+const logPrecisionMs = 1000
 
 interface IdentityParts {
   db: AppDatabase
@@ -115,8 +117,14 @@ export function createIdentities({ db, lib, events, moveWhatRuns, branchFacts }:
       const named = await Promise.all(branchFacts.map((facts) => facts.listBranches(repo)))
       const names = new Set(named.flatMap((some) => [...some]))
       const { branches } = lib.forRepo(repo.path)
-      for (const [from, to] of await branches.findRenamedBranches(names))
+      for (const [from, { to, at }] of await branches.findRenamedBranches(names)) {
+        // The name was free then, and a later branch may have had it, and be deleted by now.
+        const isOfLaterBranch = db
+          .listWorktrees(repo.id)
+          .some(({ branch, goneAt }) => branch === from && goneAt && Date.parse(goneAt) >= at + logPrecisionMs)
+        if (isOfLaterBranch) continue
         for (const facts of branchFacts) await facts.renameBranch(repo, from, to)
+      }
     },
   }
   return identities

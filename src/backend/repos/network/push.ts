@@ -70,27 +70,29 @@ export async function isPushedToUpstream(repo: RepositoryHandle, name: string): 
   return destination !== undefined && destination.remote === branch?.upstream?.remote
 }
 
-/** What a branch's log says of it, newest first, and the start point with which it was created. */
+/** The names that a branch has had, as far as git's log knows them, and the start point with which it was created. */
 async function readBeginnings(repo: RepositoryHandle, name: string) {
   const messages = (await repo.refs.getReflogEntries(headsPrefix + name)).map(({ message }) => message)
   const startPoint = /^branch: Created from (?:(?:refs\/)?remotes\/)?(.*)$/.exec(messages.at(-1) ?? '')?.[1]
-  return { messages, startPoint }
+  const formerNames = messages.flatMap((message) => /^Branch: renamed refs\/heads\/(\S+) to /.exec(message)?.[1] ?? [])
+  return { names: [name, ...formerNames], startPoint }
 }
 
 /**
- * The remote had the branch first, such as one that a team shares. Undefined where git doesn't know: it forgets the start of a
- * branch after some months, and a clone or a bare repository never notes it. One that was made again begins at a commit.
+ * The remote had the branch first, such as one that a team shares, or one of another name that the branch only follows.
+ * Undefined where git doesn't know: it forgets the start of a branch after some months, and a clone or a bare repository never
+ * notes it. One that was made again begins at a commit.
  */
 export async function wasTakenFromRemote(repo: RepositoryHandle, name: string, upstream: string) {
-  const { startPoint } = await readBeginnings(repo, name)
+  const { names, startPoint } = await readBeginnings(repo, name)
+  if (!names.some((each) => upstream.endsWith(`/${each}`))) return true
   return startPoint === undefined || isFullSha(startPoint) ? undefined : startPoint === upstream
 }
 
 /** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */
 async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {
-  const { messages, startPoint } = await readBeginnings(repo, name)
-  const formerNames = messages.map((message) => /^Branch: renamed refs\/heads\/(\S+) to /.exec(message)?.[1])
-  if ([name, ...formerNames].some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)) return false
+  const { names, startPoint } = await readBeginnings(repo, name)
+  if (names.some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)) return false
   if (startPoint !== undefined) return startPoint === `${remote}/${remoteBranch}`
   // A bare repository notes no start, and lets the branch of a new worktree track what that was started from.
   return (await repo.worktrees.getWorktrees()).some(({ type }) => type === 'bare')

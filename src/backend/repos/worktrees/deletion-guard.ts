@@ -190,8 +190,8 @@ async function readBranchWork(
   head: string,
 ): Promise<UnpushedWork> {
   const branch = await repo.branches.getBranch(name, { force: true })
-  // A branch that merely tracks its base is not published.
-  if (branch?.upstream && (await findPushDestination(repo, branch))) {
+  // A branch that merely tracks its base is not published there, wherever its own commits go.
+  if (branch?.upstream && (await findPushDestination(repo, branch))?.remote === branch.upstream.remote) {
     if (branch.sha !== head) return { kind: 'counts', aheadBy: null }
     const { name: upstream, state } = branch.upstream
     // After a colleague's rebase the remote has the same changes in other commits.

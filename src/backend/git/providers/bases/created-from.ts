@@ -67,7 +67,7 @@ export async function getPresentName(question: BaseQuestion, name: string): Prom
   const { provider, repoPath, signal } = question
   const short = shortRefName(name)
   const renamed = await provider.branches.findRenamedBranches(repoPath, [short], signal).catch(unreliable(question))
-  return renamed?.get(short) ?? name
+  return renamed?.get(short)?.to ?? name
 }
 
 async function getListedBaseName(context: BaseInferenceContext, logged: string, branch: string) {

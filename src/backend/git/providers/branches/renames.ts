@@ -7,33 +7,44 @@ import type { SubProviderContext } from '../context.ts'
 import { readFileStamp } from '../refs/commit-answers.ts'
 import { getRef, tipOf, type RefList } from '../refs/ref-list.ts'
 
+export interface Renaming {
+  to: string
+  /** In milliseconds, of which git keeps only whole seconds. Infinity where the log was read without its times. */
+  at: number
+}
+
 export interface BranchRenames {
   /**
    * What branches that are gone are called now. Git's own log tells, whoever renamed them; a branch that is there, or was
    * deleted, is left out. Raises git's failure.
    */
-  findRenamedBranches(repoPath: string, names: Iterable<string>, signal?: AbortSignal): Promise<Map<string, string>>
+  findRenamedBranches(repoPath: string, names: Iterable<string>, signal?: AbortSignal): Promise<Map<string, Renaming>>
   /** The branches that Orvane's keys in the repository are about, or name. */
   listBranchesWithKeys(repoPath: string): Promise<Set<string>>
   /** Takes those keys along to the branch's new name. */
   moveBranchKeys(repoPath: string, oldName: string, newName: string): Promise<void>
 }
 
-const renaming = /\tBranch: renamed refs\/heads\/(.+) to refs\/heads\/(.+)$/gm
+const renaming = /(?:(\d+) [-+]\d+)?\tBranch: renamed refs\/heads\/(.+) to refs\/heads\/(.+)$/gm
 const filesAtOnce = 16
 const namesBranch = (field: string) => /^qm-merge-(?:base|target(?:-user)?)$/.test(field)
 
 interface KnownLog {
   tip: string
   /** What the branch was called before. */
-  earlierNames: readonly string[]
+  earlierNames: readonly EarlierName[]
+}
+
+interface EarlierName {
+  name: string
+  until: number
 }
 
 export function createBranchRenames({ cache, provider }: SubProviderContext): BranchRenames {
   /** By common path, and then by branch. */
   const known = new Map<string, ReadonlyMap<string, KnownLog>>()
 
-  async function readEarlierNames(repoPath: string, gitDir: string, branch: string): Promise<string[]> {
+  async function readEarlierNames(repoPath: string, gitDir: string, branch: string): Promise<EarlierName[]> {
     const usesTables = (await readFileStamp(`${gitDir}/reftable/tables.list`)) !== undefined
     const log = usesTables
       ? (await provider.refs.getReflogEntries(repoPath, headsPrefix + branch, { grep: '^Branch: renamed ' }))
@@ -42,7 +53,8 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
       : await readOutsideText(`${gitDir}/logs/${headsPrefix}${branch}`).catch(() => '')
     const renames = [...log.matchAll(renaming)]
     // The log of a copy begins as that of its original, whose names were never its own.
-    return renames.at(-1)?.[2] === branch ? renames.map(([, from]) => from!) : []
+    if (renames.at(-1)?.[3] !== branch) return []
+    return renames.map(([, seconds, from]) => ({ name: from!, until: seconds ? Number(seconds) * 1000 : Infinity }))
   }
 
   /** A branch gets another log only by being renamed to a name that wasn't there, or that another branch has just lost. */
@@ -71,8 +83,8 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
       if (gone.size === 0 || refs.length === 0) return new Map()
       const logs = await readLogs(repoPath, refs)
       return new Map(
-        [...logs].flatMap(([now, { earlierNames }]) =>
-          earlierNames.flatMap((name) => (gone.has(name) ? [[name, now] as const] : [])),
+        [...logs].flatMap(([to, { earlierNames }]) =>
+          earlierNames.flatMap(({ name, until: at }) => (gone.has(name) ? [[name, { to, at }] as const] : [])),
         ),
       )
     },

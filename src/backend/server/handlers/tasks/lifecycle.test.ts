@@ -117,6 +117,26 @@ test.each(['knows', 'has forgotten', 'has made it again and no longer knows'])(
   },
 )
 
+test.each([
+  { commits: 'the same remote', pushRemote: 'origin', failures: [{ remoteReason: 'not-from-here' }] },
+  { commits: 'a fork', pushRemote: 'fork', failures: [] },
+])(
+  'a clean-up never deletes the remote branch that a branch of another name follows, whose commits go to $commits',
+  async ({ pushRemote, failures }) => {
+    const { root, repository, prepare } = await openTaskPage()
+    await repository.git('branch', 'develop')
+    await repository.addRemote()
+    await repository.git('remote', 'add', 'fork', '/nowhere/fork')
+    await repository.git('config', 'remote.pushDefault', pushRemote)
+    const { taskId } = await prepare('Work')
+    await repository.git('branch', '--quiet', '--set-upstream-to', 'origin/develop', 'work')
+    const settled = Promise.withResolvers<WorktreeCleanupResult>()
+    await root.tasks.archiveTask(taskId, everything, { onCleanupSettled: settled.resolve })
+    expect(await settled.promise).toMatchObject({ deleted: [{ branchDeleted: true }], failures })
+    expect(await repository.git('ls-remote', '--heads', 'origin', 'develop')).toContain('develop')
+  },
+)
+
 test('a clean-up keeps a pushed branch that somebody has meanwhile deleted on its remote', async () => {
   const { app, repository, prepare, record } = await openTaskPage()
   const remote = await repository.addRemote()
