@@ -124,6 +124,16 @@ test.each([9, 7])('of 8 rows that are all alike, %i are left on a branch: that h
   expect(await landed.findUnlanded('topic', 'main')).toMatchObject({ is: 'unlanded', commits: { length: 1 } })
 })
 
+test('the same edit in another of several blocks that are alike has not landed', async () => {
+  using kit = createTestLibrary()
+  const rows = (...retries: number[]) => retries.map((count) => `[job]\na\nb\nretries ${count}\nc\nd\ne\n`).join('')
+  using repository = await createRepository({ jobs: rows(1, 1, 1) })
+  await repository.addBranch('topic', { jobs: rows(1, 1, 5) })
+  await repository.commit({ jobs: rows(5, 1, 1) })
+  const { landed } = kit.library.forRepo(repository.path)
+  expect(await landed.findUnlanded('topic', 'main')).toMatchObject({ is: 'unlanded', commits: { length: 1 } })
+})
+
 test('what can’t be told is unknown, with the reason', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()

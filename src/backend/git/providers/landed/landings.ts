@@ -106,9 +106,11 @@ async function follow(reads: HistoryReads, { own, boundary, ownPaths, touched, c
   const isOlder = (one = '', other = '') => places.get(one)! > places.get(other)!
   for (const commit of commits) {
     const { sha } = commit
-    const copied = (ownByPaths.get(relevantPaths.get(sha)!) ?? [])
-      .map((one) => one.sha)
-      .filter((one) => holds(changes.get(sha), changes.get(one)))
+    const copied: string[] = []
+    for (const one of ownByPaths.get(relevantPaths.get(sha)!) ?? [])
+      // The same lines may also have been changed elsewhere in the file.
+      if (holds(changes.get(sha), changes.get(one.sha)) && (await bringsNothingTo(reads, one, commit.tree)))
+        copied.push(one.sha)
     const undone = await findUndone(sha, arrivals)
     if (undone) {
       // Where the branch has taken it back as well, the target has both. What the branch did again after that is undone.
@@ -210,17 +212,24 @@ function createSquashSearch(
   }
 }
 
-/** Whether the target has what a commit changes, whoever brought it there. Both sides are given by their trees. */
-export async function isHeldByTarget(
+type ChangeOf = Pick<Commit, 'sha' | 'parents'>
+
+/** Whether a tree has what a commit changes, and in the same places. */
+async function bringsNothingTo(
   reads: HistoryReads,
-  { sha, parents: [parent] }: Pick<Commit, 'sha' | 'parents'>,
-  { target, fork }: { target: string; fork: string },
+  { sha, parents: [parent] }: ChangeOf,
+  side: string,
 ): Promise<boolean> {
   if (!parent) return false
-  const bringsNothingTo = async (side: string) => {
-    const { tree, conflicts } = await mergeTrees(reads, { base: parent, ours: sha, theirs: side })
-    return conflicts.length === 0 && tree === side
-  }
-  // Where the branch only took back what it had done itself, the target had nothing to do for that.
-  return (await bringsNothingTo(target)) && !(await bringsNothingTo(fork))
+  const { tree, conflicts } = await mergeTrees(reads, { base: parent, ours: sha, theirs: side })
+  return conflicts.length === 0 && tree === side
 }
+
+/** Whether the target has what a commit changes, whoever brought it there. Both sides are given by their trees. */
+export const isHeldByTarget = async (
+  reads: HistoryReads,
+  commit: ChangeOf,
+  { target, fork }: { target: string; fork: string },
+): Promise<boolean> =>
+  // Where the branch only took back what it had done itself, the target had nothing to do for that.
+  (await bringsNothingTo(reads, commit, target)) && !(await bringsNothingTo(reads, commit, fork))

@@ -126,6 +126,7 @@ test.each([
     const { root, repository, prepare } = await openTaskPage()
     await repository.git('branch', 'develop')
     await repository.addRemote()
+    await repository.git('branch', '--quiet', '-D', 'develop')
     await repository.git('remote', 'add', 'fork', '/nowhere/fork')
     await repository.git('config', 'remote.pushDefault', pushRemote)
     const { taskId } = await prepare('Work')
