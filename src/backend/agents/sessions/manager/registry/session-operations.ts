@@ -6,7 +6,7 @@ import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
 export interface OperationExtras {
   /** The whole start of a new session, from its request on. `spawn` is only the launch of a chat's agent. */
   start: { request: StartSessionRequest }
-  /** Whether it may be started at all is still looked at: until then it has no record. */
+  /** Whether it may be started at all is still looked at. Prompts wait for that. */
   admission: undefined
   spawn: undefined
   /** Its agent has outlived the last back end and is about to be found again. */

@@ -85,7 +85,6 @@ async function start(
   }
   const task = request.taskId ? db.getTaskSummary(request.taskId) : undefined
   saveNewRow(room, id, request, strategy)
-  onAdmitted()
   recordSessionLineage(room, id, request)
   roster.requestSessionsChanged()
   let isPlaceOpen = false
@@ -93,6 +92,7 @@ async function start(
     // It asks git, and whoever has the session's id already finds its record meanwhile.
     await openPlacesForAgent(room, request)
     isPlaceOpen = true
+    onAdmitted()
     const outgoing = await firstPromptOf(room, id, request)
     const prompt = outgoing && admitPrompt(outgoing)
     // A terminal reads the excerpt when it composes its first prompt.
