@@ -62,15 +62,16 @@ export function createLandedSubProvider({ git, cache, provider }: SubProviderCon
     if (own.length === 0) return { is: 'landed', how: 'contained' }
     if (boundary.length === 0 && (await readShallowStamp(reads)) !== '')
       return { is: 'unknown', reason: 'This clone lacks the history in which the two branches have parted.' }
+    // Beside work that has landed, commits that change no file are forgotten. Alone, they are all that the branch has.
+    const isEmpty = ({ sha, parents }: Commit) => parents.length < 2 && !ownPaths.get(sha)?.size
+    if (own.every((commit) => isEmpty(commit) && !copies.has(commit.sha)))
+      return { is: 'unlanded', commits: own.map(({ sha }) => sha) }
     const squashed = reachableFrom(own, squashedUpTo)
     const left = own.filter(({ sha }) => !copies.has(sha) && !squashed.has(sha))
     const readTargetTree = once(() => readTreeId(reads, tips.targetSha))
     const unlanded: string[] = []
     for (const [at, commit] of left.entries())
       if (at >= maxLookedAtCommits || !(await isNoLoss(reads, commit, found, readTargetTree))) unlanded.push(commit.sha)
-    // Beside work that has landed, commits that change no file are forgotten. Alone, they are all that the branch has.
-    const isEmpty = ({ sha, parents }: Commit) => parents.length < 2 && !ownPaths.get(sha)?.size
-    if (own.every((commit) => isEmpty(commit) && !copies.has(commit.sha))) unlanded.push(...own.map(({ sha }) => sha))
     if (unlanded.length > 0) return { is: 'unlanded', commits: unlanded }
     const isCopied = own.every(({ sha }) => copies.has(sha) || !ownPaths.get(sha)?.size)
     return { is: 'landed', how: isCopied ? 'copied' : 'squashed' }
