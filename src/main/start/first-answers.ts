@@ -16,6 +16,9 @@ interface AheadRead {
   forget: () => void
 }
 
+/** Which agents are installed is found out during each start, and stands in none of the lists. */
+const tellingEvents = eventNames.filter((name) => name !== 'adapters-changed')
+
 /**
  * Reads the long lists that a main window's page asks for first (`prefetchMainWindow` there) while its code is loading. An
  * answer is given once, and only if no event has told of a change since it was read.
@@ -59,7 +62,7 @@ export function readFirstAnswers({ root, ipc, windows, afterStart }: FirstAnswer
     }
   }
   const forgetAll = () => reads.forEach(({ forget }) => forget())
-  for (const name of eventNames) events.on(name, forgetAll)
+  for (const name of tellingEvents) events.on(name, forgetAll)
   const stopOpened = windows.onOpened(({ window, kind, connection }) => {
     if (kind !== 'main' || connection.kind !== 'local') return
     stopOpened()
@@ -72,7 +75,7 @@ export function readFirstAnswers({ root, ipc, windows, afterStart }: FirstAnswer
   void afterStart.then(() => {
     stopOpened()
     forgetAll()
-    for (const name of eventNames) events.off(name, forgetAll)
+    for (const name of tellingEvents) events.off(name, forgetAll)
   })
 
   return {

@@ -213,7 +213,7 @@ export function createCheckoutWriter({
       const current = (await inPlace(['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')).trim() || null
       if (current !== change.whileOn) throw new Error('Another branch was checked out there meanwhile. Try again.')
     }
-    const filters = await readFilters(gitIn(root), root)
+    const filters = await readFilters(provider, root)
     const stage = gitIn(next, staging, { ...drafting, configs: [...draftConfigs, ...filters] })
     const files = await change.prepare({
       stage,
@@ -411,15 +411,12 @@ export function createCheckoutWriter({
 }
 
 /** The person's filters run in the checkout, where their scripts may lie. Elsewhere, files would come unfiltered. */
-async function readFilters(git: RunGit, root: string): Promise<string[]> {
-  const list = ['config', '-z', '--get-regexp', String.raw`^filter\..*\.(smudge|process)$`]
-  const listed = await git(list).catch(() => '')
+async function readFilters({ config }: CliGitProvider, root: string): Promise<string[]> {
+  const commands = await config.getConfigRegexAll(root, String.raw`^filter\..*\.(smudge|process)$`)
   const folder = `'${root.replaceAll("'", String.raw`'\''`)}'`
-  return listed.split('\0').flatMap((setting) => {
-    const end = setting.indexOf('\n')
-    const parts = [setting.slice(0, end), setting.slice(end + 1)]
-    const [name, command] = parts.map((text) => Buffer.from(text, 'latin1').toString())
-    return end < 0 || !command ? [] : ['-c', `${name}=cd ${folder} && ${command}`]
+  return [...commands].flatMap(([name, values]) => {
+    const command = values.at(-1)
+    return command ? ['-c', `${name}=cd ${folder} && ${command}`] : []
   })
 }
 

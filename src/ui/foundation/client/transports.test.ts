@@ -31,7 +31,12 @@ let browser: TestBrowser
 beforeAll(async () => {
   const entry = fileURLToPath(new URL('testing/test-page.ts', import.meta.url))
   const lib = { entry, formats: ['es' as const], fileName: 'page' }
-  const outputs = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false, minify: false } })
+  const outputs = await build({
+    configFile: false,
+    logLevel: 'silent',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: { lib, write: false, minify: false },
+  })
   const { code } = (outputs as Rollup.RollupOutput[])[0]!.output[0]
   pageHtml = `<!doctype html><script type="module">${code.replaceAll('</script', '<\\/script')}</script>`
   browser = await startBrowser()
