@@ -93,12 +93,13 @@ export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
   async function sweepRepo(repo: RepoRecord, unthrottled: boolean): Promise<void> {
     if (aborted.aborted) return
     await recordGitDir(repo)
+    const listing = await readingOf(list(repo, unthrottled))
+    // After the listing: whoever hears of a new name finds what is known of the branch under it.
     await identities
       .followRenamedBranches(repo)
       .catch((err: unknown) => logger.warn('renamed branches could not be followed', { repoId: repo.id, err }))
     if (aborted.aborted) return
     const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
-    const listing = await readingOf(list(repo, unthrottled))
     const worktrees = listing.is === 'known' ? listing.value : []
     const gitDirIds = await readGitDirIds(worktrees)
     const named = await Promise.all(worktrees.map(withRebasedBranch))

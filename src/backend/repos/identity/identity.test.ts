@@ -167,7 +167,7 @@ test('what is known of a branch and of its update goes along when an agent renam
     await branches.getBaseBranchName('upper'),
   ]).toEqual(['origin/release', 'better'])
   // The worktree that comes back is on the renamed branch, not on a new one of the old name.
-  expect(root.db.getWorktree(later.id)?.branch).toBe('soon')
+  await expect.poll(() => root.db.getWorktree(later.id)?.branch).toBe('soon')
   expect(root.db.listTaskPlannedPlaces(task.id)[0]?.config).toEqual({ branchName: 'new', baseBranch: 'better' })
   await sync.undoApply(path, 'better', resultSha)
   expect(await repository.git('rev-parse', 'better')).toBe(before)
