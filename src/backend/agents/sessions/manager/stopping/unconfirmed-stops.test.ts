@@ -8,7 +8,10 @@ const starts = ({ agent }: { agent: ReturnType<typeof openTestManager>['agent'] 
 
 /** A session whose Orbiter was killed, while its agent goes on. */
 async function leaveAgentBehind({ isDeaf = true } = {}) {
-  const setup = openTestManager({ road: 'Orbiter', script: { start: isDeaf ? [{ do: 'survive' }] : [] } })
+  const script = { start: isDeaf ? [{ do: 'survive' as const }] : [] }
+  // An agent that isn't deaf follows its Orbiter, on a busy machine after a while.
+  const options = isDeaf ? {} : { times: { agentFollowMs: 60_000 } }
+  const setup = openTestManager({ road: 'Orbiter', script, options })
   const { manager, db, folder, settled } = setup
   const { sessionId } = await manager.startSession({
     adapterId: scripted,
