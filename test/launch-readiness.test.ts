@@ -34,10 +34,10 @@ esac
     expect(await agent.listAdapters()).toMatchObject([{ id: 'cursor', installed: false, isSought: true }, {}])
 
     const run = async (name: string, accountId: string | null) => {
-      const schedule = { scheduleRRule: 'FREQ=YEARLY', scheduleTimezone: 'UTC', scheduleStartDate: '2020-01-01' }
+      const rule = { scheduleRRule: 'FREQ=DAILY;BYHOUR=3;BYMINUTE=0', scheduleStartDate: '2020-01-01' }
       const agentConfig = { adapterId: 'cursor', accountId }
       const what = { name, prompt: 'Tidy the cart', rootFolder: repository.path, agentConfig }
-      const { id } = await aiTriggers.createTrigger({ ...what, ...schedule, provider: 'schedule' })
+      const { id } = await aiTriggers.createTrigger({ ...what, ...rule, scheduleTimezone: 'UTC', provider: 'schedule' })
       await aiTriggers.runTriggerNow(id)
       return async () => (await aiTriggers.listTriggerRuns(id, null, 1)).runs[0]
     }
