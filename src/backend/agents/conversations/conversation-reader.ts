@@ -19,6 +19,11 @@ export interface ConversationReading {
   close(): Promise<void>
 }
 
+/** Whoever follows a conversation asks again at once, and all others wait for a new thread each time. */
+const firstPauseMs = 1000
+const longestPauseMs = 30 * 60_000
+const endsReader = { reason: 'its reader ended', message: 'conversation unreadable' }
+
 /** The thread starts with the first question, and anew after one that a file has ended. */
 export function startConversationReading({
   file,
@@ -57,9 +62,24 @@ export function startConversationReading({
       if (isClosed || !(err instanceof ReaderEndedError)) throw err
       return question()
     })
+
+  /** Conversations that were being read when the thread ended. One of them will end the next, too. */
+  const suspects = new Map<string, { pauseMs: number; until: number }>()
+  const read: ConversationReader['read'] = async (conversation, request) => {
+    const key = JSON.stringify(conversation)
+    const suspect = suspects.get(key)
+    if (suspect && suspect.until > Date.now()) return { status: 'unreadable', ...endsReader }
+    try {
+      return await client().read(conversation, request)
+    } catch (err) {
+      const pauseMs = suspect ? Math.min(longestPauseMs, suspect.pauseMs * 4) : firstPauseMs
+      if (err instanceof ReaderEndedError) suspects.set(key, { pauseMs, until: Date.now() + pauseMs })
+      throw err
+    }
+  }
   return {
     reader: {
-      read: (...args) => client().read(...args),
+      read,
       look: (...args) => ask(() => client().look(...args)),
       seal: (...args) => ask(() => client().seal(...args)),
       listChanges: (...args) => ask(() => client().listChanges(...args)),

@@ -263,7 +263,7 @@ const tellsNotes = (format: ConversationFormat) =>
     format.titlePart,
   ].some(Boolean)
 
-const proofOf = (store: ConversationStore, place: number) => store.proofs?.current() ?? store.digest(place)
+const proofOf = (store: ConversationStore, place: number) => store.proofs?.current(place) ?? store.digest(place)
 
 const holds = async (store: ConversationStore, { place, proof }: Position) =>
   store.proofs ? store.proofs.holds(proof, place) : place <= store.size && (await store.digest(place)) === proof

@@ -25,8 +25,8 @@ export interface ConversationStore extends AsyncDisposable {
   digest(place: number): string | Promise<string>
   /** Only a file of lines has proofs that cost less than a digest, or tell more. */
   readonly proofs?: {
-    /** Of all that was read until now, for as long as the thread lives. */
-    current(): string
+    /** Of what was read before the place, for as long as the back end lives. */
+    current(place: number): string
     holds(proof: string, place: number): Promise<boolean>
     seal(place: number): Promise<string>
   }

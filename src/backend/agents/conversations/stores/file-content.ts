@@ -6,6 +6,9 @@ import { readChunks } from '#backend/foundation/files/read-chunks.ts'
 const keptBytes = 512
 const headBytes = 4096
 
+/** A conversation may end the thread that reads. The next one goes by the beginnings of the other files. */
+const threadId = randomUUID()
+
 const identityOf = ({ dev, ino }: Stats) => `${dev}:${ino}`
 
 async function readAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
@@ -16,7 +19,7 @@ async function readAt(file: FileHandle, position: number, length: number): Promi
 /** What was read of a growing file, and whether that is still what the file begins with. */
 export class FileContent {
   /** Another one as soon as the file was rewritten. */
-  proof: string = randomUUID()
+  #revision: string = randomUUID()
   /** All before it is known. */
   #end = 0
   /** Of all bytes before the end; undefined when the first read began in the middle. */
@@ -26,13 +29,24 @@ export class FileContent {
   #tail: Buffer = Buffer.alloc(0)
   #seen: Stats | undefined
 
+  proofAt(place: number): string {
+    const head = this.#head.subarray(0, place)
+    return [threadId, this.#revision, createHash('sha256').update(head).digest('hex')].join('/')
+  }
+
+  /** Undefined for a proof from before this thread. */
+  isProvenBy(proof: string): boolean | undefined {
+    const [of, revision] = proof.split('/')
+    return of === threadId ? revision === this.#revision : undefined
+  }
+
   async check(file: FileHandle, status: Stats): Promise<void> {
     if (!(await this.#isRewritten(file, status))) {
       // It need not be compared again.
       if (this.#seen) this.#seen = status
       return
     }
-    this.proof = randomUUID()
+    this.#revision = randomUUID()
     this.#end = 0
     this.#hash = createHash('sha256')
     this.#head = this.#tail = Buffer.alloc(0)
@@ -78,8 +92,8 @@ async function hashFile(file: FileHandle, size: number): Promise<string> {
 }
 
 /** Of the first bytes, at most up to the place: a file that grows keeps it, one that is rewritten does not. */
-export async function digestHead(file: FileHandle, place: number): Promise<string> {
-  const bytes = await readAt(file, 0, Math.min(headBytes, place))
+export async function digestHead(file: FileHandle, place: number, length = headBytes): Promise<string> {
+  const bytes = await readAt(file, 0, Math.min(length, place))
   return createHash('sha256').update(bytes).digest('hex')
 }
 
@@ -101,8 +115,15 @@ export async function fingerprintOf(file: FileHandle, lineEnd: number): Promise<
   return [hash.digest('hex'), size, mtimeMs].join(':')
 }
 
+/** Whether the file goes on from what was proven by a thread that has ended, or by an earlier back end. */
+export async function isStillProven(file: FileHandle, proof: string, place: number): Promise<boolean> {
+  if (proof.includes(':')) return isSameContent(proof, await fingerprintOf(file, place))
+  const ofThread = proof.split('/').at(2)
+  return ofThread ? ofThread === (await digestHead(file, place, keptBytes)) : proof === (await digestHead(file, place))
+}
+
 /** A file that was written to and has not grown was not appended to. */
-export function isSameContent(saved: string, found: string): boolean {
+function isSameContent(saved: string, found: string): boolean {
   const [[digest, size, time], [foundDigest, foundSize, foundTime]] = [saved.split(':'), found.split(':')]
   return digest === foundDigest && (size !== foundSize || time === foundTime)
 }

@@ -5,7 +5,7 @@ import { parseJson } from '#common/json/read.ts'
 import { readLinesInRange, type LineSkip } from '#backend/foundation/files/lines-in-range.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ConversationStore, StoredRecord } from './conversation-store.ts'
-import { digestHead, FileContent, fingerprintOf, isSameContent } from './file-content.ts'
+import { digestHead, FileContent, fingerprintOf, isStillProven } from './file-content.ts'
 
 const followedFiles = 1024
 const contents = new LruMap<string, FileContent>(followedFiles)
@@ -46,13 +46,12 @@ function storeOf(
     changedAt,
     digest: (place) => digestHead(file, place),
     proofs: {
-      current: () => content.proof,
+      current: (place) => content.proofAt(place),
       async holds(proof, place) {
-        if (proof === content.proof) return true
+        const isProven = content.isProvenBy(proof)
+        if (isProven !== undefined) return isProven
         if (place > size) return false
-        const isSame = proof.includes(':')
-          ? isSameContent(proof, await fingerprintOf(file, place))
-          : proof === (await digestHead(file, place))
+        const isSame = await isStillProven(file, proof, place)
         if (isSame) await content.startAt(file, status, place)
         return isSame
       },
