@@ -288,4 +288,15 @@ export const insightsMigrations: SqliteMigration[] = [
 
     CREATE TABLE meta (key TEXT PRIMARY KEY NOT NULL, value TEXT NOT NULL) STRICT, WITHOUT ROWID;`,
   },
+  {
+    name: 'insights-tails',
+    sql: `${['tool_calls.at', 'model_requests.at', 'events.at', 'blocks.asked_at']
+      .map((column) => column.split('.'))
+      .map(
+        ([table, time]) => `DROP INDEX ${table}_by_session;
+      CREATE INDEX ${table}_by_session ON ${table} (session_id, turn_id, ${time});`,
+      )
+      .join('\n')}
+    CREATE INDEX session_facts_by_kind ON session_facts (session_id, kind, at);`,
+  },
 ]

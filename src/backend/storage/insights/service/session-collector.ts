@@ -91,6 +91,9 @@ const modelColumns = [
   'model_variant',
 ] as const
 
+/** What was noted of a turn may have come before its transcript says that it began. */
+const factMarginMs = 60 * 60_000
+
 interface NotedSubject {
   key: string
   steps: readonly CommandStep[]
@@ -218,8 +221,10 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
     })
   }
 
-  function fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string) {
-    const facts = parseSessionFacts(store.readFacts(reference.sessionId))
+  function fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string, isTail = false) {
+    const first = isTail ? events.find((event) => event.type === 'turn' && event.phase === 'start') : undefined
+    const since = typeof first?.at === 'number' ? first.at - factMarginMs : undefined
+    const facts = parseSessionFacts(store.readFacts(reference.sessionId, since))
     const fields = () => ({ events: events.length, for: reason })
     const folded = timing.time('fold', () => foldSession({ reference, events, facts, vocabulary }), fields)
     if (folded.summary.session.source === 'log') keepTranscriptUsage(reference.sessionId, folded.summary)
@@ -250,7 +255,7 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
       // It was deleted since it was listed. What is known of it stays.
       if (events.length === 0) return
       const write = () => {
-        const { summary, fileEvents } = fold(reference, events, 'session')
+        const { summary, fileEvents } = fold(reference, events, 'session', tail !== null)
         dropExpired(summary, cutoff())
         if (!tail) {
           // The first count of a session also names its commands anew.
@@ -266,14 +271,17 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
         ;({ events, tail } = await readWhole(found))
         write()
       }
-      countSessionVocabulary(sessionId, events, tail)
       const last = events.findLast((event) => event.type === 'turn' && event.phase === 'start')
       const position = last && 'position' in last ? last.position : undefined
-      store.setCollectState(sessionId, {
-        source,
-        fingerprint: listing.fingerprint!,
-        collectedAt: now(),
-        tail: last && position !== undefined ? { turnKey: last.turnKey, position } : null,
+      // A kill between the two would have the commands of the last turns counted again.
+      store.transaction(() => {
+        countSessionVocabulary(sessionId, events, tail)
+        store.setCollectState(sessionId, {
+          source,
+          fingerprint: listing.fingerprint!,
+          collectedAt: now(),
+          tail: last && position !== undefined ? { turnKey: last.turnKey, position } : null,
+        })
       })
     },
     fold,

@@ -39,11 +39,14 @@ export interface CollectState {
  * once it is committed.
  */
 export interface InsightsStore extends SessionRowStore, TaskRowStore, VocabularyStore, RetentionStore {
+  /** What `write` writes is there whole, or not at all. */
+  transaction(write: () => void): void
+
   getMeta(key: InsightsMetaKey): string | null
   setMeta(key: InsightsMetaKey, value: string): void
 
-  /** In the order in which they happened. */
-  readFacts(sessionId: string): StoredSessionFact[]
+  /** In the order in which they happened. With `since`, of those before only what later ones are compared with. */
+  readFacts(sessionId: string, since?: number): StoredSessionFact[]
   addFact(sessionId: string, fact: StoredSessionFact): void
 
   getCollectState(sessionId: string): CollectState | undefined
@@ -74,6 +77,14 @@ const collectedTables = [
   'limit_events',
 ]
 
+const lastPriced = (kind: SessionFactKind, cost: string) => `SELECT id FROM (SELECT id FROM session_facts
+  WHERE session_id = ?1 AND kind = '${kind}' AND at < ?2 AND value ->> '${cost}' IS NOT NULL ORDER BY at DESC LIMIT 1)`
+
+/** Also since when prompts were noted, and what the session had cost by then. */
+const factsSince = `SELECT id FROM session_facts WHERE session_id = ?1 AND at >= ?2
+  UNION SELECT id FROM (SELECT id FROM session_facts WHERE session_id = ?1 AND kind = 'turn_start' ORDER BY at LIMIT 1)
+  UNION ${lastPriced('status', '$.cost.amount')} UNION ${lastPriced('turn_end', '$.cost')}`
+
 export function createInsightsStore(database: InsightsDatabase, onChange: InsightsChangeListener): InsightsStore {
   const setMeta = (key: InsightsMetaKey, value: string) =>
     void database.run('INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value', [
@@ -87,14 +98,16 @@ export function createInsightsStore(database: InsightsDatabase, onChange: Insigh
     ...createVocabularyStore(database),
     ...createRetentionStore(database, onChange),
 
+    transaction: (write) => database.transaction(write),
+
     getMeta: (key) => database.get<{ value: string }>('SELECT value FROM meta WHERE key = ?', [key])?.value ?? null,
     setMeta,
 
-    readFacts: (sessionId) =>
+    readFacts: (sessionId, since = -Infinity) =>
       database
         .all<{ kind: SessionFactKind; at: number; value: string }>(
-          'SELECT kind, at, value FROM session_facts WHERE session_id = ? ORDER BY at, id',
-          [sessionId],
+          `SELECT kind, at, value FROM session_facts WHERE id IN (${factsSince}) ORDER BY at, id`,
+          [sessionId, since],
         )
         .map(({ kind, at, value }) => ({ kind, at, value: parseJson(value) })),
     addFact: (sessionId, { kind, at, value }) =>

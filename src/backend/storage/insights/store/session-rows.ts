@@ -9,7 +9,7 @@ import {
   type SubagentRunRow,
   type TurnRow,
 } from './rows.ts'
-import { sessionRowTimes, summaryRowTimes, turnTables, type RowTimes } from './session-times.ts'
+import { inTail, sessionRowTimes, summaryRowTimes, turnTables, type RowTimes } from './session-times.ts'
 
 export interface SessionWriteOptions {
   /** What a file of the agent's tells of the whole session. Absent: what was stored of it stays. */
@@ -82,15 +82,13 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
       ),
     )
     if (isUnplaceable) return false
-    const tailTurns = 'turn_id IN (SELECT id FROM turns WHERE session_id = ?1 AND turn_key >= ?2)'
     for (const [table, time] of turnTables) {
-      database.run(
-        `DELETE FROM ${table} WHERE session_id = ?1 AND (${tailTurns} OR (turn_id IS NULL AND ${time} >= ?3))
-         ${table === 'events' ? 'AND from_file = 0' : ''}`,
-        [sessionId, fromTurnKey, tailStart ?? 0],
-      )
+      // One statement for both would look at all rows of the session.
+      const deletion = `DELETE FROM ${table} WHERE ${table === 'events' ? 'from_file = 0 AND' : ''}`
+      database.run(`${deletion} ${inTail}`, [sessionId, fromTurnKey])
+      database.run(`${deletion} session_id = ? AND turn_id IS NULL AND ${time} >= ?`, [sessionId, tailStart ?? 0])
     }
-    database.run(`UPDATE events SET turn_id = NULL WHERE session_id = ?1 AND ${tailTurns}`, [sessionId, fromTurnKey])
+    database.run(`UPDATE events SET turn_id = NULL WHERE ${inTail}`, [sessionId, fromTurnKey])
     database.run('DELETE FROM turns WHERE session_id = ? AND turn_key >= ?', [sessionId, fromTurnKey])
     return true
   }
@@ -149,8 +147,8 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
       if (turn.turn_key >= fromTurnKey) insert('turns', { session_id: sessionId, ...turn })
     }
     const stored = database.all<{ id: number; key: number }>(
-      'SELECT id, turn_key AS key FROM turns WHERE session_id = ?',
-      [sessionId],
+      'SELECT id, turn_key AS key FROM turns WHERE session_id = ? AND turn_key >= ?',
+      [sessionId, fromTurnKey],
     )
     const turnIds = new Map(stored.map(({ id, key }) => [key, id]))
     const insertOfTurn = (table: string, row: { turn_key: number | null }, at: number | null) => {

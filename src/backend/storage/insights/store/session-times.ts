@@ -10,6 +10,9 @@ export const turnTables = [
   ['blocks', 'asked_at'],
 ] as const
 
+/** The rows of a session's turns from one on. */
+export const inTail = `session_id = ?1 AND turn_id IN (SELECT id FROM turns WHERE session_id = ?1 AND turn_key >= ?2)`
+
 export interface RowTimes {
   rows: number[]
   /** Where the idle time before a turn began. */
@@ -40,11 +43,14 @@ export function sessionRowTimes(database: InsightsDatabase, sessionId: string, t
     ...extremes('turns.ended_at', turns, ofTurns),
   ]
   for (const [table, time] of [...turnTables, ['blocks', 'answered_at'] as const]) {
+    if (!tail) {
+      rows.push(...extremes(time, `${table} WHERE session_id = ?`, [sessionId]))
+      continue
+    }
     const [, begun] = turnTables.find(([name]) => name === table)!
-    const inTail = `AND (turn_id IN (SELECT id FROM turns WHERE session_id = ? AND turn_key >= ?)
-      OR (turn_id IS NULL AND ${begun} >= ?))`
-    const parameters = tail ? [sessionId, ...ofTurns, tail.since] : [sessionId]
-    rows.push(...extremes(time, `${table} WHERE session_id = ? ${tail ? inTail : ''}`, parameters))
+    const ofNoTurn = `${table} WHERE session_id = ? AND turn_id IS NULL AND ${begun} >= ?`
+    rows.push(...extremes(time, `${table} WHERE ${inTail}`, [sessionId, tail.fromTurnKey]))
+    rows.push(...extremes(time, ofNoTurn, [sessionId, tail.since]))
   }
   if (!tail) rows.push(...extremes('started_at', 'sessions WHERE session_id = ?', [sessionId]))
   const runs = `subagent_runs JOIN sessions USING (session_id)
