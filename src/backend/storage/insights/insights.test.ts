@@ -128,6 +128,24 @@ test('of a transcript that has grown only the last turn is written anew', async 
   expect(ask(fixture, 'tool_calls').value).toBe(3 + 2)
 })
 
+test('a turn has cost what its session has cost more since the last one, however long ago that was', async () => {
+  await using fixture = openTestInsights()
+  fixture.addSession('terminal', { strategy: 'terminal' })
+  const transcript = createTranscript(start)
+  const apart = 90 * 60
+  for (const [turn, amount] of [1, 3, 7].entries()) {
+    const at = turn * apart
+    transcript.prompt(at, 'Go on')
+    transcript.answer(at + 1, [1, 10, 0, 0], [say('Sure')])
+    fixture.writeTranscript('terminal', transcript.toString())
+    const value = { cost: { amount, currency: 'USD' } }
+    fixture.insights.recordSessionFact('terminal', { kind: 'status', at: start + (at + 2) * 1000, value })
+    await fixture.insights.refresh()
+  }
+  const costs = fixture.stored.all('SELECT cost_amount AS cost FROM turns ORDER BY turn_key')
+  expect(costs.map(({ cost }) => cost)).toEqual([1, 2, 4])
+})
+
 test('a session that goes on as a chat keeps the tokens and models of its turns in a terminal', async () => {
   await using fixture = openTestInsights()
   writeConversation(fixture)

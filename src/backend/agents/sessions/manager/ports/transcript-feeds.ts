@@ -34,7 +34,8 @@ export interface TranscriptFeedStart {
     onPromptCache(reading: PromptCacheReading | undefined): void
     /** The conversation goes on under this id. */
     onContinuation(conversationId: string): void
-    onOpenPrompts: (pass: TranscriptPass) => void
+    /** Comes after the updates that were read. */
+    onPass(pass: TranscriptPass): void
     /** What the program writes while it is followed. */
     onLiveUpdate(update: SessionUpdate, at: string): void
     onTouchedPaths(paths: string[]): void

@@ -26,6 +26,7 @@ export function bindTerminalConversation(
   } catch (err) {
     logger.warn('transcript search hook failed', { sessionId, what: 'bind', err })
   }
+  let hasNews = false
   feeds.start({
     sessionId,
     adapterId,
@@ -38,14 +39,19 @@ export function bindTerminalConversation(
       onTitle: (title) => terminals.recordTranscriptTitle(sessionId, title),
       onPromptCache: (reading) => terminals.recordPromptCache(sessionId, reading),
       onContinuation: (continuation) => terminals.noteTranscriptContinuation(sessionId, continuation),
-      onOpenPrompts: (pass) => terminals.settleOpenPrompts(sessionId, pass),
+      onPass(pass) {
+        terminals.settleOpenPrompts(sessionId, pass)
+        // Some programs report the end of a turn before they have written its answer.
+        const isResting = ['idle', 'unread'].includes(live.terminal.get(sessionId)?.state ?? '')
+        if (hasNews && isResting) search.terminalTurnLanded(sessionId)
+        hasNews = false
+      },
       onProcessEnded: () => search.terminalProcessEnded(sessionId),
       onLiveUpdate(update, at) {
         const session = live.terminal.get(sessionId)
         if (session) touchedWorktrees.observe(session, update)
         observeUpdate(sessionId, update, at)
-        // Some programs report the end of a turn before they have written its answer.
-        if (session && ['idle', 'unread'].includes(session.state)) search.terminalTurnLanded(sessionId)
+        hasNews = true
       },
       onTouchedPaths(paths) {
         const session = live.terminal.get(sessionId)

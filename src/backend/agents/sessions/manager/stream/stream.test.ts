@@ -106,7 +106,10 @@ test('what a program writes of a turn after it has reported its end is searched 
   manager.bindTerminalConversation({ ...row, ...conversation, state: 'running', resumedByFreshLaunch: false })
   for (const state of ['running', 'unread'] as const) {
     vi.spyOn(context.live.terminal, 'get').mockReturnValue({ ...row, state } as never)
-    follow.callbacks.onLiveUpdate({ type: 'turn_complete', stopReason: 'end_turn' }, at)
+    for (let each = 0; each < 3; each++) {
+      follow.callbacks.onLiveUpdate({ type: 'turn_complete', stopReason: 'end_turn' }, at)
+    }
+    for (let each = 0; each < 2; each++) follow.callbacks.onPass({ path: '', size: 1 })
     expect(terminalTurnLanded).toHaveBeenCalledTimes(state === 'running' ? 0 : 1)
   }
 })

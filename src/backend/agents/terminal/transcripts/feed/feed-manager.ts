@@ -153,14 +153,14 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
     stopOutside,
     start({
       phase: state,
-      callbacks: { onOpenPrompts: onPass, onProcessEnded, ...reports },
+      callbacks: { onProcessEnded, ...reports },
       continuationsBeforeAttach,
       ...conversation
     }) {
       const phase = phaseOf(state)
       const known = holds('terminal', conversation)
       if (known) return known.feed.setPhase(phase)
-      attach('terminal', conversation, { ...reports, onPass, phase, continuationsBeforeAttach })
+      attach('terminal', conversation, { ...reports, phase, continuationsBeforeAttach })
       const entry = followed.get(conversation.sessionId)
       if (!entry) return
       entry.onProcessEnded = onProcessEnded
