@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { LruMap } from '#common/collections/lru-map.ts'
 import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
@@ -20,6 +21,9 @@ const conversationTypes = new Set<SessionUpdate['type']>([
   'turn_complete',
   'turn_closed',
 ])
+
+/** A long conversation is stored in pieces, each as if it ended there, and others go first in between. */
+const sliceMs = 10
 
 /** Programs write a little after the last words, so a file's time alone would have all of it read whenever it is shown. */
 const takenOver = new LruMap<string, string>(256)
@@ -57,21 +61,28 @@ export async function takeOverTerminalTurns(
     const stateOf = (endOfOwn: number) => JSON.stringify([path, writtenAt, endOfOwn, wasInTerminal])
     if (writtenAt <= end || takenOver.get(id) === stateOf(end)) return
     const { log, transcriptStatus } = await transcripts.readWhole(source, path)
-    db.transaction(() => {
-      // Somebody else may have taken them over during the waits.
-      const last = endOfLog()
-      let time = 0
-      const timed = log.map(({ update, at }) => ({ update, time: (time = Date.parse(at ?? '') || time) }))
-      const added: { update: SessionUpdate; time: number }[] = timed.filter((entry) => entry.time > last)
-      if (!wasInTerminal) {
-        // Before that stands what programs write when a turn or they themselves end.
-        const first = added.findIndex(({ update }) => isPrompt(update))
-        if (first === -1) return
-        added.splice(0, first)
-        added.push({ update: { type: 'turn_closed', scope: 'process', outcome: 'completed' }, time })
-      }
-      for (const entry of added) db.appendSessionUpdate(id, entry.update, new Date(entry.time).toISOString())
-    })
+    let time = 0
+    const timed = log.map(({ update, at }) => ({ update, time: (time = Date.parse(at ?? '') || time) }))
+    const append = (update: SessionUpdate, at: number) => db.appendSessionUpdate(id, update, new Date(at).toISOString())
+    /** What was written at the same time stays together, since a later take-over goes by it. */
+    const mayStop = (next: number) => isPrompt(timed[next]!.update) && timed[next]!.time > timed[next - 1]!.time
+
+    for (let next = 0; next < timed.length; await nextTurn()) {
+      const sliceEnd = performance.now() + sliceMs
+      db.transaction(() => {
+        // Somebody else may have taken them over during the waits.
+        const last = endOfLog()
+        let addedAt: number | undefined
+        do {
+          const entry = timed[next++]!
+          // Before a prompt of the person's stands what programs write when a turn or they themselves end.
+          if (entry.time <= last || !(wasInTerminal || addedAt !== undefined || isPrompt(entry.update))) continue
+          append(entry.update, (addedAt = entry.time))
+        } while (next < timed.length && !(performance.now() >= sliceEnd && mayStop(next)))
+        if (addedAt === undefined || wasInTerminal) return
+        append({ type: 'turn_closed', scope: 'process', outcome: 'completed' }, addedAt)
+      })
+    }
     if (transcriptStatus === 'ok' && writtenAt < Infinity) takenOver.set(id, stateOf(endOfLog()))
   } catch (err) {
     logger.warn('the turns in a terminal could not be added to the log of their session', { sessionId: id, err })

@@ -151,12 +151,7 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
 
   return {
     stopOutside,
-    start({
-      phase: state,
-      callbacks: { onProcessEnded, ...reports },
-      continuationsBeforeAttach,
-      ...conversation
-    }) {
+    start({ phase: state, callbacks: { onProcessEnded, ...reports }, continuationsBeforeAttach, ...conversation }) {
       const phase = phaseOf(state)
       const known = holds('terminal', conversation)
       if (known) return known.feed.setPhase(phase)
