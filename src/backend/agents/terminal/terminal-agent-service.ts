@@ -28,6 +28,7 @@ import {
   stagedPromptAhead,
 } from './input/staged-prompt.ts'
 import { sendTerminalPrompt } from './input/typed-send.ts'
+import { keepForStart } from './launch/first-prompt.ts'
 import { launchTerminalAgent } from './launch/launch.ts'
 import { readTerminalSessionCost, recordObservation, storeOverrides } from './observed/observations.ts'
 import type { TerminalAgentPorts } from './ports.ts'
@@ -162,6 +163,10 @@ export function createTerminalAgentService(
       return stored && describeStagedPrompt(stored, { takesInput: false })
     },
     keepsUnsentPrompt: (id, promptId) => isUnsentPrompt(readRetainedPrompt(folders, id), promptId),
+    keepForStart(id, prompt) {
+      keepForStart(services, id, prompt)
+      ports.manager().announceSession(id)
+    },
     handOverStagedPrompt: (id, take) => handOverStagedPrompt(services, id, take),
     holdUnattendedSend: (session, held, { atHead }) => holdUnattendedSend(own(session), held, atHead),
     claimStagedTerminalPrompt: (id, deliveryId) =>

@@ -150,5 +150,5 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
     void tick()
     return announce()
   }
-  return { aiTriggers: createAiTriggers({ db, client, queue, waits, onChanged }) }
+  return { aiTriggers: createAiTriggers({ db, agent, client, queue, waits, onChanged }) }
 }

@@ -118,6 +118,25 @@ test('a session whose agent was still starting when the back end ended goes on w
   expect(heard()).toHaveLength(1)
 })
 
+test('a program that waits for a keyring when the back end ends gets its first prompt from the next one', async () => {
+  const page = await openTaskPage()
+  const { root, agent, prepare } = page
+  const { place, taskId } = await prepare('Doors')
+  const own = { id: 'a', name: 'Own', command: agent.command, args: [...agent.args, '--terminal'], kind: 'terminal' }
+  const locked = Buffer.concat([Buffer.of(1), Buffer.alloc(60)]).toString('base64')
+  root.db.setSetting(customAgentsKey, JSON.stringify([{ ...own, env: { KEY: locked }, envSealed: true }]))
+  const sessionId = crypto.randomUUID()
+  const request = { adapterId, taskId, sessionId, worktreePath: place.worktreePath, initialPrompt: 'say hinges' }
+  root.agent.startSession(request).catch(() => {})
+  await until(() => root.agent.findSessionRecord(sessionId)?.launchObstacles)
+
+  const next = await startAgain(page)
+  next.db.setSetting(customAgentsKey, JSON.stringify([{ ...own, env: {} }]))
+  const heard = () => agent.log().filter(({ kind, text }) => kind === 'line' && text.includes('say hinges'))
+  await until(() => heard().length > 0 && next.db.listBegunWork('prompt').length === 0)
+  expect(heard()).toHaveLength(1)
+})
+
 test('a clean-up that ends with the back end is finished by the next one, unless the task was taken back', async () => {
   const page = await openTaskPage()
   const { root, prepare, repository } = page

@@ -1,5 +1,6 @@
 import type { AiTrigger, AiTriggerInput, LaunchedTaskEntry } from '#common/automations/automation.ts'
 import type { AutomationRun, AutomationRunEntry, TriggerRunPage } from '#common/automations/run.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { AutomationReportQueue } from './reports/report-queue.ts'
@@ -28,12 +29,14 @@ export interface AiTriggers {
 
 export function createAiTriggers({
   db,
+  agent,
   client,
   queue,
   waits,
   onChanged,
 }: {
   db: AppDatabase
+  agent: Pick<AgentSessionManager, 'listTaskSessions' | 'stopSession'>
   client: AutomationClient
   queue: Pick<AutomationReportQueue, 'claim' | 'noteOutcome'>
   waits: RunWaits
@@ -45,6 +48,9 @@ export function createAiTriggers({
     return answer
   }
 
+  /** Its agent was able to start when the run was claimed, and is no longer. */
+  const findWaitingSession = (taskId: string) => agent.listTaskSessions(taskId).find((each) => each.launchObstacles)
+
   function toEntries(runs: AutomationRun[]): AutomationRunEntry[] {
     const taskIds = db.getAutomationRunTaskIds(runs.map(({ runId }) => runId))
     return runs.map((run) => {
@@ -52,13 +58,14 @@ export function createAiTriggers({
       const skippedHere = run.onThisMachine && !run.claimedAt && run.failureCode
       // The service hears of a run when it is claimed and when it has ended, but not when its agent begins.
       const status = run.status === 'claimed' && taskId ? 'running' : run.status
-      const waitsFor = run.status === 'queued' ? waits.of(run.runId) : undefined
+      const isRunning = status === 'running' && taskId !== undefined
+      const waitsFor = isRunning ? findWaitingSession(taskId)?.launchObstacles : waits.of(run.runId)
       return {
         ...run,
         status,
         ...(taskId && { taskId }),
         ...(skippedHere && { skippedHere }),
-        ...(waitsFor && { waitsFor }),
+        ...(waitsFor && (isRunning || status === 'queued') && { waitsFor }),
       }
     })
   }
@@ -98,6 +105,9 @@ export function createAiTriggers({
         waits.note(runId, [])
         return
       }
+      const taskId = db.getAutomationRunTaskIds([runId]).get(runId)
+      const session = taskId && findWaitingSession(taskId)
+      if (session) return agent.stopSession(session.id)
       const message = 'This run has begun meanwhile, or is over.'
       throw new CodedError('run_not_waiting', message, { kind: 'conflict' })
     },

@@ -34,8 +34,8 @@ export interface AgentPrograms {
   /** Null when there is none. Fails when the user chose a program that isn't there. */
   resolve(adapter: AgentAdapter): ResolvedProgram | null
   isInstalled(adapter: AgentAdapter): boolean
-  /** When the agent's program was last there, in milliseconds; before all time for one that was not seen in this run. */
-  lastFoundAt(adapterId: AgentAdapterId): number
+  /** When the agent's program was last there, in milliseconds; before all time for one that this run never found where it is sought now. */
+  lastFoundAt(adapter: AgentAdapter): number
   stamp(adapter: AgentAdapter): BinaryStamp
   /** A program name or an absolute path to a file that exists. */
   find(command: string): string | null
@@ -83,8 +83,10 @@ export function createAgentPrograms({
     )
   }
 
+  const chosenFor = (adapter: AgentAdapter) => adapter.resolveUserBinaryPath?.() ?? chosenPath(adapter.id)
+
   function findFor(adapter: AgentAdapter): Pick<ResolvedProgram, 'path' | 'applicationCopy'> | null {
-    const chosen = adapter.resolveUserBinaryPath?.() ?? chosenPath(adapter.id)
+    const chosen = chosenFor(adapter)
     if (chosen) {
       const path = find(chosen)
       if (path) return { path }
@@ -100,11 +102,11 @@ export function createAgentPrograms({
     return copy ? { path: copy.path, applicationCopy: { version: copy.version } } : null
   }
 
-  const foundAt = new Map<AgentAdapterId, number>()
+  const lastFound = new Map<AgentAdapterId, { chosen: string | null; at: number }>()
   function resolve(adapter: AgentAdapter): ResolvedProgram | null {
     const found = findFor(adapter)
     if (!found) return null
-    foundAt.set(adapter.id, Date.now())
+    lastFound.set(adapter.id, { chosen: chosenFor(adapter), at: Date.now() })
     const script = resolveCmdShim(found.path) ?? found.path
     const path = (adapter.nativeBinary && nativeProgram(adapter, script)) ?? script
     // A script is run by the interpreter beside it, which nobody put on the search path.
@@ -129,7 +131,10 @@ export function createAgentPrograms({
 
   return {
     resolve,
-    lastFoundAt: (adapterId) => foundAt.get(adapterId) ?? -Infinity,
+    lastFoundAt(adapter) {
+      const last = lastFound.get(adapter.id)
+      return last && last.chosen === chosenFor(adapter) ? last.at : -Infinity
+    },
     find,
     searchedFolders,
     isInstalled: (adapter) => adapter.checkInstalled?.() ?? resolvedPath(adapter) !== null,

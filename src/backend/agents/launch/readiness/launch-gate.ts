@@ -80,7 +80,7 @@ export function createLaunchGate({
     if (path !== undefined) return { is: 'found', path }
     if (loginShell.environment().is === 'pending')
       return { is: 'pending', reason: 'Your login shell is still starting.' }
-    const isReplaced = now() - programs.lastFoundAt(adapter.id) < replacementMs
+    const isReplaced = now() - programs.lastFoundAt(adapter) < replacementMs
     const reason = `The program of ${adapter.name} has just gone, as during an upgrade.`
     return isReplaced ? { is: 'pending', reason } : { is: 'missing' }
   }

@@ -27,6 +27,8 @@ export interface ManagerTimes {
   agentFollowMs: number
   /** Before each try to take up an agent whose output could not be stored. The last wait repeats. */
   unsavedWaitsMs: readonly number[]
+  /** Whoever asks for a start stays so long for an agent that can't start yet. */
+  launchPatienceMs: number
   /** Before an Orbiter that could not be identified is looked at again. */
   identityRecheckMs: number
 }
@@ -46,5 +48,6 @@ export const defaultManagerTimes: ManagerTimes = {
   heldRequestWaitMs: 10_000,
   agentFollowMs: 2000,
   unsavedWaitsMs: [500, 1000, 2000, 4000, 8000, 15_000],
+  launchPatienceMs: 10_000,
   identityRecheckMs: 30_000,
 }

@@ -26,6 +26,8 @@ export interface RetainedPrompt {
   written?: boolean
   /** It is typed as soon as the program is known to take input, without the person. */
   typesItself?: boolean
+  /** Its program has not been started since, and gets it first of all. */
+  awaitsStart?: boolean
 
   // Of this back end only
   /** The tag of the input that waits for it in the input queue. */
@@ -80,6 +82,7 @@ const storedPrompt = z.object({
   reviewItems: z.array(z.object({ promptId: z.string(), ids: z.array(z.string()) })).catch([]),
   written: z.boolean().optional().catch(undefined),
   typesItself: z.boolean().optional().catch(undefined),
+  awaitsStart: z.boolean().optional().catch(undefined),
 })
 
 export function readRetainedPrompt(folders: SessionFolders, sessionId: string): RetainedPrompt | undefined {

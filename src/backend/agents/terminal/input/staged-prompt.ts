@@ -16,10 +16,11 @@ export function retainPrompt(session: TerminalSession, prompt: Omit<RetainedProm
   return retained
 }
 
-/** It is this prompt and no other, and its program never got any of it. */
+/** It is this prompt and no other, or all wait for the start; and its program never got any of it. */
 export function isUnsentPrompt(retained: RetainedPrompt | undefined, promptId: string): boolean {
   if (!retained || retained.written || retained.state.status !== 'waiting_for_user') return false
-  return retained.reviewItems.length === 1 && retained.reviewItems[0]!.promptId === promptId
+  const isAlone = retained.reviewItems.length === 1
+  return (isAlone || retained.awaitsStart === true) && retained.reviewItems.some((each) => each.promptId === promptId)
 }
 
 export function dropRetainedPrompt(session: TerminalSession): void {

@@ -96,6 +96,13 @@ export function stageUntilReady(session: TerminalSession, text: string, marks: P
   stage(session, { ...draftOf(session, text, marks), typesItself: !session.run.unqualifiedReason })
 }
 
+/** The same for the first prompt, which was kept before the program was started. */
+export function stageFirstPrompt(session: TerminalSession, kept: RetainedPrompt): void {
+  const { unqualifiedReason } = session.run
+  const state = { status: 'waiting_for_user', reason: unqualifiedReason ?? 'readiness_unverified' } as const
+  stage(session, { ...kept, state, typesItself: !unqualifiedReason })
+}
+
 /** The last back end ended before it could type the prompt, and the program has outlived it. */
 export function stageAgain(session: TerminalSession): void {
   const { retainedPrompt: retained } = session

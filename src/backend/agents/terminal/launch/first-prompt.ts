@@ -5,9 +5,9 @@ import { terminalInitialPromptRoute } from '#backend/agents/sessions/submissions
 import { attachmentWords } from '../input/attachments.ts'
 import { noteSubmittedPrompt } from '../input/input-line.ts'
 import { isCommandPrompt, withContext } from '../input/prompt-context.ts'
-import { readRetainedPrompt, storeRetainedPrompt } from '../input/retained-prompt.ts'
+import { joinPrompts, readRetainedPrompt, storeRetainedPrompt } from '../input/retained-prompt.ts'
 import { dropRetainedPrompt, isUnsentPrompt, retainPrompt } from '../input/staged-prompt.ts'
-import { draftOf, stageUntilReady } from '../input/typed-send.ts'
+import { stageFirstPrompt } from '../input/typed-send.ts'
 import { stripControlCharacters } from '../input/typed-text.ts'
 import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
 
@@ -19,42 +19,49 @@ export interface FirstPrompt {
   handOver(): void
 }
 
-/** For a start that was given up before there was anything to start: the session has the prompt when it is started again. */
-export function keepUnstartedPrompt({ folders }: TerminalServices, sessionId: string, prompt?: OutgoingPrompt): void {
-  if (!prompt?.promptId || prompt.inboxOnly || prompt.limitContinue || readRetainedPrompt(folders, sessionId)) return
-  const { text, attachments, origin, promptId, reviewItems: ids = [] } = prompt
-  storeRetainedPrompt(folders, sessionId, {
-    deliveryId: randomUUID(),
-    payload: { prompt: text, attachments },
-    state: { status: 'waiting_for_user', reason: 'readiness_unverified' },
-    pasteOnly: false,
-    senders: origin ? [{ offset: 0, origin }] : [],
-    reviewItems: [{ promptId, ids }],
-  })
+/**
+ * Stores what a program is to get first of all, before anybody knows when it can start: neither a failure of the launch nor a stop
+ * loses it. It joins what waits there already, and where that waits for the person, both do.
+ */
+export function keepForStart({ folders }: TerminalServices, sessionId: string, outgoing: OutgoingPrompt): void {
+  const { text: prompt, attachments, origin, promptId = randomUUID(), reviewItems: ids = [] } = outgoing
+  const earlier = readRetainedPrompt(folders, sessionId)
+  // It is sent again after a launch that was cut off.
+  if (earlier && isUnsentPrompt(earlier, promptId)) {
+    return storeRetainedPrompt(folders, sessionId, { ...earlier, awaitsStart: true })
+  }
+  if (earlier?.reviewItems.some((each) => each.promptId === promptId)) return
+  const joined = joinPrompts([
+    earlier,
+    {
+      deliveryId: randomUUID(),
+      payload: { prompt, attachments },
+      state: { status: 'waiting_for_user', reason: 'readiness_unverified' },
+      pasteOnly: false,
+      senders: origin ? [{ offset: 0, origin }] : [],
+      reviewItems: [{ promptId, ids }],
+    },
+  ])!
+  const awaitsStart = !earlier || earlier.pasteOnly || earlier.awaitsStart
+  storeRetainedPrompt(folders, sessionId, { ...joined, awaitsStart })
 }
 
-/** Stores the prompt before anything is started, so that no failure of the launch can lose it. */
-export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingPrompt): FirstPrompt {
+/** Takes what was kept for the program until now. None when nothing was, or when the person took it back meanwhile. */
+export function takeFirstPrompt(session: TerminalSession, outgoing?: OutgoingPrompt): FirstPrompt | undefined {
   const { id: sessionId, adapter, run, services } = session
-  const { text, attachments = [], reviewItems, inboxOnly, limitContinue, promptId = randomUUID() } = outgoing
-  const origin =
-    outgoing.origin ?? (limitContinue ? ({ kind: 'orvane', reason: 'limit_continue' } as const) : undefined)
-  const marks = { attachments, origin, promptId, reviewItems }
-  // It is sent again after a launch that was cut off.
-  if (isUnsentPrompt(session.retainedPrompt, promptId)) session.retainedPrompt = undefined
-  const earlier = session.retainedPrompt
-  // An earlier prompt that still waits is not pushed aside: both wait for the person then.
-  const joins = earlier && !earlier.pasteOnly
-  if (joins && !inboxOnly) {
-    const prompt = `${earlier.payload.prompt}\n\n${text}`
-    const senders = [...earlier.senders, ...(origin ? [{ offset: prompt.length - text.length, origin }] : [])]
-    const payload = { prompt, attachments: [...(earlier.payload.attachments ?? []), ...attachments] }
-    const carriedItems = [...earlier.reviewItems, { promptId, ids: reviewItems ?? [] }]
-    retainPrompt(session, { ...earlier, payload, senders, reviewItems: carriedItems, typesItself: false })
+  const { inboxOnly = false, limitContinue = false } = outgoing ?? {}
+  if (outgoing && limitContinue) {
+    const origin = outgoing.origin ?? ({ kind: 'orvane', reason: 'limit_continue' } as const)
+    keepForStart(services, sessionId, { ...outgoing, origin })
+    session.retainedPrompt = readRetainedPrompt(services.folders, sessionId)
   }
-  const kept = inboxOnly || joins ? undefined : retainPrompt(session, draftOf(session, text, marks))
-  if (!inboxOnly) session.firstTurn = 'held'
-  session.sentPromptIds.add(promptId)
+  const waiting = session.retainedPrompt
+  if (outgoing && !inboxOnly) session.firstTurn = 'held'
+  // From here on, nobody can tell for sure that the program has none of it.
+  const kept = waiting?.awaitsStart ? retainPrompt(session, { ...waiting, awaitsStart: undefined }) : undefined
+  if (!kept && (!inboxOnly || (waiting && !waiting.pasteOnly))) return undefined
+  for (const { promptId } of kept?.reviewItems ?? []) session.sentPromptIds.add(promptId)
+  const origin = kept ? kept.senders.find(({ offset }) => offset === 0)?.origin : outgoing?.origin
   const { prompt = '', attachments: files = [] } = kept?.payload ?? {}
   let carried: { written(): void } | undefined
 
@@ -68,7 +75,7 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
       // What attaches a file when it is pasted would only name it there.
       const takesPastedFiles = files.length > 0 && adapter.terminalAttachmentPaste?.(files) !== undefined
       const goesByFile = !terminalInitialPrompt || routeAmong(['file', 'typed'])?.route === 'file'
-      if (joins || takesPastedFiles || !goesByFile || !terminalPromptFileArgs) return []
+      if (takesPastedFiles || !goesByFile || !terminalPromptFileArgs) return []
 
       const composed = withContext(session, { text: prompt, origin })
       const whole = [composed.text, ...(await attachmentWords(session, files))].join(' ')
@@ -79,9 +86,8 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
     },
     handOver() {
       if (!carried) {
-        if (!kept) return
-        session.retainedPrompt = undefined
-        return stageUntilReady(session, prompt, { ...marks, attachments: files })
+        if (kept) stageFirstPrompt(session, kept)
+        return
       }
       carried.written()
       session.firstTurn = 'delivered'

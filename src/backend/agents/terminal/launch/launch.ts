@@ -28,7 +28,7 @@ import { restoreBackgroundWork, storeBackgroundWork } from '../states/stored-wor
 import { livenessOf, markStopUnconfirmed, teardownTerminalRun } from '../stopping.ts'
 import { TerminalRun } from '../terminal-run.ts'
 import { TerminalSession, type TerminalServices } from '../terminal-session.ts'
-import { keepFirstPrompt, keepUnstartedPrompt } from './first-prompt.ts'
+import { keepForStart, takeFirstPrompt } from './first-prompt.ts'
 import { closeNativeHookLaunch, rootNativeHookRun } from './native-hook-launch.ts'
 import { followProgramEnd } from './program-end.ts'
 import { rejoinProgram, startProgram } from './start-program.ts'
@@ -54,7 +54,9 @@ export async function launchTerminalAgent(
   const stored = await findRunningProgram(services, id, kind === 'orbiter-reattach')
   const accountId = request.accountId ?? null
   const known = requireAdapter(launching.getAdapterMap(), request.adapterId)
-  const declared = stored ? known : await admit(services, launch, known)
+  const { firstPrompt: outgoing } = launch
+  if (outgoing && !outgoing.inboxOnly && !outgoing.limitContinue) keepForStart(services, id, outgoing)
+  const declared = stored ? known : await services.manager().admitLaunch(id, known, accountId)
   const asksVersion =
     declared.terminalVersionGate ?? declared.prepareLaunch ?? declared.terminalInitialPrompt?.cliVersions
   // A program that runs is what it was at its start, whatever a probe of the installed one would say now.
@@ -72,7 +74,7 @@ export async function launchTerminalAgent(
   const session = new TerminalSession(services, { row: { ...row, accountId }, adapter, run, overrides })
   for (const pid of previous?.retiredPids ?? []) session.retiredPids.add(pid)
   session.appliedOverrides = resolveTerminalLaunchSettings(services, adapter, accountId, overrides)
-  const firstPrompt = launch.firstPrompt && keepFirstPrompt(session, launch.firstPrompt)
+  const firstPrompt = takeFirstPrompt(session, outgoing)
   // What a program that was found again reports meanwhile, the hook server keeps for it.
   const replayEarlyEvents = stored ? () => services.hooks.rejoinTerminalRun(id, run.originRunId) : open(session)
   try {
@@ -122,19 +124,6 @@ export async function launchTerminalAgent(
   if (stored) stageAgain(session)
   replayEarlyEvents()
   return session
-}
-
-async function admit(
-  services: TerminalServices,
-  { sessionId: id, request, firstPrompt }: TerminalLaunch,
-  adapter: AgentAdapter,
-): Promise<AgentAdapter> {
-  try {
-    return await services.manager().admitLaunch(id, adapter, request.accountId ?? null)
-  } catch (err) {
-    if (services.db.getSessionMetadata(id)) keepUnstartedPrompt(services, id, firstPrompt)
-    throw err
-  }
 }
 
 /** No second process is ever started for a session whose first still runs. */

@@ -12,6 +12,8 @@ export interface LiveRun extends AutomationRunKey {
   /** `active` once the bound session has begun the automation's turn. */
   progress: 'none' | 'active'
   launchedHere: boolean
+  /** Its agent can't start yet. */
+  waitsToStart: boolean
   /** A live session of this back end owns the run. */
   liveOwned: boolean
   lastActivityAt: number
@@ -30,6 +32,7 @@ export const newLiveRun = ({ runId, provider, sourceRef, authDigest }: Automatio
   boundSessionId: null,
   progress: 'none',
   launchedHere: false,
+  waitsToStart: false,
   liveOwned: false,
   lastActivityAt: now,
   decided: false,

@@ -134,6 +134,11 @@ export function createAutomationReportQueue(parts: QueueParts) {
     const run = undecidedOf(session.taskId)
     if (!run) return
     const { runId, boundSessionId: before } = run
+    const waitsToStart = session.launchObstacles !== undefined
+    if (waitsToStart !== run.waitsToStart) {
+      run.waitsToStart = waitsToStart
+      events.emit('automation-runs-changed', {})
+    }
     const verdict = followSession(run, session, clock.now())
     if (run.boundSessionId !== before) {
       guarded("record an automation run's session", runId, () =>

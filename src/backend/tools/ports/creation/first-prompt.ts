@@ -67,7 +67,8 @@ export async function startSessionWithPrompt(
       .sendPrompt(sessionId, { text, attachments, origin })
       .catch((err: unknown) => logger.warn('first prompt to a started session failed', { sessionId, err }))
   }
-  const held = record?.terminalPromptDelivery?.status === 'waiting_for_user' ? 'waiting_for_user' : 'queued'
+  const waitsForUser = !record?.launchObstacles && record?.terminalPromptDelivery?.status === 'waiting_for_user'
+  const held = waitsForUser ? 'waiting_for_user' : 'queued'
   const promptDelivery: PromptDelivery = hasFailed ? 'failed' : promptRetained ? held : 'sent'
   return { sessionId, promptDelivery }
 }

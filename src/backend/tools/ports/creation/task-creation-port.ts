@@ -186,9 +186,11 @@ export function createTaskCreationPort(parts: CreationParts) {
           hint: `The session could not start (${errorMessage(err)}), and gets the prompt once it does. Don't send it again; tell the user.`,
         }
       }
-      const waitsForUser = agent.findSessionRecord(sessionId)?.terminalPromptDelivery?.status === 'waiting_for_user'
+      const { launchObstacles, terminalPromptDelivery } = agent.findSessionRecord(sessionId) ?? {}
+      const waitsForUser = !launchObstacles && terminalPromptDelivery?.status === 'waiting_for_user'
+      const isQueued = launchObstacles !== undefined || (wasBusy && !interrupt)
       return {
-        promptDelivery: waitsForUser ? 'waiting_for_user' : wasBusy && !interrupt ? 'queued' : 'sent',
+        promptDelivery: waitsForUser ? 'waiting_for_user' : isQueued ? 'queued' : 'sent',
         ...(interrupt && wasBusy && { interrupted: true }),
       }
     },

@@ -16,18 +16,28 @@ const awaitedFor = ({ live }: DeliveryRoom, id: string): readonly OperationKind[
 
 /**
  * Whether somebody is about to take the session's object away, or to bring it. Ask again after the wait, and act in the same
- * step: a reconnect that is asked for twice is one, with the prompt of the first.
+ * step: a reconnect that is asked for twice is one, with the prompt of the first. An agent that can't start for long has its
+ * place already.
  */
-export const changesHands = (room: DeliveryRoom, id: string): boolean =>
-  awaitedFor(room, id).some((kind) => room.operations.has(id, kind))
+export function changesHands(room: DeliveryRoom, id: string): boolean {
+  const { operations } = room
+  if (operations.has(id, 'stop')) return true
+  return !operations.has(id, 'launch-wait') && awaitedFor(room, id).some((kind) => operations.has(id, kind))
+}
 
-export const settleHandover = (room: DeliveryRoom, id: string): Promise<void> =>
-  room.operations.whenSettled(id, awaitedFor(room, id))
+export async function settleHandover(room: DeliveryRoom, id: string): Promise<void> {
+  const { operations } = room
+  if (operations.has(id, 'stop')) return operations.whenSettled(id, ['stop'])
+  await operations.unlessItWaits(id, operations.whenSettled(id, awaitedFor(room, id)))
+}
 
-/** The road that every prompt takes. A session that sleeps is started for it. */
+/**
+ * The road that every prompt takes. A session that sleeps is started for it. Where its agent can't start yet, the prompt is kept
+ * with the session, and nobody waits any longer.
+ */
 export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
-  const { db, live, operations, prompts, reconnecting } = room
-  if (operations.has(id, 'admission')) await operations.whenSettled(id, ['admission'])
+  const { db, limits, live, operations, prompts, reconnecting, terminals } = room
+  if (operations.has(id, 'admission')) await operations.unlessItWaits(id, operations.whenSettled(id, ['admission']))
   assertTrusted(room, db.getSessionMetadata(id) ?? {})
   let prompt = admitPrompt(outgoing)
   const { composer, inboxOnly, onAccepted, onInboxOutcome } = prompt
@@ -36,6 +46,14 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
   }
   await reconnecting.replaceOutdatedAgent(id)
   while (changesHands(room, id)) await settleHandover(room, id)
+  if (operations.has(id, 'launch-wait') && (inboxOnly || !live.acp.has(id))) {
+    if (inboxOnly) onInboxOutcome?.('skipped')
+    else {
+      terminals.keepForStart(id, prompt)
+      limits.noteAcceptedSend(id, prompt)
+    }
+    return onAccepted?.()
+  }
 
   const terminal = live.terminal.get(id)
   if (terminal) return sendToTerminal(room, terminal, prompt, (held) => sendPrompt(room, id, held))
@@ -50,10 +68,11 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
     if (composer && !session && row?.lastState === 'terminated') throw refuseResumeOnlyPrompt(room, row, 'stopped')
     const options = { lazyStart: true, firstPrompt: prompt }
     try {
-      const started = await whileNoted(room, { sessionId: id, prompt }, () =>
+      const start = whileNoted(room, { sessionId: id, prompt }, () =>
         reconnecting.requestReconnect(id, undefined, options),
       )
-      isDelivered = started.firstPromptDelivered
+      const started = await operations.unlessItWaits(id, start)
+      isDelivered = started !== 'launch-wait' && started.firstPromptDelivered
     } catch (err) {
       // It waits for the next start, with all that it carries.
       if (db.getSessionPendingPrompts(id).some(({ promptId }) => promptId === prompt.promptId)) onAccepted?.()

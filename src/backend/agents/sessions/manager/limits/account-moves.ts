@@ -5,6 +5,7 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
 import { runsInTerminal } from '../records/resumable.ts'
+import { replaceAgent } from '../registry/replace-agent.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
 import { assertNoUnsentWords } from '../registry/unsent-words.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
@@ -87,11 +88,11 @@ export async function moveSession(
   try {
     const moved = await traceOperation(logger, 'continue-as', { sessionId: id, stopLiveWork }, (trace) => {
       const gatePassed = trace.measure('move.gate-wait')
-      return operations.gate.run(id, 'move', async () => {
+      return replaceAgent(operations, id, 'move', async () => {
         gatePassed()
         const reconnected = trace.measure('move.await-reconnect')
         // Never for a reconnect that was only asked for: it stands behind this move.
-        await operations.whenSettled(id, ['reconnect'])
+        await operations.unlessItWaits(id, operations.whenSettled(id, ['reconnect']))
         reconnected()
         operations.begin(id, 'account-move', { accountId })
         return takeOver(room, id, accountId, { ...options, trigger })

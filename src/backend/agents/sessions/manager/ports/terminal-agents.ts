@@ -141,6 +141,8 @@ export interface TerminalAgents {
   storedPromptDelivery(sessionId: string): SessionRecord['terminalPromptDelivery']
   /** Whether a session that has no live object keeps this prompt alone, and its program never got any of it. */
   keepsUnsentPrompt(sessionId: string, promptId: string): boolean
+  /** The session's agent can't start yet: its program gets the prompt first of all. */
+  keepForStart(sessionId: string, prompt: OutgoingPrompt): void
   /** The staged prompt of a session that goes on as a chat, if its program never got any of it. Once taken, it is gone here. */
   handOverStagedPrompt(sessionId: string, take: (prompt: OutgoingPrompt) => void): void
   holdUnattendedSend(session: TerminalAgentSession, held: HeldTerminalSend, options: { atHead: boolean }): void

@@ -5,6 +5,7 @@ import { runsInTerminal } from '../records/resumable.ts'
 import { hasConversation } from '../records/stored-conversation.ts'
 import { hasOutsideTurns } from '../records/terminal-turns.ts'
 import { assertNotOutside } from '../registry/outside-conversations.ts'
+import { replaceAgent } from '../registry/replace-agent.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
 import { assertNoUnsentWords } from '../registry/unsent-words.ts'
 import { SessionBusyError, SessionClosedError, SessionNotFoundError } from '../session-errors.ts'
@@ -97,7 +98,7 @@ export async function holdForRestart<T>(
   job: (stops: StopWatch) => Promise<T>,
 ): Promise<T> {
   const stops = operations.watchStops(id)
-  const restart = operations.gate.run(id, 'restart', () => job(stops))
+  const restart = replaceAgent(operations, id, 'restart', () => job(stops))
   const release = operations.track(id, 'restart', restart)
   try {
     return await restart

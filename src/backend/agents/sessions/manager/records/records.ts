@@ -74,7 +74,7 @@ function lookupsOf(neighbours: RecordsNeighbours, memory: RecordsRoom['memory'])
   return {
     uiOffer: (id) => memory.uiOffers.get(id),
     authRecovered: (id) => memory.authRecovered.has(id),
-    launchObstacles: (id) => underWay.extra(id, 'launch-wait')?.obstacles,
+    launchObstacles: (id) => underWay.extra(id, 'admission')?.obstacles,
     stampWindDown: (record) => ({
       ...record,
       ...(underWay.has(record.id, 'stop') && { stopping: true }),

@@ -78,7 +78,7 @@ function baseRecord(
 }
 
 function stateOf({ operations }: RecordsRoom, row: SessionMetadata, error: SessionError | undefined): SessionState {
-  if (operations.has(row.id, 'reattach') || operations.has(row.id, 'launch-wait')) return 'spawning'
+  if (operations.has(row.id, 'reattach') || operations.has(row.id, 'admission')) return 'spawning'
   if (error) return 'errored'
   return row.lastState === 'terminated' ? 'terminated' : 'disconnected'
 }

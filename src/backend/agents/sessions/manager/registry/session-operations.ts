@@ -6,13 +6,13 @@ import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
 export interface OperationExtras {
   /** The whole start of a new session, from its request on. `spawn` is only the launch of a chat's agent. */
   start: { request: StartSessionRequest }
-  /** Whether it may be started at all is still looked at. Prompts wait for that. */
-  admission: undefined
+  /** Whether it may be started is looked at: its place first, then its account and its agent. Prompts wait for that. */
+  admission: { stop(): void; obstacles: readonly LaunchObstacle[] } | undefined
   spawn: undefined
   /** Its agent has outlived the last back end and is about to be found again. */
   reattach: undefined
-  /** Its agent can't start yet. The obstacles are empty as long as nothing stands in the way. */
-  'launch-wait': { obstacles: readonly LaunchObstacle[]; stop(): void }
+  /** Beside an admission that may take hours. Nothing else waits for that. */
+  'launch-wait': undefined
   reconnect: undefined
   /** A reconnect that was asked for and may still wait for its turn. */
   'reconnect-request': undefined
@@ -63,6 +63,8 @@ export interface SessionOperationRegistry {
   drop(id: string, kind: OperationKind): void
   /** Completes when none of them is under way any more, however they ended. */
   whenSettled(id: string, kinds: readonly OperationKind[]): Promise<void>
+  /** The outcome, or `launch-wait` when the session's agent can't start for long. */
+  unlessItWaits<T>(id: string, outcome: Promise<T>): Promise<T | 'launch-wait'>
 
   /** The object is the session's live one. */
   owns(id: string, session: object): boolean
@@ -110,6 +112,7 @@ export function createSessionOperations({
   const operations = new Map<OperationKind, Map<string, Operation>>()
   const deleted = new Set<string>()
   const stopWatches = new Map<string, Set<{ stopped: boolean }>>()
+  const waitWatches = new Map<string, Set<(waits: 'launch-wait') => void>>()
   let isShuttingDown = false
 
   const find = (id: string, kind: OperationKind) => operations.get(kind)?.get(id)
@@ -125,6 +128,7 @@ export function createSessionOperations({
     const entry: Operation = { ...operation, gone: Promise.withResolvers() }
     const ofKind = operations.get(kind) ?? new Map<string, Operation>()
     operations.set(kind, ofKind.set(id, entry))
+    if (kind === 'launch-wait') waitWatches.get(id)?.forEach((tell) => tell('launch-wait'))
     return () => {
       const isCurrent = find(id, kind) === entry
       if (isCurrent) remove(id, kind)
@@ -146,6 +150,18 @@ export function createSessionOperations({
         await Promise.all(waiting.map(({ gone }) => gone.promise))
       }
     },
+    async unlessItWaits(id, outcome) {
+      const waits = Promise.withResolvers<'launch-wait'>()
+      if (find(id, 'launch-wait')) waits.resolve('launch-wait')
+      const watches = waitWatches.get(id) ?? new Set()
+      waitWatches.set(id, watches.add(waits.resolve))
+      try {
+        return await Promise.race([outcome, waits.promise])
+      } finally {
+        watches.delete(waits.resolve)
+        if (watches.size === 0 && waitWatches.get(id) === watches) waitWatches.delete(id)
+      }
+    },
 
     owns: (id, session) => findLive(id) === session,
     isDeleted: (id) => deleted.has(id),
@@ -154,8 +170,8 @@ export function createSessionOperations({
 
     beginShutdown() {
       isShuttingDown = true
-      for (const { extra } of operations.get('launch-wait')?.values() ?? [])
-        (extra as OperationExtras['launch-wait']).stop()
+      for (const { extra } of operations.get('admission')?.values() ?? [])
+        (extra as OperationExtras['admission'])?.stop()
     },
     get isShuttingDown() {
       return isShuttingDown

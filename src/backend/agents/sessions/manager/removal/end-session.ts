@@ -92,7 +92,7 @@ export async function stopTaskAgents(
   const sessions = taskIds.flatMap((taskId) => {
     const stored = db.getSessionsForTask(taskId).filter(({ id }) => {
       const record = db.getOrbiterSession(id)
-      return (record && !isStopped(record)) || operations.has(id, 'launch-wait')
+      return (record && !isStopped(record)) || operations.has(id, 'admission')
     })
     const running = live.values().filter((session) => session.taskId === taskId)
     const ids = new Set([...running, ...stored].map(({ id }) => id))

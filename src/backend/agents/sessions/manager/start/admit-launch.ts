@@ -1,3 +1,4 @@
+import type { LaunchObstacle } from '#common/agents/launch-wait.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import { SessionClosedError } from '../session-errors.ts'
@@ -13,26 +14,30 @@ export async function admitLaunch(
   adapter: AgentAdapter,
   accountId: string | null,
 ): Promise<AgentAdapter> {
-  const { db, launching, operations, records } = room
+  const { db, launching, operations, records, times } = room
   const stopped = new AbortController()
   const stop = () => stopped.abort(new SessionClosedError())
-  let release = operations.begin(id, 'launch-wait', { obstacles: [], stop })
+  const admission = { stop, obstacles: [] as readonly LaunchObstacle[] }
+  const release = operations.begin(id, 'admission', admission)
   // A stop waits for the end of this start, and may have come before there was a wait to end.
   if (operations.isShuttingDown || operations.has(id, 'stop')) stop()
-  let hasWaited = false
+  let patience: NodeJS.Timeout | undefined
   try {
     const admitted = await launching.gate.admit(adapter, accountId, {
       signal: stopped.signal,
       onWait(obstacles) {
-        hasWaited = true
-        release = operations.begin(id, 'launch-wait', { obstacles, stop })
+        // The login shell is mostly there within a second.
+        patience ??= setTimeout(() => operations.begin(id, 'launch-wait'), times.launchPatienceMs)
+        admission.obstacles = obstacles
         records.broadcastSession(id)
       },
     })
     // Somebody may have checked out a stranger's code there since the start was asked for.
-    if (hasWaited) await openPlacesForAgent(room, db.getSessionMetadata(id) ?? {})
+    if (patience) await openPlacesForAgent(room, db.getSessionMetadata(id) ?? {})
     return admitted
   } finally {
+    clearTimeout(patience)
+    operations.drop(id, 'launch-wait')
     release()
   }
 }

@@ -28,7 +28,7 @@ import type { StartingRoom } from './starting-room.ts'
 /**
  * A start whose agent failed answers too, and the session's record tells why. Only a missing sign-in fails the request:
  * nothing of the session is left then, and whoever asked starts it again once the agent is signed in. A session to which
- * more was written meanwhile stays.
+ * more was written meanwhile stays. Where the agent can't start yet the answer doesn't wait for it, and the session goes on alone.
  */
 export async function startSession(room: StartingRoom, request: StartSessionRequest): Promise<StartSessionResult> {
   const { operations, stream } = room
@@ -40,16 +40,24 @@ export async function startSession(room: StartingRoom, request: StartSessionRequ
   if (operations.isShuttingDown) throw new ShuttingDownError()
   assertFree(room, id)
   const endAdmission = operations.begin(id, 'admission')
-  const result = start(room, id, request, endAdmission).finally(endAdmission)
-  const release = operations.track(id, 'start', result, { request })
-  try {
-    return await result
-  } finally {
+  const answered = { isAnswered: false }
+  const started = start(room, id, request, { endAdmission, answered }).finally(() => {
+    endAdmission()
     release()
     // Its first turn may have failed already, which was not announced until now.
     stream.publishSession(id)
-  }
+  })
+  const answer = operations.unlessItWaits(id, started).then((result) => {
+    if (result !== 'launch-wait') return result
+    answered.isAnswered = true
+    return { sessionId: id, ...(hasFirstPrompt(request) && { promptRetained: true }) }
+  })
+  const release = operations.track(id, 'start', answer, { request })
+  return answer
 }
+
+const hasFirstPrompt = ({ initialPrompt = '', attachments = [] }: StartSessionRequest) =>
+  initialPrompt !== '' || attachments.length > 0
 
 function assertFree({ db, live, operations }: StartingRoom, id: string): void {
   if (!isSessionId(id)) throw invalidRequest('A session id is a UUID')
@@ -65,11 +73,11 @@ async function start(
   room: StartingRoom,
   id: string,
   asked: StartSessionRequest,
-  onAdmitted: () => void,
+  { endAdmission, answered }: { endAdmission: () => void; answered: { isAnswered: boolean } },
 ): Promise<StartSessionResult> {
   const { db, launching, operations, prompts, records, roster } = room
   const request = await fromWhatWasSaid(room, withFolder(room, asked))
-  const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
+  const { accountId = null, overrides, attachments = [] } = request
   validateAttachments(attachments)
   assertTrusted(room, request)
   const keepSource = await prompts.readSourceSession(request)
@@ -92,7 +100,6 @@ async function start(
     // It asks git, and whoever has the session's id already finds its record meanwhile.
     await openPlacesForAgent(room, request)
     isPlaceOpen = true
-    onAdmitted()
     const outgoing = await firstPromptOf(room, id, request)
     const prompt = outgoing && admitPrompt(outgoing)
     // A terminal reads the excerpt when it composes its first prompt.
@@ -101,13 +108,15 @@ async function start(
       strategy === 'terminal'
         ? startInTerminal(room, id, request, prompt)
         : startChat(room, id, request, prompt, sources)
-    return await (prompt ? whileNoted(room, { sessionId: id, prompt }, launch) : launch())
+    const launched = prompt ? whileNoted(room, { sessionId: id, prompt }, launch) : launch()
+    // It is on record now, where prompts and stops find it.
+    endAdmission()
+    return await launched
   } catch (err) {
-    const hasFirstPrompt = initialPrompt !== '' || attachments.length > 0
     const countWaiting = () => db.getSessionPendingPrompts(id).length
     // Whoever asked has only the first prompt, and not what was written to the session since.
-    const mayStartAnew = !isPlaceOpen || err instanceof AdapterAuthRequiredError
-    if (mayStartAnew && countWaiting() <= (hasFirstPrompt ? 1 : 0)) {
+    const mayStartAnew = !answered.isAnswered && (!isPlaceOpen || err instanceof AdapterAuthRequiredError)
+    if (mayStartAnew && countWaiting() <= (hasFirstPrompt(request) ? 1 : 0)) {
       await discardStart(room, id)
       // A task whose only session never came to be is still one that was not started.
       if (task && !task.hasHadSession && db.getSessionsForTask(task.id).length === 0) {
@@ -122,7 +131,7 @@ async function start(
       records.broadcastSession(id)
     }
     const isRetained = countWaiting() > 0 || room.terminals.firstTurnHold(id) === 'held'
-    return { sessionId: id, ...(hasFirstPrompt && isRetained && { promptRetained: true }) }
+    return { sessionId: id, ...(hasFirstPrompt(request) && isRetained && { promptRetained: true }) }
   }
 }
 

@@ -1,6 +1,7 @@
 import type { StopContext } from '../registry/live-sessions.ts'
 import { killOrbiter } from './direct-kill.ts'
 import { allow } from './grace.ts'
+import { noteStopTime } from './stop-times.ts'
 import { endLeftOver, explainBusyOrbiter } from './left-over.ts'
 import type { StoppingRoom } from './stopping-room.ts'
 
@@ -118,14 +119,17 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
   const { agentVersions, live, operations, terminals, track } = room
   const terminal = live.terminal.get(id)
   const endRest = () => endLeftOver(room, id, stop, options.hostAgentConfirmedByUser)
-  const isStarting = operations.has(id, 'spawn')
-  operations.extra(id, 'launch-wait')?.stop()
+  const isStarting = operations.has(id, 'admission') || operations.has(id, 'spawn')
+  operations.extra(id, 'admission')?.stop()
   let hasEnded = !terminal && !isStarting && (await endRest())
   hasEnded = (await stopLive(room, id, stop)) || hasEnded
   if (isStarting && !terminal) {
     // A start that breaks off leaves an agent alone that was running before it.
-    await operations.whenSettled(id, ['spawn'])
-    hasEnded = (await (live.terminal.has(id) ? stopLive(room, id, stop) : endRest())) || hasEnded
+    await operations.whenSettled(id, ['admission', 'spawn'])
+    const isInTerminal = live.terminal.has(id)
+    hasEnded = (await stopLive(room, id, stop)) || hasEnded
+    hasEnded = (!isInTerminal && (await endRest())) || hasEnded
+    if (stop.deliberate && !live.has(id)) noteUnstartedEnd(room, id)
   }
   if (!hasEnded) return false
   agentVersions.forget(id)
@@ -133,6 +137,15 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
   if (terminal) terminals.reportEnd(terminal)
   else track('sessionTerminated', { agentSessionId: id })
   return true
+}
+
+/** There never was an object that could have stored it. */
+function noteUnstartedEnd(room: StoppingRoom, id: string): void {
+  const { db, records } = room
+  if (!db.getSessionMetadata(id)) return
+  db.updateSessionMetadata(id, { lastState: 'terminated' })
+  noteStopTime(room, id, true)
+  records.broadcastSession(id)
 }
 
 async function stopLive(room: StoppingRoom, id: string, stop: StopContext): Promise<boolean> {

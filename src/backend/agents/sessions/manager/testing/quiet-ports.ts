@@ -27,6 +27,7 @@ export const noTerminalAgents: TerminalAgents = {
   holdUnattendedSend: () => {},
   storedPromptDelivery: () => undefined,
   keepsUnsentPrompt: () => false,
+  keepForStart() {},
   handOverStagedPrompt: () => {},
   claimStagedTerminalPrompt: () => undefined,
   pasteStagedInput: async () => false,
