@@ -102,7 +102,7 @@ class Messages {
   *records(from: number, to: number): Generator<StoredRecord> {
     const { content, isWhole } = this.#layout
     let next = 0
-    for (const message of this.from(from)) {
+    for (const message of this.from(this.#startOf(from))) {
       next = Math.max(next, message.moment * partsAtOnce)
       if (next >= to) return
       const { type, id: messageId } = message
@@ -115,6 +115,13 @@ class Messages {
         yield { start, end: next, bytes, record: record satisfies PartRecord }
       }
     }
+  }
+
+  /** A message of very many parts reaches into the places of the moments after its own. */
+  #startOf(place: number): number {
+    const last = firstOf(this.before(place))
+    const start = last ? last.moment * partsAtOnce : place
+    return last && start + this.partsOf(last).length > place ? start : place
   }
 
   from = (place: number) => this.list(`${this.#layout.order} >= ?`, [Math.floor(place / partsAtOnce)])

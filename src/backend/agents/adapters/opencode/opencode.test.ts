@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ResumeSource } from '#common/session/record.ts'
+import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { AgentAdapter } from '../agent-adapter.ts'
 import { openStoredAgent } from '../testing/stored-agent.ts'
@@ -125,6 +126,23 @@ test('a message tells its tokens once, its model, and when it was finished', asy
   expect(times).toEqual([prompted, finished, finished])
   const request = { input: 40, output: 20, cacheRead: 60, cacheWrite: 0, thought: 7 }
   expect(facts).toMatchObject([[{ request, model: { id: 'p/m' } }, finished]])
+})
+
+test('a message of very many parts is read whole, however it is cut into pieces', async () => {
+  using opencode = openOpenCode()
+  const texts = Array.from({ length: 2500 }, (_, each) => `part ${each}`)
+  const say = (...said: string[]) =>
+    opencode.addMessage(
+      's1',
+      { role: 'assistant', time: { completed: 1 } },
+      ...said.map((text) => ({ type: 'text', text })),
+    )
+  say('first')
+  say(...texts)
+  say('last')
+  const conversation = { adapterId: 'opencode', conversationId: 's1', path: opencode.path }
+  const { updates } = await readConversation(conversation, { bytes: 10_000 })
+  expect(updates).toMatchObject(['first', ...texts, 'last'].map((text) => ({ update: { content: { text } } })))
 })
 
 test('of a long conversation only the end is shown, and its last message whatever its size', async () => {
