@@ -66,8 +66,6 @@ export default {
     for (const modelId of ['gpt-5.5', 'scripted']) await agent.setSessionConfigOption(sessionId, 'model', modelId)
     console.log('  goes over to another model, and back')
 
-    await allowForSession({ orvane, adapterId: id, worktreePath: repository.path, file, modeId: 'read-only' })
-
     const stores = [{ accountId: null, env: { CODEX_HOME: home } }]
     const [stored, ...others] = await storedThreads.listExternalSessions(repository.path, stores)
     assert.deepEqual([stored?.title, others], [`${writeWord} the file`, []])
@@ -85,6 +83,8 @@ export default {
       { usedPercentage: reportedUsedPercent },
     ])
     console.log('  its rollout is listed, titled and replayed, and tells the limits')
+
+    await allowForSession({ orvane, adapterId: id, worktreePath: repository.path, file, modeId: 'read-only' })
 
     // The second time, the message lies in the thread that the first copy came from.
     for (const [gone, text] of [
