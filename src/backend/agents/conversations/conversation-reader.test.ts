@@ -30,7 +30,7 @@ test('a conversation that ends the reader is not read again at once, and the oth
   await conversations.close()
 })
 
-test('a record that is nested too deeply for another thread is left out, and the others are handed on', async () => {
+test('a record that is nested too deeply for another thread is left out, and what follows is read on', async () => {
   using folder = temporaryFolder()
   const conversations = readTestConversations(createRecordingLogger().logger)
   const path = join(folder.path, 'deep.jsonl')
@@ -39,7 +39,11 @@ test('a record that is nested too deeply for another thread is left out, and the
   const content = `[{"type":"tool_use","id":"c","name":"Any","input":{"value":${input}}}]`
   const said = (text: string) => `{"type":"user","message":{"role":"user","content":"${text}"}}\n`
   writeFileSync(path, `${said('one')}{"type":"assistant","message":{"content":${content}}}\n${said('two')}`)
-  const found = await conversations.reader.read({ adapterId: 'claude-code', conversationId: 'deep', path }, {})
-  expect(found).toMatchObject({ status: 'ok', records: [{ start: 0 }, {}], isLatest: true })
+  const deep = { adapterId: 'claude-code', conversationId: 'deep', path }
+  const found = await conversations.reader.read(deep, {})
+  if (found.status !== 'ok') throw new Error(found.status)
+  expect(found).toMatchObject({ records: [{ start: 0 }, {}], isLatest: true })
+  appendFileSync(path, said('three'))
+  expect(await conversations.reader.read(deep, { after: found.position })).toMatchObject({ records: [{}] })
   await conversations.close()
 })

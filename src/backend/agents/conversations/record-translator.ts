@@ -35,6 +35,10 @@ export function createRecordTranslator(format: ConversationFormat, ref: Conversa
   }
 
   return ({ record, start, end }: StoredRecord, state: TranslatorState, only: ReadRequest['only']): ToldRecord => {
+    if (!isNestedAtMost(deepestNesting, record)) {
+      logger.debug('transcript line skipped', { conversationId: ref.conversationId, start, deepestNesting })
+      return { start, end, at: null, updates: [] }
+    }
     const facts = only === 'notes' ? undefined : attempt(() => format.observeTurnFacts?.(record))
     const updates =
       only === 'notes' ? [] : attempt(() => format.translateLine(record, state, ref.conversationId, logger))
@@ -51,6 +55,14 @@ export function createRecordTranslator(format: ConversationFormat, ref: Conversa
       }),
     }
   }
+}
+
+/** What is nested far more deeply can't be copied, compared or handed to another thread, and would end the reader's. */
+const deepestNesting = 500
+
+function isNestedAtMost(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return true
+  return levels > 0 && Object.values(value).every((member) => isNestedAtMost(levels - 1, member))
 }
 
 /** Programs write ISO times, milliseconds or seconds. */

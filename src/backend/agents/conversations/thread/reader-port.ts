@@ -1,5 +1,4 @@
 import type { MessagePort } from 'node:worker_threads'
-import { recordOf } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { ConversationReader } from '../told-record.ts'
 import type { ReaderAnswer, ReaderCall } from './protocol.ts'
@@ -14,28 +13,8 @@ export function serveReader(reader: ConversationReader, port: MessagePort): void
     } catch (err) {
       answer = { id, error: errorMessage(err) }
     }
-    try {
-      port.postMessage(answer)
-    } catch {
-      port.postMessage(withoutUnsendable(answer))
-    }
+    port.postMessage(answer)
   })
-}
-
-/** A record that is nested too deeply can't be handed to another thread. The rest of its conversation still counts. */
-function withoutUnsendable(answer: ReaderAnswer): ReaderAnswer {
-  const batch = 'value' in answer ? recordOf(answer.value) : undefined
-  if (!batch) return answer
-  const isSendable = (record: unknown) => {
-    try {
-      structuredClone({ ...answer, value: { records: [record] } })
-      return true
-    } catch {
-      return false
-    }
-  }
-  const sendable = (records: unknown) => (Array.isArray(records) ? records.filter(isSendable) : records)
-  return { ...answer, value: { ...batch, records: sendable(batch.records), open: sendable(batch.open) } }
 }
 
 /** A conversation has ended the thread that reads; the next question starts another. */
