@@ -206,6 +206,44 @@ test('a flood of items takes the machine a few agents at a time, and leaves room
   await expect.poll(() => prompts().length, soon).toBe(7)
 })
 
+test('a run that goes on with an agent that waits to start says why, and holds up no other run', async () => {
+  const { github, token, standIn, furnish, agent, repository } = await createWorld()
+  const { root, app, connect } = await openProviderPage([standIn])
+  await furnish(app)
+  await connect('github', 'github.com', token)
+  const { aiTriggers, db } = root
+  const own = { id: 'a', name: 'Scripted', command: agent.command, args: agent.args, env: {}, kind: 'acp' }
+  const setUp = (change: object) =>
+    db.setSetting(
+      customAgentsKey,
+      JSON.stringify([
+        { ...own, ...change },
+        { ...own, id: 'b', name: 'Other' },
+      ]),
+    )
+  const newest = async (triggerId: string) => (await aiTriggers.listRuns(triggerId, null, 1)).runs[0]
+  setUp({})
+  const { id } = await aiTriggers.create({ ...onGitHub, agentConfig: { adapterId: 'custom:a' } })
+  await aiTriggers.runNow(id)
+  const issue = github.addIssue('acme/app')
+  await aiTriggers.runNow(id)
+  await expect.poll(() => newest(id), soon).toMatchObject({ status: 'done' })
+  await root.agent.stopTaskAgents([(await newest(id))!.taskId!])
+
+  const locked = Buffer.concat([Buffer.of(1), Buffer.alloc(60)]).toString('base64')
+  setUp({ env: { KEY: locked }, envSealed: true })
+  const withOther = { agentConfig: { adapterId: 'custom:b' } }
+  await aiTriggers.update(id, { ...onGitHub, ...withOther })
+  github.addComment(issue, { author: 'bob', createdAt: later(10) })
+  await aiTriggers.runNow(id)
+  await expect.poll(() => newest(id), soon).toMatchObject({ status: 'running', waitsFor: [{ fact: 'secrets' }] })
+  const { id: other } = await aiTriggers.create({ ...daily, ...withOther, rootFolder: repository.path })
+  await aiTriggers.runNow(other)
+  await expect.poll(() => newest(other), soon).toMatchObject({ status: 'done' })
+  setUp({})
+  await expect.poll(() => newest(id), soon).toMatchObject({ status: 'done' })
+})
+
 test('new items of a renamed repository are worked on in the clone that has its former name', async () => {
   const { github, token, standIn, furnish } = await createWorld()
   const { root, app, connect } = await openProviderPage([standIn])

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import type { AutomationRunEntry } from '#common/automations/run.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { aiTriggerRequests } from '#contract/requests/ai-triggers.ts'
 import { buildRequestCall } from '#contract/requests/http.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { readAutomationRuns, useAutomationRunBadges } from './triggers.ts'
+import { readAutomationRuns, useRunBuckets } from './triggers.ts'
 
 const runOf = (runId: string) => ({ runId }) as AutomationRunEntry
 
@@ -25,19 +27,31 @@ test('the runs of many waiting tasks are asked for in addresses that a server ta
   expect(await readAutomationRuns(client, [])).toEqual([runOf('newest')])
 })
 
-test('a run whose agent waits for an approval needs the person', async () => {
-  const run = { runId: 'r', taskId: 't', status: 'running', onThisMachine: true } as AutomationRunEntry
-  const session = { id: 's', taskId: 't', state: 'running', awaitingApproval: 'destructive' } as SessionRecord
-  const { screen } = await openTestWindow({
-    pages: { dashboard: () => `${useAutomationRunBadges().needsYou} in need` },
-    client: {
-      agent: { listSessions: async () => [session] },
-      aiTriggers: {
-        listTriggers: async () => [],
-        listLaunchedTasks: async () => [{ taskId: 't' }],
-        listAutomationRuns: async () => [run],
+test.each([
+  { status: 'active', shown: '1 in need' },
+  { status: 'on-hold', shown: '0 in need' },
+] as const)(
+  'of a run whose agent waits for an approval, the badge says $shown while its task is $status',
+  async (row) => {
+    const run = { runId: 'r', taskId: 't', status: 'running', onThisMachine: true } as AutomationRunEntry
+    const session = { id: 's', taskId: 't', state: 'running', awaitingApproval: 'destructive' } as SessionRecord
+    const Badge = () => {
+      const { runs, buckets } = useRunBuckets()
+      const { data: sessions } = useAgentSessions()
+      return sessions && runs.length > 0 && `${buckets.needsYouCount} in need`
+    }
+    const { screen } = await openTestWindow({
+      pages: { dashboard: Badge },
+      client: {
+        app: { listTasks: async () => [{ id: 't', status: row.status } as TaskSummary] },
+        agent: { listSessions: async () => [session] },
+        aiTriggers: {
+          listTriggers: async () => [],
+          listLaunchedTasks: async () => [{ taskId: 't' }],
+          listAutomationRuns: async () => [run],
+        },
       },
-    },
-  })
-  await expect.element(screen.getByText('1 in need')).toBeInTheDocument()
-})
+    })
+    await expect.element(screen.getByText(row.shown)).toBeInTheDocument()
+  },
+)

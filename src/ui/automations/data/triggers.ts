@@ -3,8 +3,10 @@ import { useEffect } from 'react'
 import { sessionBucket } from '#common/attention/session-buckets.ts'
 import type { AiTrigger } from '#common/automations/automation.ts'
 import { chunk } from '#common/collections/iterators.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { tasksQuery } from '#ui/foundation/cache/tasks-query.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
@@ -40,6 +42,16 @@ const waitingTaskIds = (sessions: readonly SessionRecord[]) =>
 const unreadTaskIds = (sessions: readonly SessionRecord[]) =>
   sessions.flatMap((session) => (session.taskId && hasUnreadReply(session) ? [session.taskId] : []))
 
+const heldTaskIds = (tasks: readonly TaskSummary[]) =>
+  new Set(tasks.flatMap(({ id, status }) => (status === 'on-hold' ? [id] : [])))
+
+/** As everywhere, a task on hold asks for nothing. */
+function useWaitingTaskIds(): string[] {
+  const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
+  const { data: held } = useQuery({ ...tasksQuery(useBackendClient()), select: heldTaskIds })
+  return waiting.filter((id) => !held?.has(id))
+}
+
 /** The newest runs, and older ones whose task waits for the person. */
 export async function readAutomationRuns({ aiTriggers }: Triggers, waitingTaskIds: readonly string[]) {
   const parts = waitingTaskIds.length > 0 ? [...chunk(waitingTaskIds, waitingTasksPerRequest)] : [[]]
@@ -52,7 +64,7 @@ export function useAutomationRuns({ active = false }: { active?: boolean } = {})
   const client = useBackendClient()
   const isAttended = useWindowAttended()
   const { data: launched = [] } = useLaunchedTasks()
-  const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
+  const waiting = useWaitingTaskIds()
   const ids = launched.map(({ taskId }) => taskId).filter((taskId) => waiting.includes(taskId))
   const asked = ids.join()
   const runs = useQuery({
@@ -78,7 +90,7 @@ export function useAutomationRuns({ active = false }: { active?: boolean } = {})
 export function useRunBuckets({ active = false }: { active?: boolean } = {}) {
   const { data: runs = [], ...result } = useAutomationRuns({ active })
   const { data: triggers = [] } = useAiTriggers()
-  const { data: waiting = [] } = useAgentSessions(waitingTaskIds)
+  const waiting = useWaitingTaskIds()
   const { data: unread = [] } = useAgentSessions(unreadTaskIds)
   const clearedRunIds = useClearedRunIds()
   const now = useNow()

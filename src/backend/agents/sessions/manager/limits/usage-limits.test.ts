@@ -281,6 +281,27 @@ test('an account takes a conversation as soon as somebody has signed in to it', 
   expect(record()).toMatchObject({ accountId: 'work' })
 })
 
+test('an agent that waits to start under its account makes room for that of another, which gets its prompts', async () => {
+  const { manager, context, id, agent, record, settled } = await openSession()
+  await manager.stopSession(id)
+  vi.spyOn(context.launching.gate, 'admit').mockImplementation(async (adapter, accountId, { signal, onWait }) => {
+    if (accountId !== 'home') return adapter
+    onWait([{ fact: 'secrets', reason: 'Locked.' }])
+    return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
+  })
+  for (const text of ['say one', 'say two']) await manager.sendPrompt(id, { text })
+  expect(record()).toMatchObject({ state: 'spawning', launchObstacles: [{ reason: 'Locked.' }] })
+  await manager.continueSessionAs(id, 'work')
+  await settled(id, 'unread')
+  expect(record().accountId).toBe('work')
+  expect(
+    agent
+      .received('session/prompt')
+      .map(({ params }) => JSON.stringify(params.prompt))
+      .join(),
+  ).toMatch(/one.*two/)
+})
+
 test('a move keeps to its rules', async () => {
   const { manager, id, agent, record, settled } = await openSession()
   await expect(manager.continueSessionAs(id, 'unknown')).rejects.toThrow("This account can't take this conversation.")
