@@ -52,13 +52,15 @@ export interface DeleteLocalBranchOptions {
   requireLanded?: boolean
   /** The tip that the person saw. */
   expected?: string
-  /** Also a forced deletion is refused where the remote has let go of the commits, and nothing else has them. */
+  /** Also a forced deletion is refused unless something else is known to have the commits. */
   unlessLost?: boolean
 }
 
 export type BranchRefusalCode =
   | 'checked-out'
   | 'not-landed'
+  /** Nobody can tell whether anything else has the commits. */
+  | 'work-unknown'
   | 'moved'
   | 'base-branch'
   | 'base-unresolvable'

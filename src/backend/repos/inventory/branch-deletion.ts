@@ -1,13 +1,17 @@
 import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
 import { waitWithTimeout, withTimeout } from '#common/async/cancellation.ts'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
-import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
-import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
+import { goOnWithout, readingOf } from '#backend/git/providers/failed-reads.ts'
+import { getRef } from '#backend/git/providers/refs/ref-list.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
+import { findBase } from '../worktrees/deletion-guard.ts'
 import { findBranchHolder } from '../worktrees/listing.ts'
 import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
 import type { InventoryBase } from './inventory-base.ts'
@@ -28,12 +32,21 @@ interface RemoteListing {
   merged?: Promise<unknown>
 }
 
+interface RemoteCopy {
+  remote: string
+  /** On the remote. */
+  ref: string
+  /** Here, such as `origin/topic`. */
+  tracked: string
+}
+
 /** Commits by full ref. */
 const parseTips = (output: string): ReadonlyMap<string, string> =>
   new Map([...output.matchAll(/^(\S+)\t(.+)$/gm)].map(([, sha, ref]) => [ref!, sha!]))
 
 /** Deleting branches behind guards that refuse to lose work. */
 export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>) {
+  const queue = createKeyedQueue()
   /** By repository and remote. */
   const listings = new Map<string, RemoteListing>()
 
@@ -74,43 +87,69 @@ export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 
     throw new BranchInventoryError('base-branch', `'${branch}' is the base branch, and cannot be deleted here`)
   }
 
-  /** Git takes a branch for pushed by what was fetched last. The remote may have let go of it since. */
-  async function refuseLostUpstream(repo: RepositoryHandle, name: string, base: InventoryBase) {
+  /** The branch's own copies, as far as they were fetched. A remote may have let go of them since, unlike of its base. */
+  async function listRemoteCopies(repo: RepositoryHandle, { name, upstream }: _GitBranch): Promise<RemoteCopy[]> {
+    const [refs, remotes] = await Promise.all([repo.refs.getRefs(), repo.remotes.getRemoteNames()])
+    const pushed = remotes
+      .filter((remote) => getRef(refs, `${remotesPrefix}${remote}/${name}`))
+      .map((remote) => ({ remote, ref: headsPrefix + name, tracked: `${remote}/${name}` }))
+    if (!upstream?.remote || !upstream.remoteBranch) return pushed
+    const { remote, remoteBranch, name: tracked } = upstream
+    const own = { remote, ref: headsPrefix + remoteBranch, tracked }
+    return [own, ...pushed.filter((copy) => copy.tracked !== tracked)]
+  }
+
+  async function isStillOnRemote(repo: RepositoryHandle, tip: string, { remote, ref, tracked }: RemoteCopy) {
+    const trackingRef = remotesPrefix + tracked
+    const remoteTip = (await (await listRemote(repo, remote, trackingRef)).tips).get(ref)
+    if (remoteTip === undefined) return false
+    if (remoteTip !== (await repo.refs.validateReference(trackingRef, { force: true })))
+      await withTimeout(fetch(repo, remote, [`+${ref}:${trackingRef}`]), askBudgetMs)
+    return (await repo.landed.findUnlanded(tip, trackingRef)).is === 'landed'
+  }
+
+  /** Refuses unless something else is known to have the branch's work now, whatever was found before. */
+  async function refuseLoss(repo: RepositoryHandle, name: string, tip: string, base: InventoryBase) {
     const branch = await repo.branches.getBranch(name, { force: true })
-    const { remote, remoteBranch, missing, name: tracked } = branch?.upstream ?? {}
+    const isMirrored = branch?.upstream?.remote !== undefined && branch.upstream.name === branch.upstream.remoteBranch
     // A clone that mirrors its remote tracks the branch itself.
-    if (!branch || !remote || !remoteBranch || missing || tracked === remoteBranch) return
-    const holders = [`--exclude=${name}`, '--branches', '--tags', `--exclude=${tracked}`, '--remotes']
-    const isElsewhere = async () =>
-      (await runGit(parts.lib, repo.path, ['rev-list', '-n1', branch.refName, '--not', ...holders])).stdout === ''
+    if (!branch || isMirrored) return
+    const copies = await listRemoteCopies(repo, branch)
+    const own = [name, ...copies.map(({ tracked }) => tracked)]
+    const ownBase = await findBase(repo, name)
+    const bases = new Set([base.ref, ...(ownBase && !own.includes(shortRefName(ownBase)) ? [ownBase] : [])])
+    const remoteHolders = [...copies.map(({ tracked }) => `--exclude=${tracked}`), '--remotes']
+    const holders = [`--exclude=${name}`, '--branches', '--tags', ...remoteHolders]
+    async function isElsewhere() {
+      if ((await runGit(parts.lib, repo.path, ['rev-list', '-n1', tip, '--not', ...holders])).stdout === '') return true
+      for (const ref of bases) if ((await repo.landed.findUnlanded(tip, ref)).is === 'landed') return true
+      return false
+    }
     if (await isElsewhere()) return
 
-    const isHeldBy = async (ref: string) => (await repo.landed.findUnlanded(branch.refName, ref)).is === 'landed'
-    const [ref, trackingRef] = [headsPrefix + remoteBranch, remotesPrefix + tracked]
-    const listing = await listRemote(repo, remote, trackingRef)
-    try {
-      const tip = (await listing.tips).get(ref)
-      if (tip !== undefined) {
-        const isFetched = tip === (await repo.refs.validateReference(trackingRef, { force: true }))
-        if (!isFetched) await withTimeout(fetch(repo, remote, [`+${ref}:${trackingRef}`]), askBudgetMs)
-        if (await isHeldBy(trackingRef)) return
-      }
-    } catch {
-      // A remote that can't be asked keeps nobody from deleting.
-      return
+    for (const copy of copies) {
+      const { remote } = copy
+      const isHeld = await readingOf(isStillOnRemote(repo, tip, copy))
+      if (isHeld.is === 'unknown')
+        throw new BranchInventoryError(
+          'work-unknown',
+          `Whether ${remote} still has the commits of '${name}' can't be told: ${isHeld.reason}`,
+        )
+      if (isHeld.value) return
+      // Hosts delete a branch once they have merged it.
+      const listing = await listRemote(repo, remote, remotesPrefix + copy.tracked)
+      listing.merged ??= waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(
+        goOnWithout('what the remote has merged since'),
+      )
+      await listing.merged
+      if (await isElsewhere()) return
     }
-    // Hosts delete a branch once they have merged it.
-    listing.merged ??= waitWithTimeout(fetch(repo, remote, []), askBudgetMs).catch(
-      goOnWithout('what the remote has merged since'),
-    )
-    await listing.merged
-    if ((await isElsewhere()) || (await isHeldBy(base.ref))) return
-    throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${remote} lacks commits of it`)
+    const where = copies[0] ? `${copies[0].remote} lacks commits of it` : 'nothing else has all of its commits'
+    throw new GitCommandError('BRANCH_NOT_MERGED', `'${name}' is not fully merged, and ${where}`)
   }
 
   async function deleteLocalBranch(
     repo: RepositoryHandle,
-    _repoId: string,
     branch: string,
     { force, requireLanded, expected, unlessLost }: DeleteLocalBranchOptions = {},
   ): Promise<void> {
@@ -122,30 +161,25 @@ export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 
     }
 
     const ref = headsPrefix + branch
-    async function refuseMoved(checkedTip: string) {
-      if ((await repo.refs.validateReference(ref, { force: true })) !== checkedTip)
-        throw new BranchInventoryError('moved', `'${branch}' changed after it was checked`)
-    }
-    const deleteAt = (checkedTip: string) =>
-      repo.refs.deleteReference(ref, { expected: checkedTip }).catch(async (err: unknown) => {
-        await refuseMoved(checkedTip)
-        throw err
-      })
-
-    if (expected) await refuseMoved(expected)
-    if (!requireLanded && (!force || unlessLost)) await refuseLostUpstream(repo, branch, base)
-    if (!requireLanded)
-      return force && expected ? deleteAt(expected) : repo.branches.deleteLocalBranch(branch, { force })
     const tip = await repo.refs.validateReference(ref, { force: true })
-    const landing = await repo.landed.findUnlanded(tip ?? ref, base.ref)
-    if (landing.is === 'unknown')
-      throw new BranchInventoryError(
-        'not-landed',
-        `Whether ${base.name} has all of '${branch}' can't be told: ${landing.reason}`,
-      )
-    if (!tip || landing.is !== 'landed')
-      throw new BranchInventoryError('not-landed', `'${branch}' has work that is not in ${base.name}`)
-    await deleteAt(tip)
+    const moved = () => new BranchInventoryError('moved', `'${branch}' changed after it was checked`)
+    if (expected && tip !== expected) throw moved()
+    if (requireLanded) {
+      const landing = await repo.landed.findUnlanded(tip ?? ref, base.ref)
+      if (landing.is === 'unknown')
+        throw new BranchInventoryError(
+          'not-landed',
+          `Whether ${base.name} has all of '${branch}' can't be told: ${landing.reason}`,
+        )
+      if (landing.is !== 'landed')
+        throw new BranchInventoryError('not-landed', `'${branch}' has work that is not in ${base.name}`)
+    } else if (tip && (!force || unlessLost)) await refuseLoss(repo, branch, tip, base)
+
+    // Without force, git has its own word.
+    if (!tip || !(force || requireLanded)) return repo.branches.deleteLocalBranch(branch, { force })
+    await repo.refs.deleteReference(ref, { expected: tip }).catch(async (err: unknown) => {
+      throw (await repo.refs.validateReference(ref, { force: true })) === tip ? err : moved()
+    })
   }
 
   async function deleteRemoteBranch(
@@ -168,7 +202,12 @@ export function createBranchDeletion(parts: Pick<InventoryParts, 'lib' | 'db' | 
   }
 
   return {
-    deleteLocalBranch: operationById(parts, deleteLocalBranch),
+    deleteLocalBranch: operationById(
+      parts,
+      // One after another: each of two branches may be safe only because of the other.
+      (repo, _repoId, branch: string, options?: DeleteLocalBranchOptions) =>
+        queue.run(parts.lib.provider.cache.getCommonPath(repo.path), () => deleteLocalBranch(repo, branch, options)),
+    ),
     deleteRemoteBranch: operationById(parts, deleteRemoteBranch),
   }
 }

@@ -214,7 +214,7 @@ async function readBranchWork(
   return { kind: 'no-upstream', localCommits: Math.min(landing.commits.length, own) }
 }
 
-const findBase = (checkout: RepositoryHandle, branch: string): Promise<string | undefined> =>
+export const findBase = (checkout: RepositoryHandle, branch: string): Promise<string | undefined> =>
   withinBudget(async (signal) => (await checkout.branches.getAheadOfBase(branch, {}, signal)).base?.ref).catch(
     goOnWithout('the base of a branch'),
   )

@@ -80,6 +80,16 @@ export function createWorktreeDeletion(
     if (loss) throw refusalOf(loss, place.path)
   }
 
+  /** An agent may have gone on until it was stopped. Nobody has agreed to lose what it has committed since the check. */
+  async function assertNothingNew(repo: RepositoryHandle, place: GuardedPlace, force: boolean) {
+    const worktree = await findRegisteredWorktree(repo, place.path)
+    if (!force) return assertLosesNothing(repo, { ...place, worktree })
+    if (!worktree || worktree.sha === place.worktree?.sha) return
+    const { unpushed } = await readWorkAtStake({ lib, db }, repo, { ...place, worktree }, false)
+    if (unpushed.kind === 'detached' && unpushed.localCommits !== 0)
+      throw refusalOf({ kind: 'detached', count: unpushed.localCommits }, place.path)
+  }
+
   async function endWhatRuns(worktreePath: string): Promise<void> {
     try {
       await withTimeout(stopWhatRunsIn(worktreePath), stopBudgetMs)
@@ -135,6 +145,7 @@ export function createWorktreeDeletion(
     const { path, worktree } = place
     using _hidden = await listing.hide(path)
     await endWhatRuns(path)
+    await assertNothingNew(repo, place, force)
     // Unlocked, not forced: passing a lock must not also throw away uncommitted changes.
     if (worktree?.locked) await repo.worktrees.unlockWorktree(path)
     try {

@@ -117,20 +117,20 @@ export async function readNetPaths(
 /** By file, what a commit changes there, without the places where it does. */
 export type Change = ReadonlyMap<string, string>
 
-const plainPatch = [...plainTree, '-p', '-U3', '--full-index', '--no-ext-diff', '--no-textconv', '--format=/%H']
+const plainPatch = [...plainTree, '-p', '--full-index', '--no-ext-diff', '--no-textconv', '--format=/%H']
 
-/** `reversed`: what would take them back. */
+/** `reversed`: what would take them back. `context`: how many lines around each change belong to it. */
 export async function readChanges(
   reads: HistoryReads,
   shas: readonly string[],
-  { reversed = false } = {},
+  { reversed = false, context = 3 } = {},
 ): Promise<ReadonlyMap<string, Change>> {
   const changes = new Map<string, Change>()
   if (shas.length === 0) return changes
   // Reversed, git also swaps the prefixes.
   const direction = reversed ? ['-R', '--src-prefix=b/', '--dst-prefix=a/'] : []
   const run = { ...runReads(reads), stdin: `${shas.join('\n')}\n`, env: { ...reads.env, GIT_DIFF_OPTS: undefined } }
-  const { stdout } = await reads.git.run(run, ...plainPatch, ...direction)
+  const { stdout } = await reads.git.run(run, ...plainPatch, `-U${context}`, ...direction)
   // A patch has a mark before each line of a file.
   for (const part of stdout.split(/^(?=\/\w+$)/m)) {
     const files = part.split(/^(?=diff --git )/m)

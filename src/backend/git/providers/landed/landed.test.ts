@@ -134,6 +134,38 @@ test('the same edit in another of several blocks that are alike has not landed',
   expect(await landed.findUnlanded('topic', 'main')).toMatchObject({ is: 'unlanded', commits: { length: 1 } })
 })
 
+test.each([
+  {
+    name: 'what the target has taken back, also after a change beside it',
+    steps: [
+      (topic) => topic.commit({ a: '1\ntopic\n3\n4\n5\n' }),
+      onMain(squash(), (main) => main.commit({ a: '1\ntopic\n3\nmain\n5\n' }), revert('main~')),
+    ] satisfies Step[],
+    expected: { a: '1\ntopic\n3\nmain\n5' },
+  },
+  {
+    name: 'what the branch has done once more after it had landed and was taken back',
+    steps: [
+      (topic) => topic.commit({ b: 'topic\n' }),
+      revert('topic'),
+      onMain(run('cherry-pick', 'main..topic')),
+      (topic) => topic.commit({ b: 'topic\n' }),
+    ] satisfies Step[],
+    expected: { b: 'topic' },
+  },
+])('an update replays $name', async ({ steps, expected }) => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ a: '1\n2\n3\n4\n5\n' })
+  await repository.git('switch', '-qc', 'topic')
+  await onMain((main) => main.commit({ other: '' }))(repository)
+  for (const step of steps) await step(repository)
+  const { landed } = kit.library.forRepo(repository.path)
+  expect(await landed.findUnlanded('topic', 'main')).toMatchObject({ is: 'unlanded', commits: { length: 1 } })
+  const { upstream = 'main' } = await landed.planReplay('topic', 'main')
+  await repository.git('rebase', '--quiet', '--onto', 'main', upstream)
+  for (const [file, text] of Object.entries(expected)) expect(await repository.git('show', `HEAD:${file}`)).toBe(text)
+})
+
 test('what can’t be told is unknown, with the reason', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository()

@@ -142,7 +142,9 @@ function createUndoSearch(reads: HistoryReads, { commits, paths }: Pick<History,
   const known = new Map<string, Promise<ReadonlyMap<string, Change>[]>>()
   const read = async (key: string) => {
     const shas = byPaths.get(key)!.map(({ sha }) => sha)
-    return Promise.all([readChanges(reads, shas), readChanges(reads, shas, { reversed: true })])
+    // What stands around them may have changed in between.
+    const context = 0
+    return Promise.all([readChanges(reads, shas, { context }), readChanges(reads, shas, { reversed: true, context })])
   }
   return async <Arrival extends { sha: string }>(sha: string, arrivals: readonly Arrival[]) => {
     const key = keyOf(paths.get(sha)!)

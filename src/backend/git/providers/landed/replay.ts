@@ -46,9 +46,13 @@ async function joinWhatIsDone(
   const join = async (...parents: string[]) => writeCommit(reads, { tree: await readTreeId(reads, tip), parents })
   if (!landings?.reverted.size) return join(tip, ...done)
 
-  // Git would leave out also what the target has taken back since. So it gets to see only the copies that are still there.
+  // Git would leave out also what the target has taken back since. So it gets to see only the copies that are still there,
+  // and none in the same files: it takes what the branch does once more for the first time, which has landed.
+  const { ownPaths, reverted } = landings
+  const again = new Set([...reverted].flatMap((sha) => [...ownPaths.get(sha)!]))
+  const seen = [...landings.copies].filter(([sha]) => ownPaths.get(sha)!.isDisjointFrom(again))
   const copies: string[] = []
-  for (const copy of new Set(landings.copies.values())) {
+  for (const copy of new Set(seen.map(([, copy]) => copy))) {
     const before = await writeCommit(reads, { tree: await readTreeId(reads, `${copy}^`), parents: [] })
     copies.push(await writeCommit(reads, { tree: await readTreeId(reads, copy), parents: [before] }))
   }

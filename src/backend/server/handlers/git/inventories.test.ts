@@ -289,6 +289,50 @@ test.each([{}, { force: true, unlessLost: true }])(
   },
 )
 
+test('of branches that each hold the only other copy of their work, the last one stays', async () => {
+  const { git, repoId, repository } = await openWithRemote()
+  await repository.addBranch('one', { a: 'work' })
+  const expected = await repository.git('rev-parse', 'one')
+  for (const branch of ['two', 'three']) await repository.git('branch', branch, 'one')
+  const remove = (branch: string, options: object) =>
+    outcomeOf(git.deleteLocalBranch(repoId, branch, { force: true, expected, ...options }))
+  const options = { unlessLost: true }
+  const outcomes = await Promise.all(['one', 'two', 'three'].map((branch) => remove(branch, options)))
+  expect(outcomes).toEqual(['ok', 'ok', 'BRANCH_NOT_MERGED'])
+  expect(await remove('three', {})).toBe('ok')
+})
+
+test.each(['pruned', 'without an upstream'])(
+  'a branch whose remote has let go of it stays where it is %s',
+  async (state) => {
+    const { git, repoId, repository, remote } = await openWithRemote()
+    await repository.addBranch('topic', { a: 'work' })
+    const expected = await repository.git('rev-parse', 'topic')
+    await repository.git('push', ...(state === 'pruned' ? ['--set-upstream'] : []), 'origin', 'topic')
+    using colleague = await cloneRepository(remote)
+    await colleague.git('push', 'origin', ':topic')
+    if (state === 'pruned') await repository.git('fetch', '--prune')
+    const options = { force: true, unlessLost: true, expected }
+    expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic', options))).toBe('BRANCH_NOT_MERGED')
+  },
+)
+
+test('a branch stays while nobody can tell whether its remote still has its commits', async () => {
+  const { git, repoId, repository, remote } = await openWithRemote()
+  await repository.addBranch('topic', { a: 'work' })
+  await repository.git('push', '--set-upstream', 'origin', 'topic')
+  using colleague = await cloneRepository(remote)
+  await colleague.git('push', '--force', 'origin', 'HEAD:topic')
+  await colleague.commit({ b: 'other work' })
+  await colleague.git('push', '--force', 'origin', 'HEAD:topic')
+  // It lists its branches, and then fails to send any.
+  await repository.git('config', 'remote.origin.uploadpack', 'sh -c \'git-upload-pack "$0" | head -c 2000\'')
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic'))).toBe('work-unknown')
+  await repository.git('remote', 'set-url', 'origin', '/nowhere')
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic'))).toBe('work-unknown')
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic', { force: true }))).toBe('ok')
+})
+
 test('branches that are deleted together ask their remote once, and its answer counts however late it comes', async () => {
   const { git, repoId, repository, remote, folder } = await openWithRemote()
   for (const branch of ['one', 'two', 'gone', 'three']) {
@@ -307,7 +351,7 @@ test('branches that are deleted together ask their remote once, and its answer c
   await vi.waitFor(() => expect(existsSync(asked)).toBe(true), { timeout: 10_000 })
   vi.advanceTimersByTime(10_000)
   vi.useRealTimers()
-  expect([await first, await remove('two')]).toEqual(['ok', 'ok'])
+  expect([await first, await remove('two')]).toEqual(['work-unknown', 'work-unknown'])
   expect(readFileSync(asked, 'utf8')).toBe('\n')
 
   writeFileSync(mayEnd, '')

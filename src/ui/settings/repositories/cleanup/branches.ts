@@ -85,7 +85,10 @@ export const isStaleBranch = (row: BranchRow, baseName: string | null): boolean 
 
 const codeOf = (error: unknown) => textOf(recordOf(error)?.code)
 
-export const isNotMerged = (error: unknown): boolean => codeOf(error) === 'BRANCH_NOT_MERGED'
+const isNotMerged = (error: unknown): boolean => codeOf(error) === 'BRANCH_NOT_MERGED'
+
+/** Only a person may decide that the branch's commits can go. */
+export const mayLoseCommits = (error: unknown): boolean => isNotMerged(error) || codeOf(error) === 'work-unknown'
 
 const refusals: readonly string[] = [
   'base-branch',

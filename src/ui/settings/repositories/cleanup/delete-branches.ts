@@ -2,7 +2,7 @@ import type { BranchInventoryEntry } from '#common/git/branch-inventory.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { branchRefusalText, isNotMerged, type BranchRow } from './branches.ts'
+import { branchRefusalText, mayLoseCommits, type BranchRow } from './branches.ts'
 
 export interface BranchDeletion {
   repoId: string
@@ -65,7 +65,7 @@ export async function deleteBranches(
   }
   if (deleted > 0) toast.success({ title: t('settings.branches.deleted', { count: deleted }) })
   if (failures.length === 0) return failures
-  const forceable = failures.filter(({ isLocal, error }) => isLocal && isNotMerged(error))
+  const forceable = failures.filter(({ isLocal, error }) => isLocal && mayLoseCommits(error))
   toast.error({
     title: t('settings.branches.deleteFailed'),
     message: failures.map(({ name, error }) => `${name}: ${branchRefusalText(t, error)}`).join('\n'),
