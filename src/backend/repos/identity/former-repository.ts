@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { isGone } from '#backend/foundation/files/is-gone.ts'
@@ -10,7 +10,7 @@ import { readGitDirId } from './git-dir-ids.ts'
 
 export type RecognizedRepository =
   | { is: 'new' }
-  /** The file system knows the git directory as the same. */
+  /** The file system knows the git directory as the same, and it lies on the same disk. */
   | { is: 'same'; repo: RepoRecord }
   /** All else is true of a copy, too, so only a person can tell. */
   | { is: 'unclear'; repo: RepoRecord }
@@ -27,7 +27,7 @@ export async function recognizeRepository(
   if (gone.length === 0) return { is: 'new' }
   const gitDirId = await readGitDirId(commonGitDir)
   const same = gitDirId && gone.find(({ id }) => db.getRepoGitDirId(id) === gitDirId)
-  if (same) return { is: 'same', repo: same }
+  if (same) return { is: (await isOnDiskOf(same.path, commonGitDir)) ? 'same' : 'unclear', repo: same }
 
   const [formerPlaces, headLog] = await Promise.all([
     listFormerPlaces(join(commonGitDir, 'worktrees')),
@@ -41,6 +41,14 @@ export async function recognizeRepository(
     db.listWorktrees(id).some(({ isMain, head }) => isMain && head && moves.some((line) => line.includes(` ${head} `)))
   const repo = gone.find(hadWorktrees) ?? gone.find(hadHead)
   return repo ? { is: 'unclear', repo } : { is: 'new' }
+}
+
+/** What is moved on a disk stays there, unlike what an image or a snapshot of the disk holds, with the same ids. */
+async function isOnDiskOf(formerPath: string, gitDir: string): Promise<boolean> {
+  let folder = dirname(formerPath)
+  while (isGone(folder)) folder = dirname(folder)
+  const [former, now] = await Promise.all([folder, gitDir].map((place) => stat(place)))
+  return former!.dev === now!.dev
 }
 
 /** Where its worktrees, or those of the repository that it was copied from, look for their administration in vain. */

@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, renameSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { maybeMovedCode } from '#common/repositories/catalog.ts'
+import { maybeMovedCode, type RepoRecord } from '#common/repositories/catalog.ts'
 import type { CodedError } from '#common/server/coded-error.ts'
 import { openSettlingGitPage } from '#backend/server/handlers/git/testing/git-page.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { recognizeRepository } from './former-repository.ts'
+import { readGitDirId } from './git-dir-ids.ts'
 
 /** Whether this process may mount a drive. */
 const canMount = process.platform === 'linux' && process.getuid?.() === 0
@@ -98,6 +100,38 @@ test.runIf(canMount).each(copies)(
     expect((await git.status(worktree)).untracked).toEqual([])
   },
 )
+
+test.runIf(canMount)('a copy on the image of a disk that is unplugged is not taken for what was moved', async () => {
+  const folder = temporaryFolder()
+  const [image, backup, disk, other] = ['image', 'backup', 'disk', 'other'].map((name) => join(folder.path, name)) as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  onTestFinished(() => {
+    for (const place of [disk, other]) run('sh', '-c', 'umount --lazy "$0" 2>/dev/null || true', place)
+    folder[Symbol.dispose]()
+  })
+  for (const place of [disk, other]) mkdirSync(place)
+  writeFileSync(image, '')
+  truncateSync(image, 8 * 2 ** 20)
+  run('mkfs.ext4', '-q', image)
+  run('mount', '-o', 'loop', image, disk)
+  const [shop, moved] = [join(disk, 'shop'), join(disk, 'moved')]
+  mkdirSync(join(shop, '.git'), { recursive: true })
+  const repo = { id: 'shop', path: shop } as RepoRecord
+  const gitDirId = await readGitDirId(join(shop, '.git'))
+  const db = { getRepos: () => [repo], getRepoGitDirId: () => gitDirId!, listWorktrees: () => [] }
+  const recognize = async (path: string) => (await recognizeRepository(db, join(path, '.git'))).is
+  renameSync(shop, moved)
+  expect(await recognize(moved)).toBe('same')
+
+  run('umount', disk)
+  copyFileSync(image, backup)
+  run('mount', '-o', 'loop', backup, other)
+  expect(await recognize(join(other, 'moved'))).toBe('unclear')
+})
 
 test.runIf(canMount)(
   'a repository that a person says was moved to another drive keeps its tasks and worktrees',

@@ -2,6 +2,7 @@ import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { splitBranchKey } from '#backend/git/config/config-output.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
+import { isBranchMetadataKey } from '#backend/git/records/branch.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { readFileStamp } from '../refs/commit-answers.ts'
@@ -27,6 +28,8 @@ export interface BranchRenames {
 
 const renaming = /(?:(\d+) [-+]\d+)?\tBranch: renamed refs\/heads\/(.+) to refs\/heads\/(.+)$/gm
 const filesAtOnce = 16
+/** What a person has chosen under the new name, and when it was last at work. */
+const isLaterWord = (field: string) => field === 'qm-merge-target-user' || isBranchMetadataKey(field)
 const namesBranch = (field: string) => /^qm-merge-(?:base|target(?:-user)?)$/.test(field)
 
 interface KnownLog {
@@ -101,10 +104,15 @@ export function createBranchRenames({ cache, provider }: SubProviderContext): Br
 
     async moveBranchKeys(repoPath, oldName, newName) {
       const { values } = await provider.config.getQmConfigMap(repoPath)
-      // What a person has chosen for the new name since is the later word.
-      const isSettled = values.has(`branch.${newName}.qm-merge-target-user`)
-      if (isSettled) await provider.config.removeQmConfigBranchSection(repoPath, oldName)
-      else if (oldName !== newName) {
+      const fieldsOf = (name: string) =>
+        [...values].flatMap(([key, value]) => {
+          const { branch, field = '' } = splitBranchKey(key) ?? {}
+          return branch === name ? [[field, value] as const] : []
+        })
+      if (oldName !== newName && fieldsOf(oldName).length > 0) {
+        // All else was found out for a branch without a past.
+        for (const [field, value] of fieldsOf(newName))
+          if (isLaterWord(field)) await provider.config.setQmConfig(repoPath, `branch.${oldName}.${field}`, value)
         // Git doesn't merge sections, and refuses to write a key that stands in two.
         await provider.config.removeQmConfigBranchSection(repoPath, newName)
         await provider.config.renameQmConfigBranchSection(repoPath, oldName, newName)

@@ -168,6 +168,24 @@ test('what is stored about a branch follows a rename and goes with it, also when
   expect((await repo.branches.getBranch())?.metadata?.lastAccessedAt).toMatch(/^\d{4}-/)
 })
 
+test('of a branch that was renamed outside, what was chosen under its new name since stays, beside all else', async () => {
+  const { repository, repo } = await open()
+  const { branches } = repo
+  await branches.createBranch('old', 'main')
+  await branches.storeBaseBranchName('old', 'develop')
+  await branches.storeUserMergeTargetBranchName('old', 'develop')
+  await repository.git('branch', '-m', 'old', 'new')
+  await branches.storeUserMergeTargetBranchName('new', 'release')
+  await branches.moveBranchKeys('old', 'new')
+  // Nothing is known under the old name by now.
+  await branches.moveBranchKeys('old', 'new')
+  expect([
+    await branches.getStoredUserMergeTargetBranchName('new'),
+    await repo.config.getQmConfig('branch.new.qm-merge-base'),
+    await repo.config.getQmConfig('branch.old.qm-merge-base'),
+  ]).toEqual(['release', 'develop', undefined])
+})
+
 test('a new branch has nothing of one of its name that was deleted outside', async () => {
   const { repository, repo, path } = await open()
   const { branches, operations, worktrees } = repo

@@ -318,7 +318,7 @@ test.each(['pruned', 'without an upstream'])(
 )
 
 test('a branch stays while nobody can tell whether its remote still has its commits', async () => {
-  const { git, repoId, repository, remote } = await openWithRemote()
+  const { git, repoId, repository, remote, folder } = await openWithRemote()
   await repository.addBranch('topic', { a: 'work' })
   await repository.git('push', '--set-upstream', 'origin', 'topic')
   using colleague = await cloneRepository(remote)
@@ -326,7 +326,8 @@ test('a branch stays while nobody can tell whether its remote still has its comm
   await colleague.commit({ b: 'other work' })
   await colleague.git('push', '--force', 'origin', 'HEAD:topic')
   // It lists its branches, and then fails to send any.
-  await repository.git('config', 'remote.origin.uploadpack', 'sh -c \'git-upload-pack "$0" | head -c 2000\'')
+  const once = `[ ! -e '${folder}/asked' ] && touch '${folder}/asked' && git-upload-pack`
+  await repository.git('config', 'remote.origin.uploadpack', once)
   expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic'))).toBe('work-unknown')
   await repository.git('remote', 'set-url', 'origin', '/nowhere')
   expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic'))).toBe('work-unknown')
