@@ -97,14 +97,17 @@ export function createRemoteOperations({
       const branch = await repo.branches.getBranch(undefined, { force: true })
       const upstream = branch?.upstream
       const ref = 'HEAD@{upstream}'
+      const tipOf = (name: string) => repo.refs.validateReference(name, { force: true })
+      const before = upstream && (await tipOf(ref))
+      // Git looks at what it has fetched only after it has begun to write files.
+      if (upstream?.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
       let how: 'merge' | 'rebase' = 'merge'
-      let from: string | undefined
-      let integrate = (run: WriteRunOptions) => repo.operations.pull({ from }, run)
-      if (upstream && !upstream.missing) {
-        const tipOf = (name: string) => repo.refs.validateReference(name, { force: true })
-        const before = await tipOf(ref)
-        // Git looks at what it has fetched only after it has begun to write files.
-        if (upstream.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
+      // For a branch that follows nothing, git says so.
+      let integrate = (run: WriteRunOptions) => repo.operations.pull({}, run)
+      if (upstream && (await tipOf(ref))) {
+        // All has come, so that nothing is left to be stopped once files are written.
+        const from = upstream.remote && remotesPrefix + upstream.name
+        integrate = (run) => repo.operations.pull({ from }, { ...run, cancellation: undefined })
         if (await repo.commits.isAncestorOf(ref, 'HEAD')) return
         if (upstream.remote && !(await repo.commits.isAncestorOf('HEAD', ref))) {
           const trackingRef = `refs/remotes/${upstream.remote}/${upstream.remoteBranch}`
@@ -130,20 +133,18 @@ export function createRemoteOperations({
           await assertStashable(lib, repo)
           const env = await credentials.gitCredentialEnvironment()
           const { fork, hasMergeChanges, begin } = await prepareRebase(lib, repo, ref, { env })
-          // Somebody's forced push may have removed this person's commits there, and this branch is all that holds them.
-          if (upstream.remote && !fork) from = remotesPrefix + upstream.name
-          if (hasMergeChanges)
+          if (fork || hasMergeChanges)
             integrate = async (run) => {
               // As a pull does, which stashes only where the person's settings say so.
-              const { conflicted } = await begin({ autoStash: false, keepMerges: mode.startsWith('m') }, run)
+              const options = { autoStash: false, keepMerges: mode.startsWith('m') }
+              const { conflicted } = await begin(options, { ...run, cancellation: undefined })
               if (conflicted) throw new PullError({ reason: 'conflict' })
             }
         }
       }
-      // All has come by now. Whoever stops it, or a host that falls silent, must not leave half of the files.
       const pull = () =>
         remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
-          leavingFilesWhole(lib, repo, { ref, how }, () => integrate({ ...run, cancellation: undefined })),
+          leavingFilesWhole(lib, repo, { ref, how }, () => integrate(run)),
         )
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())

@@ -214,6 +214,29 @@ test('a pull follows a colleague who has rewritten what came from them, and spar
   expect([await repository.git('rev-parse', 'HEAD'), ...files]).toEqual([await remoteTip(), 'second', 'unsaved'])
 })
 
+test.each([
+  { mode: 'false', amends: false },
+  { mode: 'true', amends: false },
+  { mode: 'true', amends: true },
+])(
+  'a pull asks its remote once, and all that can keep it waiting is over before files change: %j',
+  async ({ mode, amends }) => {
+    const { git, repository, path, folder, colleague, colleaguePushes } = await openWithColleague()
+    await repository.git('config', 'pull.rebase', mode)
+    await colleaguePushes({ a: 'first' })
+    await git.pull(path)
+    await repository.commit({ mine: 'mine' })
+    await colleague.git('commit', '--quiet', '--allow-empty', '-m', 'Second', ...(amends ? ['--amend'] : []))
+    await colleague.git('push', '--quiet', '--force')
+    const asked = join(folder, 'asked')
+    await repository.git('config', 'remote.origin.uploadpack', `echo >> '${asked}'; git-upload-pack`)
+    await git.pull(path)
+    expect(readFileSync(asked, 'utf8')).toBe('\n')
+    expect(await repository.git('rev-list', '--count', 'HEAD..origin/main')).toBe('0')
+    expect(await repository.git('rev-list', '--count', '--no-merges', 'origin/main..HEAD')).toBe('1')
+  },
+)
+
 test("a pull that rebases keeps commits that a colleague's forced push removed", async () => {
   const { git, repository, path, colleague } = await openWithColleague()
   await repository.git('config', 'pull.rebase', 'true')
