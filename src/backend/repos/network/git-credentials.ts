@@ -56,8 +56,9 @@ exit 1
  * Left to itself, ssh waits for hours on a connection that died, for instance while the laptop slept, and on a firewall that
  * takes connections for a host that it can't reach. While one begins, a jump server may still ask the person something.
  */
+export const watchfulSshOptions = `-o ConnectTimeout=${promptTimeLimitMs / 1000} -o ServerAliveInterval=15 -o ServerAliveCountMax=4`
 const watchfulSshScript = `#!/bin/sh
-exec ssh -o ConnectTimeout=${promptTimeLimitMs / 1000} -o ServerAliveInterval=15 -o ServerAliveCountMax=4 "$@"
+exec ssh ${watchfulSshOptions} "$@"
 `
 
 async function installScript(dataDir: string, name: string, content: string): Promise<string> {

@@ -15,11 +15,11 @@ import { createRemoteAccess } from './remote-access.ts'
 
 const git = (args: string[], options: { env: NodeJS.ProcessEnv }) => promisify(execFile)('git', args, options)
 
-const accessWithToken = (env: NodeJS.ProcessEnv, tokens = ['old']) =>
+const accessWithToken = (env: NodeJS.ProcessEnv, tokens = ['old'], settings: Record<string, string> = {}) =>
   createRemoteAccess({
     lib: {
       untrustedLocations: () => [],
-      provider: { config: { getConfigRegexCore: async () => new Map() } },
+      provider: { config: { getConfigRegexCore: async () => new Map(Object.entries(settings)) } },
     } as unknown as GitLibrary,
     credentials: {
       credentialsFor: async () => ({
@@ -57,6 +57,23 @@ test("a provider's token that has run out leaves the person's own sign-in to git
     git(['clone', url, at('clone')], { env: { ...env, ...run.env } }),
   )
   expect(readFileSync(calls, 'utf8')).toBe('get\nstore\n')
+})
+
+test.each([
+  [{}, { 'core.sshcommand': 'ssh -i key' }, /^ssh -i key -o ConnectTimeout=120 .*ServerAliveInterval=15/],
+  [{ GIT_SSH_COMMAND: '/usr/bin/ssh -4' }, { 'core.sshcommand': 'ssh -i key' }, /^\/usr\/bin\/ssh -4 -o /],
+  [{}, { 'core.sshcommand': 'plink -i key' }, undefined],
+  [{}, {}, undefined],
+])('an ssh command of one’s own notices a dead connection, too: %j %j', async (env, settings, expected) => {
+  using folder = temporaryFolder()
+  const access = accessWithToken(env, [], settings)
+  const command = await access.withAddress(
+    'ssh://host/repo',
+    folder.path,
+    'user',
+    async (run) => run.env?.GIT_SSH_COMMAND,
+  )
+  expect(command).toEqual(expected && expect.stringMatching(expected))
 })
 
 test('a repository that one account does not see is reached as another one', async () => {

@@ -20,7 +20,7 @@ import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { allRemotes, createFetchCooldown } from './fetch-cooldown.ts'
 import { createHostAnswers, isSilentHostError, silentHostError } from './host-answers.ts'
 import { gitHostOf, type GitHost } from './host-probe.ts'
-import type { GitCredentials } from './git-credentials.ts'
+import { watchfulSshOptions, type GitCredentials } from './git-credentials.ts'
 import { providerCredentialEnv, type ProviderCredentialLookup } from './provider-credentials.ts'
 
 /** The road of every git command that talks to a remote. Failures leave as coded errors. */
@@ -62,9 +62,10 @@ const outputOf = (failure: unknown): string =>
 
 /**
  * The last resort over HTTP, for a host that answers others and has forgotten us: git servers say something every few seconds,
- * however long they compute. SSH has its own.
+ * however long they compute.
  */
 const silenceLimit: Environment = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '300' }
+const isHttpKey = (key: string) => key.startsWith('http.')
 
 /** The host says what the token lacks. That git has no sign-in of its own would tell the person less. */
 const lackedRight = /returned error: 403|refusing to allow/i
@@ -94,10 +95,16 @@ export function createRemoteAccess({
   }
 
   /** The person's own settings count more, and the variables would hide them from git. */
-  async function hasSilenceLimit(env: NodeJS.ProcessEnv, cwd: string): Promise<boolean> {
-    if (Object.keys(silenceLimit).some((name) => env[name])) return true
-    const keys = String.raw`^http\.(.*\.)?lowspeed(limit|time)$`
-    return (await lib.provider.config.getConfigRegexCore(cwd, keys).catch(() => new Map())).size > 0
+  async function limitSilence(env: NodeJS.ProcessEnv, cwd: string): Promise<Environment> {
+    const keys = String.raw`^(?:http\.(.*\.)?lowspeed(limit|time)|core\.sshcommand)$`
+    const settings = await lib.provider.config.getConfigRegexCore(cwd, keys).catch(() => new Map<string, string>())
+    const ssh = env.GIT_SSH_COMMAND || settings.get('core.sshcommand')
+    const isLimited = Object.keys(silenceLimit).some((name) => env[name]) || settings.keys().some(isHttpKey)
+    return {
+      ...(!isLimited && silenceLimit),
+      // A command of the person's own hides ours from git. Of an option that is named twice, ssh takes the first.
+      ...(ssh && /^(?:\S*\/)?ssh(?:\s|$)/.test(ssh) && { GIT_SSH_COMMAND: `${ssh} ${watchfulSshOptions}` }),
+    }
   }
 
   /** Ends `work` when a host falls silent, or when a person stops it. Both kill git, which then leaves no lock. */
@@ -157,7 +164,7 @@ export function createRemoteAccess({
     const baseEnv = await getEnvironment()
     const credentialsOf = (account: number) =>
       providerCredentialEnv(lookupProviderGitCredential, addresses, logger, { account, baseEnv })
-    const limit = (await hasSilenceLimit(baseEnv, path)) ? {} : silenceLimit
+    const limit = await limitSilence(baseEnv, path)
     const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
       runWithAskpass(path, asked, (askpass) =>
         work({
