@@ -58,12 +58,14 @@ export default {
           // Git drops what the target has reverted, and reverts again what the branch got back by a merge, also where that has
           // all of the target.
           if (plain && !hasReverted && behind > 0) {
-            const disputed = (await git('diff', '--no-renames', '--name-only', 'main', 'topic')).split('\n')
-            const differing = (await git('diff', '--no-renames', '--name-only', plain, resultSha ?? 'topic')).split(
-              '\n',
-            )
-            const unlike = differing.filter((file) => file !== '' && disputed.includes(file))
-            deepStrictEqual(unlike, [], `Files after a ${type}, ${context}`)
+            const result = resultSha ?? 'topic'
+            const listFiles = async (from: string, to: string) =>
+              new Set((await git('diff', '--no-renames', '--name-only', from, to)).split('\n').filter(Boolean))
+            const unlike = (await listFiles(plain, result)).intersection(await listFiles('main', 'topic'))
+            // Git also drops what the branch has done once more after it had landed and was taken back. A merge keeps that.
+            const [merged] = (await git('merge-tree', '--write-tree', 'main', 'topic').catch(() => '')).split('\n')
+            const lost = merged ? [...unlike.intersection(await listFiles(merged, result))] : [...unlike]
+            deepStrictEqual(lost, [], `Files after a ${type}, ${context}`)
           }
           await service.abort('topic')
         }

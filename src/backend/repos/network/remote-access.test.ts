@@ -59,9 +59,11 @@ test("a provider's token that has run out leaves the person's own sign-in to git
   expect(readFileSync(calls, 'utf8')).toBe('get\nstore\n')
 })
 
+const watchful = '-o ConnectTimeout=120 -o ServerAliveInterval=15 -o ServerAliveCountMax=4'
+
 test.each([
-  [{}, { 'core.sshcommand': 'ssh -i key' }, /^ssh -i key -o ConnectTimeout=120 .*ServerAliveInterval=15/],
-  [{ GIT_SSH_COMMAND: '/usr/bin/ssh -4' }, { 'core.sshcommand': 'ssh -i key' }, /^\/usr\/bin\/ssh -4 -o /],
+  [{}, { 'core.sshcommand': 'ssh -i key' }, `ssh -i key ${watchful}`],
+  [{ GIT_SSH_COMMAND: '/usr/bin/ssh -4' }, { 'core.sshcommand': 'ssh -i key' }, `/usr/bin/ssh -4 ${watchful}`],
   [{}, { 'core.sshcommand': 'plink -i key' }, undefined],
   [{}, {}, undefined],
 ])('an ssh command of one’s own notices a dead connection, too: %j %j', async (env, settings, expected) => {
@@ -73,7 +75,7 @@ test.each([
     'user',
     async (run) => run.env?.GIT_SSH_COMMAND,
   )
-  expect(command).toEqual(expected && expect.stringMatching(expected))
+  expect(command).toBe(expected)
 })
 
 test('a repository that one account does not see is reached as another one', async () => {
