@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -23,6 +23,8 @@ console.log('ready')
 
 /** Longer than an agent takes for one commit. */
 const settleMs = 500
+/** From the moment in which a change begins to be prepared until somebody else goes on there. */
+const longestHeadStartMs = 600
 const everything = { type: 'workdir', stagedOnly: false, noUntracked: false } as const
 const params = { autoApply: false, ai: false, pushAfterUpdate: false, caller: unattendedCaller } as const
 
@@ -31,38 +33,50 @@ const marksOf = (path: string) => ['rest', 'still'].map((name) => join(folder, `
 const release = (path: string) => marksOf(path).forEach((mark) => rmSync(mark, { force: true }))
 worktrees.forEach(release)
 
-/** Prepared while the agent thinks. */
-async function whileStill(path: string, prepare: () => Promise<void>) {
+/** Prepared while nobody works there, since a branch that has moved is not updated. Others go on in the midst of the change. */
+async function betweenCommits<Prepared>(
+  path: string,
+  prepare: () => Promise<Prepared>,
+  change: (prepared: Prepared) => Promise<unknown>,
+) {
   const [rest, still] = marksOf(path)
+  const gitDir = (await createSyncGitPort(root.lib, path).exec(['rev-parse', '--absolute-git-dir'])).trim()
+  const listChanges = () => readdirSync(gitDir).filter((name) => name.startsWith('orvane-change-'))
   try {
     writeFileSync(rest!, '')
     await sleep(settleMs)
     writeFileSync(still!, '')
     await sleep(settleMs)
-    await prepare()
+    const prepared = await prepare()
+    const earlier = new Set(listChanges())
+    let isOver = false
+    const changing = change(prepared).finally(() => (isOver = true))
+    changing.catch(() => {})
+    while (!isOver && listChanges().every((name) => earlier.has(name))) await sleep(1)
+    await sleep(Math.random() * longestHeadStartMs)
+    release(path)
+    await changing
   } finally {
     release(path)
   }
-  // What follows meets the agent in the moment in which it goes on.
-  await sleep(Math.random() * 40)
 }
 
-async function update(path: string, type: 'rebase' | 'merge') {
+async function update(path: string, type: 'rebase' | 'merge', { isUndone }: { isUndone: boolean }) {
   const service = root.branchSyncs.open(path)
-  await whileStill(path, async () => {
+  const prepare = async () => {
     // The target itself moves on without a pause.
     const onto = `news-${basename(path)}`
     await createSyncGitPort(root.lib, path).exec(['branch', '--force', onto, 'main'])
     await service.run({ ...params, onto, type })
-  })
-  await service.apply()
-  console.log(`${type} applied`)
-  await service.undoApply()
+    if (isUndone) await service.apply()
+  }
+  await betweenCommits(path, prepare, () => (isUndone ? service.undoApply() : service.apply()))
 }
 
 const actions: Record<string, (path: string, round: number) => Promise<unknown>> = {
-  rebase: (path) => update(path, 'rebase'),
-  merge: (path) => update(path, 'merge'),
+  rebase: (path) => update(path, 'rebase', { isUndone: false }),
+  undo: (path, round) => update(path, round % 2 ? 'rebase' : 'merge', { isUndone: true }),
+  merge: (path) => update(path, 'merge', { isUndone: false }),
   async discard(path, round) {
     writeFiles(path, Object.fromEntries(edited.map((name) => [name, `Draft ${round}\n`])))
     await root.git.discard(path, edited, { kind: 'all', permanent: true })
@@ -75,8 +89,7 @@ const actions: Record<string, (path: string, round: number) => Promise<unknown>>
     await root.git.resolveConflicts(path, ['person/0.txt'], 'incoming', { permanent: true })
   },
   async compose(path, round) {
-    let payload = ''
-    await whileStill(path, async () => {
+    const prepare = async () => {
       writeFiles(path, { [`composed/${process.pid}`]: `${round}\n`, [`composed/${process.pid}-${round}`]: '' })
       const { hunks, snapshot } = await captureComposeChanges(createSyncGitPort(root.lib, path), everything)
       const commits = [...Map.groupBy(hunks, ({ fileName }) => fileName)].map(([id, own]) => ({
@@ -86,9 +99,9 @@ const actions: Record<string, (path: string, round: number) => Promise<unknown>>
         hunkIndices: own.map(({ index }) => index),
       }))
       const plan = { branches: [{ id: 'default', name: '', title: '', description: '', commits }] }
-      payload = JSON.stringify({ source: everything, target: { type: 'head' }, plan, snapshot })
-    })
-    await root.compositions.open(path).apply(payload)
+      return JSON.stringify({ source: everything, target: { type: 'head' }, plan, snapshot })
+    }
+    await betweenCommits(path, prepare, (payload) => root.compositions.open(path).apply(payload))
   },
   async cleanUp(path, round) {
     const branch = `short-${process.pid}-${round}`

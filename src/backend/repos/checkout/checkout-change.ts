@@ -6,7 +6,7 @@ import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { readOwnIdentity } from '#backend/foundation/processes/identity.ts'
-import { refChangeKind } from '#backend/git/cache/changes.ts'
+import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
@@ -21,14 +21,27 @@ import {
   journalOf,
   keepChangeFolder,
   listChangeFolders,
+  ownerOf,
   placeIndex,
   removeChangeFolder,
   type Journal,
 } from './journal.ts'
 import { createLateWords, takeBack } from './late-words.ts'
+import { readFilters } from './person-programs.ts'
 import { maxIndexBytes, type Place } from './place.ts'
-import { assertUnmoved, checkOut, moveRefs, readRefs, reversed, type RefMove, type RunGit } from './ref-moves.ts'
+import { copyOperation } from './operation-files.ts'
+import {
+  assertUnmoved,
+  checkOut,
+  moveRefs,
+  readHead,
+  readRefs,
+  reversed,
+  type RefMove,
+  type RunGit,
+} from './ref-moves.ts'
 import type { FileStep, HeldFile } from './swap-files.ts'
+import type { ChosenFile } from './swap-jobs.ts'
 import { createSwapThread } from './swap-thread.ts'
 
 /**
@@ -49,6 +62,8 @@ export interface CheckoutWriter {
   change(worktreePath: string, change: CheckoutChange, options?: ChangeOptions): Promise<ChangeOutcome>
   /** Gives files second names, under which they can go to the trash while they stay in their places. */
   hold(worktreePath: string, paths: readonly string[]): Promise<HeldFiles>
+  /** An empty folder of a checkout's git folder. It goes with the scope, or else at the next start. */
+  openFolder(worktreePath: string): Promise<CheckoutFolder>
   /** Before any agent gets a prompt there. */
   finishChanges(worktreePath: string): Promise<void>
   dispose(): void
@@ -59,15 +74,22 @@ export interface HeldFiles extends AsyncDisposable {
   files: readonly HeldFile[]
 }
 
+export interface CheckoutFolder extends AsyncDisposable {
+  place: Place
+  folder: string
+}
+
 export interface CheckoutChange {
   /** For the reflogs. */
   reason: string
   /** Each moves only while it is where it was seen. */
   refs?: readonly RefMove[]
-  /** The full name of the branch that has to be checked out, null for none. It fails where somebody has switched meanwhile. */
-  whileOn?: string | null
+  /** What has to be checked out: a branch by its full name, or a commit. It fails where somebody has switched meanwhile. */
+  whileOn?: string
   /** The full name of the branch, or the commit, that is checked out afterwards. */
   head?: string
+  /** A git folder: what it keeps of a paused operation, or that it keeps nothing, holds for the checkout afterwards. */
+  operationOf?: string
   /** Makes the next index from a copy of the present one. Is called again when another git has written that meanwhile. */
   prepare: (draft: Draft) => Promise<FilesToChange>
   /** The old files are in the trash, and with them whatever somebody still writes there. */
@@ -91,10 +113,10 @@ export interface Draft {
 }
 
 /**
- * `follow-index`: each file whose entry changes; a local edit of one refuses the change. Otherwise the paths, with one
- * character for each byte: each gets the file that was staged, or none. `facts` is what was there when somebody last looked.
+ * `follow-index`: each file whose entry changes; a local edit of one refuses the change. Otherwise the paths that change,
+ * or those that do so whatever their entries say.
  */
-export type FilesToChange = 'follow-index' | readonly { path: string; facts?: string | null }[]
+export type FilesToChange = 'follow-index' | readonly ChosenFile[] | { besidesIndex: readonly ChosenFile[] }
 
 export interface ChangeOptions {
   env?: NodeJS.ProcessEnv
@@ -114,6 +136,9 @@ export type ChangeOutcome = { is: 'done' } | ChangeRefusal
 /** After that many it is prepared under the lock, since somebody there writes the index without a pause. */
 const freeAttempts = 2
 
+const firstRetryMs = 1000
+const longestRetryMs = 60_000
+
 /** Hooks and watchers of the checkout have nothing to do with a draft, and a submodule is somebody else's. */
 const draftConfigs = [
   `core.hooksPath=${devNull}`,
@@ -127,6 +152,8 @@ interface Prepared {
   steps: FileStep[]
   next: Buffer
   followsIndex: boolean
+  /** They have edits, so that the index knows nothing of them. */
+  edited: string[]
 }
 
 export function createCheckoutWriter({
@@ -141,6 +168,7 @@ export function createCheckoutWriter({
   const lateWords = createLateWords({ thread, logger })
   /** The folders of changes that are under way here. */
   const active = new Set<string>()
+  const retries = new Set<NodeJS.Timeout>()
 
   const gitIn =
     (
@@ -178,6 +206,7 @@ export function createCheckoutWriter({
     await mkdir(`${folder}/next`, { recursive: true, mode: 0o700 })
     if (!isBeside) await writeFile(`${folder}/.gitignore`, '*\n')
     await mkdir(`${folder}/kept`)
+    await writeFile(ownerOf(folder), JSON.stringify(await readOwnIdentity()))
     await writeFile(`${folder}/lock`, `${folder}/lock`)
     return folder
   }
@@ -210,11 +239,12 @@ export function createCheckoutWriter({
     const next = `${folder}/next`
     const staging = { ...env, GIT_INDEX_FILE: draft, GIT_DIR: gitDir, GIT_WORK_TREE: next }
     if (change.whileOn !== undefined) {
-      const current = (await inPlace(['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')).trim() || null
+      const current = await readHead(inPlace)
       if (current !== change.whileOn) throw new Error('Another branch was checked out there meanwhile. Try again.')
     }
     const filters = await readFilters(provider, root)
-    const stage = gitIn(next, staging, { ...drafting, configs: [...draftConfigs, ...filters] })
+    const configs = [...draftConfigs, ...filters.flatMap(([key, value]) => ['-c', `${key}=${value}`])]
+    const stage = gitIn(next, staging, { ...drafting, configs })
     const files = await change.prepare({
       stage,
       inPlace,
@@ -223,21 +253,24 @@ export function createCheckoutWriter({
       spare: { GIT_INDEX_FILE: `${folder}/spare` },
     })
 
-    const followsIndex = files === 'follow-index'
+    if (change.operationOf !== undefined) await copyOperation(change.operationOf, `${folder}/operation`)
+    const followsIndex = !Array.isArray(files)
+    const besides = typeof files === 'object' && 'besidesIndex' in files ? files.besidesIndex : []
     const indexes = { before: await readIndex(before), next: await readIndex(draft) }
-    const plan = { root, folder, hashLength, ...indexes, chosen: followsIndex ? undefined : files }
+    const plan = { root, folder, hashLength, ...indexes, chosen: Array.isArray(files) ? files : undefined, besides }
     const indexBytes = indexes.before.length + indexes.next.length
     const { steps, refused } = await thread.run('planSwap', plan, {
-      files: followsIndex ? 0 : files.length,
+      files: Array.isArray(files) ? files.length : besides.length,
       indexBytes,
     })
     if (refused) return { is: 'refused', ...refused }
     if (followsIndex && steps.some(({ seen }) => seen !== null)) {
-      const edited = await findEdited(place, folder, indexes.before)
+      const seen = besides.flatMap(({ path, facts }) => (facts === undefined ? [] : [path]))
+      const edited = (await findEdited(place, folder, indexes.before)).difference(new Set(seen))
       const inTheWay = steps.find(({ path, seen }) => seen !== null && edited.has(path))
       if (inTheWay) return { is: 'refused', because: 'edited-meanwhile', path: inTheWay.path }
     }
-    return { steps, next: indexes.next, followsIndex }
+    return { steps, next: indexes.next, followsIndex, edited: besides.map(({ path }) => path) }
   }
 
   /** The tracked files that are not what the index says, also where git was told to overlook that. */
@@ -254,14 +287,14 @@ export function createCheckoutWriter({
   async function carryOut(
     place: Place,
     folder: string,
-    { steps, next, followsIndex }: Prepared,
-    { refs = [], head, reason, keepsOldFiles }: CheckoutChange,
+    { steps, next, followsIndex, edited }: Prepared,
+    { refs = [], head, whileOn, reason, keepsOldFiles, operationOf }: CheckoutChange,
   ): Promise<ChangeOutcome> {
     const { root, gitDir, hashLength } = place
     const moves = refs.filter(({ from, to }) => from !== to)
     const time = Date.now()
-    const owner = await readOwnIdentity()
-    const journal: Journal = { version: 1, owner, reason, steps, time, moves, head, followsIndex }
+    const hasOperation = operationOf !== undefined
+    const journal: Journal = { version: 1, reason, steps, time, moves, head, followsIndex, hasOperation }
     const swap = { root, folder, steps, time }
     const size = { files: steps.length, indexBytes: next.length }
     const git = gitIn(root)
@@ -272,7 +305,7 @@ export function createCheckoutWriter({
       logger.warn('what was written while files were replaced is kept', { left, ...(await keepFolder(folder)) })
     }
     try {
-      const job = { swap, hashLength, next, journal: JSON.stringify(journal) }
+      const job = { swap, hashLength, next, edited, journal: JSON.stringify(journal) }
       const { refused } = await thread.run('carryOut', job, size)
       if (refused) {
         // Somebody may have written into a new file before it went again.
@@ -280,6 +313,7 @@ export function createCheckoutWriter({
         return { is: 'refused', ...refused }
       }
       await placeIndex(`${folder}/index`, gitDir)
+      const done: (() => Promise<void>)[] = []
       try {
         await assertUnmoved(git, refs)
         await moveRefs(git, moves, reason).catch(async (err: unknown) => {
@@ -290,12 +324,21 @@ export function createCheckoutWriter({
           // A hook may fail after the refs have moved.
           if (moves.some(({ ref, to }) => (now.get(ref) ?? null) !== to)) throw err
         })
-        if (head !== undefined)
-          await checkOut(git, head, reason).catch(async (err: unknown) => {
-            await moveRefs(git, moves.map(reversed), reason)
-            throw err
-          })
+        done.push(() => moveRefs(git, moves.map(reversed), reason))
+        if (head !== undefined) {
+          const before = whileOn ?? (await readHead(git))
+          await checkOut(git, head, reason, before)
+          done.push(() => checkOut(git, before, reason, head))
+          // A branch that is not checked out may move until the last moment.
+          await assertUnmoved(git, refs)
+        }
+        if (hasOperation) {
+          await copyOperation(gitDir, `${folder}/operation-before`)
+          done.push(() => copyOperation(`${folder}/operation-before`, gitDir))
+          await copyOperation(`${folder}/operation`, gitDir)
+        }
       } catch (err) {
+        for (const takeStepBack of done.toReversed()) await takeStepBack()
         await (hadIndex ? placeIndex(`${folder}/before`, gitDir) : rm(`${gitDir}/index`))
         throw err
       }
@@ -343,11 +386,26 @@ export function createCheckoutWriter({
       } finally {
         // What could not be taken back, such as a file that a program holds open, is left locked, as after a crash.
         const isHalf = !isDone && (await isThere(journalOf(folder)))
-        if (isLocked && !isHalf) await releaseIndexLock(gitDir)
-        if (isHalf) active.delete(folder)
-        else if (!isDone) await removeFolder(folder)
+        if (isLocked && !isHalf) await releaseIndexLock(gitDir, `${folder}/lock`)
+        if (isHalf) {
+          active.delete(folder)
+          finishLater(worktreePath, place)
+        } else if (!isDone) await removeFolder(folder)
       }
     }
+  }
+
+  /** A file that a program holds open can't be given back until that lets go. */
+  function finishLater(worktreePath: string, place: Place, afterMs = firstRetryMs): void {
+    const timer = setTimeout(() => {
+      retries.delete(timer)
+      const finishing = queue.run(normalizePath(worktreePath), () => finish(place))
+      void finishing.catch((err: unknown) => {
+        logger.warn('a change of a checkout could not be taken back yet', { root: place.root, err })
+        finishLater(worktreePath, place, Math.min(afterMs * 2, longestRetryMs))
+      })
+    }, afterMs).unref()
+    retries.add(timer)
   }
 
   async function finish(place: Place): Promise<void> {
@@ -358,8 +416,9 @@ export function createCheckoutWriter({
     }
   }
 
-  function announce(worktreePath: string, { refs = [], head }: CheckoutChange): void {
-    const kinds = new Set(refs.flatMap(({ ref }) => refChangeKind(ref) ?? []))
+  function announce(worktreePath: string, { refs = [], head, operationOf }: CheckoutChange): void {
+    const kinds = new Set<RepositoryChange>(refs.flatMap(({ ref }) => refChangeKind(ref) ?? []))
+    if (operationOf !== undefined) kinds.add('pausedOp').add('stash')
     const movesHead = head !== undefined || kinds.has('heads')
     provider.hooks.cache.onReset(worktreePath, 'status', ...(movesHead ? (['branches'] as const) : []))
     const ofHead = ['head', 'heads', 'worktrees', 'worktreeHead'] as const
@@ -396,6 +455,11 @@ export function createCheckoutWriter({
         throw err
       }
     },
+    async openFolder(worktreePath) {
+      const place = await locate(worktreePath)
+      const folder = await makeFolder(place)
+      return { place, folder, [Symbol.asyncDispose]: () => removeFolder(folder) }
+    },
     async finishChanges(worktreePath) {
       // Nearly always there is nothing to do, and no git needs to start to see that.
       const gitDir = await resolveGitDirUris(worktreePath)
@@ -404,20 +468,11 @@ export function createCheckoutWriter({
       await queue.run(normalizePath(worktreePath), async () => finish(await locate(worktreePath)))
     },
     dispose() {
+      retries.forEach(clearTimeout)
       lateWords.dispose()
       thread.dispose()
     },
   }
-}
-
-/** The person's filters run in the checkout, where their scripts may lie. Elsewhere, files would come unfiltered. */
-async function readFilters({ config }: CliGitProvider, root: string): Promise<string[]> {
-  const commands = await config.getConfigRegexAll(root, String.raw`^filter\..*\.(smudge|process)$`)
-  const folder = `'${root.replaceAll("'", String.raw`'\''`)}'`
-  return [...commands].flatMap(([name, values]) => {
-    const command = values.at(-1)
-    return command ? ['-c', `${name}=cd ${folder} && ${command}`] : []
-  })
 }
 
 /** A repository without a commit may have none. */

@@ -3,6 +3,8 @@ import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { tellHook, type CheckoutHook } from './person-programs.ts'
+import { workInReplica } from './replica.ts'
 import { bringTree } from './tree-moves.ts'
 
 interface HeadMove {
@@ -12,7 +14,7 @@ interface HeadMove {
   /** The branch to check out. Without it the present one moves. */
   branch?: string
   /** What git runs afterwards; nothing after a reset. */
-  hook?: 'post-checkout' | 'post-merge'
+  hook?: CheckoutHook
 }
 
 /**
@@ -26,12 +28,11 @@ export async function moveHead(
 ): Promise<boolean> {
   const from = await repo.refs.validateReference('HEAD', { force: true })
   const { stdout } = await runGit(lib, repo.path, ['symbolic-ref', '--quiet', 'HEAD'], { errors: 'ignore' })
-  const ref = stdout.trim() || null
-  // An older git can't run a hook that it would have run itself.
-  if (!from || !(await lib.provider.git.supports('git:hook:run'))) return false
+  const ref = stdout.trim()
+  if (!from) return false
   const change = {
     reason,
-    whileOn: ref,
+    whileOn: ref || from,
     // The branch may get a commit meanwhile, which the files would lack.
     refs: branch !== undefined ? [{ ref: headsPrefix + branch, from: to, to }] : ref ? [{ ref, from, to }] : [],
     head: branch === undefined ? (ref ? undefined : to) : headsPrefix + branch,
@@ -40,9 +41,20 @@ export async function moveHead(
   const outcome = await lib.checkouts.change(repo.path, change).catch(goOnWithout('a change in one step'))
   if (outcome?.is !== 'done') return false
   if (!hook) return true
-  const args = hook === 'post-merge' ? ['0'] : [from, to, '1']
-  await runGit(lib, repo.path, ['hook', 'run', '--ignore-missing', hook, '--', ...args], { errors: 'ignore' })
+  await tellHook(async (args) => (await runGit(lib, repo.path, args)).stdout, hook, from, to)
   return true
+}
+
+/** Moves the branch that is checked out, or what is on none, to a commit. Local changes stay, or git says what is in the way. */
+export async function followRevision(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  revision: string,
+  reason: string,
+): Promise<void> {
+  const [to] = await repo.refs.resolveCommits([revision])
+  if (to && (await moveHead(lib, repo, { to, reason }))) return
+  await workInReplica(lib, repo, undefined, (replica) => replica.repo.operations.reset(revision, { mode: 'keep' }))
 }
 
 /** What a merge does where the branch has no commits of its own. False where the person's settings ask for more than that. */
@@ -52,4 +64,14 @@ export async function fastForward(lib: GitLibrary, repo: RepositoryHandle, to: s
   if (stdout || (await repo.pausedOps.hasPausedOperation())) return false
   if (!(await repo.commits.isAncestorOf('HEAD', to))) return false
   return moveHead(lib, repo, { to, reason: `${how}: Fast-forward`, hook: 'post-merge' })
+}
+
+/** The same where nobody watches: it fails rather than put local changes aside. */
+export async function catchUpTo(lib: GitLibrary, repo: RepositoryHandle, revision: string): Promise<void> {
+  const [to] = await repo.refs.resolveCommits([revision])
+  if (to && (await fastForward(lib, repo, to, 'catch up'))) return
+  const options = { fastForward: 'only', spareLocalFiles: true } as const
+  await workInReplica(lib, repo, 'post-merge', (replica) =>
+    replica.repo.operations.merge(to ?? revision, options, { env: replica.env }),
+  )
 }

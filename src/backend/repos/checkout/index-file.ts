@@ -151,13 +151,21 @@ const second = 1_000_000_000n
 
 /**
  * Tells the index of files that have got their places, or git would read each of them again. Only where git itself has said
- * that the entry is the file: one that has further changes must go on showing them.
+ * that the entry is the file: one that has further changes must go on showing them. Git reads a file of which nothing is
+ * known.
  */
-export function storeStats({ bytes, hashLength, entries }: IndexFile, files: ReadonlyMap<string, PlacedFile>): void {
+export function storeStats(
+  { bytes, hashLength, entries }: IndexFile,
+  files: ReadonlyMap<string, PlacedFile | undefined>,
+): void {
   if (files.size === 0) return
   for (const { path, at, stage } of entries) {
-    const file = stage === 0 && files.get(path)
-    if (!file) continue
+    if (stage > 0 || !files.has(path)) continue
+    const file = files.get(path)
+    if (!file) {
+      bytes.fill(0, at, at + modeAt).fill(0, at + modeAt + 4, at + statsLength)
+      continue
+    }
     const { stats: found, written } = file
     const [seconds, size] = [bytes.readUInt32BE(at + 8), bytes.readUInt32BE(at + 36)]
     const nanoseconds = bytes.readUInt32BE(at + 12)

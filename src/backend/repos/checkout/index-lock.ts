@@ -27,7 +27,10 @@ export async function takeIndexLock(gitDir: string, mark: string): Promise<boole
   }
 }
 
-export const releaseIndexLock = (gitDir: string) => unlessMissing(unlink(indexLockOf(gitDir)))
+/** Somebody may have removed ours by hand, and have taken their own since. */
+export async function releaseIndexLock(gitDir: string, mark: string): Promise<void> {
+  if (await holdsIndexLock(gitDir, mark)) await unlessMissing(unlink(indexLockOf(gitDir)))
+}
 
 /** Whether the lock is there, and was made with this mark. */
 export async function holdsIndexLock(gitDir: string, mark: string): Promise<boolean> {

@@ -9,21 +9,24 @@ import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { copyIndex } from '#backend/git/process/copy-index.ts'
 import { holdsIndexLock, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import { bringLateWords, takeBack, type DoneChange } from './late-words.ts'
+import { copyOperation } from './operation-files.ts'
 import { maxIndexBytes, type Place } from './place.ts'
 import { checkOut, readRefs, type RunGit } from './ref-moves.ts'
 import type { SwapThread } from './swap-thread.ts'
 
 const facts = z.string().nullable()
 
+const identitySchema = z.object({ pid: z.number(), startIdentity: z.string() })
+
 const journalSchema = z.object({
   version: z.literal(1),
-  owner: z.object({ pid: z.number(), startIdentity: z.string() }).nullable(),
   reason: z.string(),
   steps: z.array(z.object({ path: z.string(), seen: facts, next: facts })),
   time: z.number(),
   moves: z.array(z.object({ ref: z.string(), from: facts, to: facts })),
   head: z.string().optional(),
   followsIndex: z.boolean(),
+  hasOperation: z.boolean().default(false),
 })
 
 /** What a change is about to do, written before anybody can see any of it. */
@@ -42,9 +45,10 @@ export async function listChangeFolders({ root, gitDir }: Pick<Place, 'root' | '
 }
 
 /** Whether nobody works on the change any more. The caller leaves out its own that are under way. */
-async function isAbandoned(folder: string, journal: Journal | undefined): Promise<boolean> {
-  if (journal?.owner && journal.owner.pid !== process.pid)
-    return (await checkProcessLiveness(journal.owner)).liveness === 'dead'
+async function isAbandoned(folder: string): Promise<boolean> {
+  const text = await unlessMissing(readOutsideText(ownerOf(folder)))
+  const owner = identitySchema.safeParse(parseJson(text ?? '')).data
+  if (owner && owner.pid !== process.pid) return (await checkProcessLiveness(owner)).liveness === 'dead'
   const pid = Number(folderName.exec(folder.slice(folder.lastIndexOf('/') + 1))?.[1])
   return pid === process.pid || !isPidTaken(pid)
 }
@@ -61,41 +65,41 @@ export async function finishCutOffChange(
   const { root, gitDir } = place
   const text = await unlessMissing(readOutsideText(journalOf(folder), maxIndexBytes))
   const journal = journalSchema.safeParse(parseJson(text ?? '')).data
-  if (!(await isAbandoned(folder, journal))) return 'left'
+  if (!(await isAbandoned(folder))) return 'left'
   const mark = `${folder}/lock`
   const isLocked = await holdsIndexLock(gitDir, mark)
   if (!journal) {
     // The lock goes first: without its mark, nobody would know it for ours.
-    if (isLocked) await releaseIndexLock(gitDir)
+    if (isLocked) await releaseIndexLock(gitDir, mark)
     await removeChangeFolder(folder)
     return 'taken back'
   }
 
-  const { steps, time, moves, head, reason, followsIndex } = journal
+  const { steps, time, moves, head, reason, followsIndex, hasOperation } = journal
   const swap = { root, folder, steps, time }
   let isTakenBack = false
   let hasWordsLeft = false
   if (await isThere(doneMarkOf(folder))) {
-    if (isLocked) await releaseIndexLock(gitDir)
+    if (isLocked) await releaseIndexLock(gitDir, mark)
   } else {
     // Somebody may have removed the lock by hand, and gone on working.
     if (!isLocked && !(await takeIndexLock(gitDir, mark)))
       throw new Error(`${gitDir}/index.lock is held by another git`)
-    try {
-      const hasNextIndex = await isSameFile(`${gitDir}/index`, `${folder}/after`)
-      const hasMoved = moves.length > 0 ? await haveMoved(git(), moves) : hasNextIndex
-      if (hasMoved) {
-        if (head !== undefined && (isLocked || hasNextIndex)) await checkOut(git(), head, reason)
-        await writeFile(doneMarkOf(folder), '')
-      } else {
-        hasWordsLeft = (await takeBack(thread, { swap, git })).length > 0
-        if (hasNextIndex && (await isThere(`${folder}/before`))) await placeIndex(`${folder}/before`, gitDir)
-        await rm(journalOf(folder))
-        isTakenBack = true
-      }
-    } finally {
-      await releaseIndexLock(gitDir)
+    const hasNextIndex = await isSameFile(`${gitDir}/index`, `${folder}/after`)
+    const hasMoved = moves.length > 0 ? await haveMoved(git(), moves) : hasNextIndex
+    if (hasMoved) {
+      const isUnused = isLocked || hasNextIndex
+      if (head !== undefined && isUnused) await checkOut(git(), head, reason)
+      if (hasOperation && isUnused) await copyOperation(`${folder}/operation`, gitDir)
+      await writeFile(doneMarkOf(folder), '')
+    } else {
+      hasWordsLeft = (await takeBack(thread, { swap, git })).length > 0
+      if (hasNextIndex && (await isThere(`${folder}/before`))) await placeIndex(`${folder}/before`, gitDir)
+      await rm(journalOf(folder))
+      isTakenBack = true
     }
+    // Where that failed, as at a file that a program holds open, it stays locked: somebody would commit the half.
+    await releaseIndexLock(gitDir, mark)
   }
   if (!isTakenBack) {
     const indexes = followsIndex ? { before: `${folder}/before`, next: Buffer.alloc(0) } : undefined
@@ -108,6 +112,9 @@ export async function finishCutOffChange(
   await removeChangeFolder(folder)
   return isTakenBack ? 'taken back' : 'finished'
 }
+
+/** The process that makes the change. */
+export const ownerOf = (folder: string) => `${folder}/owner.json`
 
 export const journalOf = (folder: string) => `${folder}/journal.json`
 

@@ -7,7 +7,7 @@ import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { maxIndexBytes, type Place } from './place.ts'
 import { readRefs, type RefMove, type RunGit } from './ref-moves.ts'
-import { factsOf, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
+import { factsOf, isPlaced, placeOf, statsOf, swapFiles, type Swap } from './swap-files.ts'
 import type { SwapThread } from './swap-thread.ts'
 
 /** A change that is done. Its folder still has the old files. */
@@ -70,30 +70,39 @@ async function mergeKept(
   index: string | undefined,
   earlier?: Merged,
 ): Promise<Merged> {
-  const { path } = swap.steps[step]!
+  const { path, next } = swap.steps[step]!
   const read = (file: PathLike) => readOutsideFile(file.toString(), { maxBytes: maxMergedBytes })
   const theirs = await read(`${swap.folder}/kept/${step}`)
+  // What was brought before the last end of Orvane.
+  const brought = `${swap.folder}/brought-${step}`
+  const before = earlier?.theirs ?? (await unlessMissing(read(brought)))
   const filtered = ['cat-file', '--filters', `:${path}`]
-  const original = index && (await git({ GIT_INDEX_FILE: index })(filtered).catch(() => undefined))
+  const original = index && !before && (await git({ GIT_INDEX_FILE: index })(filtered).catch(() => undefined))
   for (let attempt = 0; attempt < mergeAttempts; attempt++) {
     const folder = await mkdtemp(`${swap.folder}/late-`)
     const place = placeOf(swap.root, path)
     const there = statsOf(place)
     const found = there?.isFile() ? await read(place) : undefined
+    if (!earlier && before?.equals(theirs))
+      return { now: found, base: before, theirs, facts: there ? factsOf(there) : '' }
     const isAsMerged = earlier !== undefined && there !== undefined && factsOf(there) === earlier.facts
     const now = isAsMerged ? earlier.now : found
-    const base = isAsMerged
-      ? earlier.base
-      : (earlier?.theirs ?? (original ? Buffer.from(original, 'latin1') : undefined))
+    const base = isAsMerged ? earlier.base : (before ?? (original ? Buffer.from(original, 'latin1') : undefined))
     const ready = placeOf(`${folder}/next`, path)
     await mkdir(placeOf(`${folder}/next`, posix.dirname(path)), { recursive: true })
     await mkdir(`${folder}/kept`)
     const merged = base && now ? await merge(git(), folder, now, base, theirs) : undefined
+    // What can't be merged only takes the place of what we have put there ourselves.
+    const isFree = !there || isAsMerged || (next !== null && isPlaced(swap, next, there))
+    if (!merged && !isFree) break
     const { mode } = there ?? statsOf(`${swap.folder}/kept/${step}`)!
     await writeFile(ready as string, merged ?? theirs, { mode: Number(mode) & 0o777 })
     const steps = [{ path, seen: there?.isFile() ? factsOf(there) : null, next: factsOf(statsOf(ready)!) }]
     const outcome = swapFiles({ root: swap.root, folder, steps, time: Date.now() })
-    if ('stats' in outcome) return { now, base, theirs, facts: factsOf(outcome.stats.get(path)!) }
+    if ('stats' in outcome) {
+      await writeFile(brought, theirs)
+      return { now, base, theirs, facts: factsOf(outcome.stats.get(path)!) }
+    }
   }
   throw new Error(`What was written into ${path} while it was replaced lies in ${swap.folder}/kept/${step}`)
 }

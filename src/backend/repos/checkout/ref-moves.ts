@@ -63,8 +63,19 @@ export async function assertUnmoved(git: RunGit, refs: readonly RefMove[]): Prom
   if (moved) throw new Error(`${moved.ref} has moved meanwhile`)
 }
 
-/** Makes a branch, by its full name, or a commit what is checked out. */
-export async function checkOut(git: RunGit, head: string, reason: string): Promise<void> {
-  if (head.startsWith('refs/')) await git(['symbolic-ref', '-m', reason, 'HEAD', head])
-  else await git(['update-ref', '--no-deref', '-m', reason, 'HEAD', head])
+/** What is checked out: a branch by its full name, or a commit. */
+export async function readHead(git: RunGit): Promise<string> {
+  const branch = await git(['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')
+  return (branch || (await git(['rev-parse', 'HEAD']))).trim()
+}
+
+export const isBranch = (head: string) => head.startsWith('refs/')
+
+/** Makes something else what is checked out. Fails where somebody has committed on no branch since it was `from`. */
+export async function checkOut(git: RunGit, head: string, reason: string, from?: string): Promise<void> {
+  const to = isBranch(head) ? (await readRefs(git, [head])).get(head) : head
+  const seen = from === undefined || isBranch(from) ? [] : [from]
+  if (!isBranch(head) || (seen.length > 0 && to))
+    await git(['update-ref', '--no-deref', '-m', reason, 'HEAD', to!, ...seen])
+  if (isBranch(head)) await git(['symbolic-ref', '-m', reason, 'HEAD', head])
 }

@@ -128,6 +128,13 @@ const isKept = (swap: Swap, step: number, seen: string) => {
   return kept !== undefined && (factsOf(kept) === seen || (kindOf(seen) === 'link' && kept.isSymbolicLink()))
 }
 
+/** Whether a file is still as the swap has left it. */
+export function isPlaced({ time }: Pick<Swap, 'time'>, next: string, now: BigIntStats): boolean {
+  // A new link is made in its place.
+  const isSame = kindOf(next) === 'link' ? now.isSymbolicLink() : withoutTime(factsOf(now)) === withoutTime(next)
+  return isSame && Math.abs(Number(now.mtimeMs) - time) <= 1
+}
+
 /** The steps whose old file somebody has written to since it was replaced. */
 export function findLateWords(swap: Swap): number[] {
   return swap.steps.flatMap(({ seen }, step) => {
@@ -154,11 +161,7 @@ export function takeBackFiles(swap: Swap): number[] {
         failure ??= err
       }
     })
-  const isOurs = (next: string, now: BigIntStats) => {
-    // A new link is made in its place.
-    const isSame = kindOf(next) === 'link' ? now.isSymbolicLink() : withoutTime(factsOf(now)) === withoutTime(next)
-    return isSame && Math.abs(Number(now.mtimeMs) - swap.time) <= 1
-  }
+  const isOurs = (next: string, now: BigIntStats) => isPlaced(swap, next, now)
   // First whatever came, since it may stand in the way of what was there.
   each(({ path, seen, next }, step) => {
     if (next === null || kindOf(next) === 'folder') return

@@ -18,6 +18,16 @@ import {
 const parse = (bytes: Uint8Array, hashLength: number) =>
   parseIndex(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), hashLength)
 
+/** Gets the file that was staged, or none. */
+export interface ChosenFile {
+  /** With one character for each byte. */
+  path: string
+  /** What was there when somebody last looked. */
+  facts?: string | null
+  /** The file is as it should be, whatever becomes of its entry. */
+  stays?: boolean
+}
+
 export interface PlanJob {
   root: string
   folder: string
@@ -25,11 +35,12 @@ export interface PlanJob {
   before: Uint8Array
   next: Uint8Array
   /** Without them, the files follow the index. What `facts` names is already known to be there. */
-  chosen: readonly { path: string; facts?: string | null }[] | undefined
+  chosen: readonly ChosenFile[] | undefined
+  besides: readonly ChosenFile[]
 }
 
 /** Finds what stands at each path that is to change, and what lies ready for it. Changes nothing. */
-function planSwap({ root, folder, hashLength, before, next, chosen }: PlanJob): {
+function planSwap({ root, folder, hashLength, before, next, chosen, besides }: PlanJob): {
   steps: FileStep[]
   refused?: SwapRefusal
 } {
@@ -41,36 +52,40 @@ function planSwap({ root, folder, hashLength, before, next, chosen }: PlanJob): 
     if (stats && own.has(Number(stats.ino))) throw new Error(`${path} is one of Orvane's own files`)
     return stats
   }
-  if (chosen) {
-    for (const { path, facts } of chosen) {
-      const ready = statsOf(placeOf(`${folder}/next`, path))
-      const there = look(path)
-      const seen = facts === undefined ? (there && !there.isDirectory() ? factsOf(there) : null) : facts
-      steps.push({ path, seen, next: ready && !ready.isDirectory() ? factsOf(ready) : null })
-    }
-    return { steps }
+  const old = parse(before, hashLength)
+  const tracked = new Set(besides.length > 0 ? old.entries.map(({ path }) => path) : [])
+  for (const { path, facts, stays } of chosen ?? besides) {
+    if (stays) continue
+    const ready = statsOf(placeOf(`${folder}/next`, path))
+    const there = look(path)
+    if (!chosen && facts === undefined && there && !tracked.has(path)) return refuse('in-the-way', path)
+    const seen = facts === undefined ? (there && !there.isDirectory() ? factsOf(there) : null) : facts
+    steps.push({ path, seen, next: ready && !ready.isDirectory() ? factsOf(ready) : null })
   }
+  if (chosen) return { steps }
 
-  const differences = compareIndexes(parse(before, hashLength), parse(next, hashLength))
+  const settled = new Set(besides.map(({ path }) => path))
+  const differences = compareIndexes(old, parse(next, hashLength))
   const added: string[] = []
-  for (const { path, before: old, next: now } of differences) {
+  for (const { path, before: last, next: now } of differences) {
+    if (settled.has(path)) continue
     const there = look(path)
     const isFile = there !== undefined && !there.isDirectory()
     // What is in a submodule is its own affair: only its empty folder comes and goes.
     if (now?.mode === submoduleMode) {
-      if (isFile && old) steps.push({ path, seen: factsOf(there), next: null })
-      if (!old || isFile) steps.push({ path, seen: null, next: 'folder 0 0 0' })
+      if (isFile && last) steps.push({ path, seen: factsOf(there), next: null })
+      if (!last || isFile) steps.push({ path, seen: null, next: 'folder 0 0 0' })
       continue
     }
-    if (!now && old?.mode === submoduleMode) {
+    if (!now && last?.mode === submoduleMode) {
       if (there?.isDirectory()) steps.push({ path, seen: factsOf(there), next: null })
       continue
     }
     const ready = now && !now.isSkipped ? statsOf(placeOf(`${folder}/next`, path)) : undefined
     if (now && !ready) continue
-    if (!now && old?.isSkipped && !there) continue
+    if (!now && last?.isSkipped && !there) continue
     steps.push({ path, seen: isFile ? factsOf(there) : null, next: ready ? factsOf(ready) : null })
-    if (isFile && !old) added.push(path)
+    if (isFile && !last) added.push(path)
   }
   // On a disk that doesn't tell case apart, a file may be in its own way.
   const going = new Set(steps.flatMap(({ seen, next }) => (next === null && seen !== null ? [seen] : [])))
@@ -94,11 +109,13 @@ export interface SwapJob {
   swap: Swap
   hashLength: number
   next: Uint8Array
+  /** Files that are not what the next index has, whatever their times say. */
+  edited: readonly string[]
   journal: string
 }
 
 /** Changes the files, and leaves the next index, which knows them, in our folder. */
-function carryOut({ swap, hashLength, next, journal }: SwapJob): { refused?: SwapRefusal } {
+function carryOut({ swap, hashLength, next, edited, journal }: SwapJob): { refused?: SwapRefusal } {
   writeFileSync(`${swap.folder}/journal.json`, journal, { mode: 0o600, flush: true })
   const outcome = swapFiles(swap)
   if ('refused' in outcome) return outcome
@@ -109,7 +126,7 @@ function carryOut({ swap, hashLength, next, journal }: SwapJob): { refused?: Swa
       const [, , size = '0', time = '0'] = ready?.split(' ') ?? []
       return stats && ready ? [[path, { stats, written: { size: BigInt(size), time: BigInt(time) } }]] : []
     })
-    storeStats(index, new Map(placed))
+    storeStats(index, new Map([...placed, ...edited.map((path) => [path, undefined] as const)]))
     // A crash may come before anybody knows whether this is the index by now.
     writeFileSync(`${swap.folder}/after`, index.bytes)
     writeFileSync(`${swap.folder}/index`, index.bytes)

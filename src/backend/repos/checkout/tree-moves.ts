@@ -58,5 +58,5 @@ export function throwUnlessDone(outcome: ChangeOutcome): void {
   const name = Buffer.from(path, 'latin1').toString()
   if (because === 'index-locked') throw indexLocked(path)
   if (because === 'in-the-way') throw new GitCommandError('LOCAL_CHANGES', untrackedInTheWay(name))
-  throw new Error(editedText(name))
+  throw new GitCommandError('LOCAL_CHANGES', editedText(name))
 }

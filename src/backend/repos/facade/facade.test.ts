@@ -1,15 +1,15 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
+import { workInReplica } from '../checkout/replica.ts'
 import { createTestLibrary } from '../library/testing/test-library.ts'
 import { readCurrentHead, readTrackingConfiguration } from './current-head.ts'
 import { getDefaultBranch } from './default-branch.ts'
 import { findPullRequestOfCommit, groupCommitsByPullRequest } from './pull-request-groups.ts'
 import { parseRefDecorations, toStatusRecord } from './records.ts'
-import { leavingFilesWhole } from './refused-operation.ts'
 import { createGitExecPort } from './run-git.ts'
 import { switchBranch } from './switch-branch.ts'
 import { createConflictFilePort, createSyncGitPort } from './sync-ports.ts'
@@ -125,30 +125,7 @@ test('commits of one pull request form one group, with a range only when they ar
 })
 
 test.skipIf(process.platform === 'win32')(
-  'a rebase that can write nothing once it has left its branch can be aborted, which gives back all changes',
-  async () => {
-    using kit = createTestLibrary()
-    using repository = await createRepository({ a: 'old', b: 'old' })
-    await repository.addBranch('topic', { a: 'theirs' })
-    await repository.commit({ c: 'ours' })
-    writeFiles(repository.path, {
-      b: 'edited',
-      '.git/hooks/post-checkout': '#!/bin/sh\ncd .git/rebase-merge && mkdir end msgnum git-rebase-todo.lock\n',
-    })
-    chmodSync(join(repository.path, '.git/hooks/post-checkout'), 0o755)
-    const repo = kit.library.forRepo(repository.path)
-    const rebase = () => repo.operations.rebase('topic')
-    await expect(leavingFilesWhole(kit.library, repo, { ref: 'topic', how: 'rebase' }, rebase)).rejects.toThrow(
-      'rebase',
-    )
-    await repo.pausedOps.abortPausedOperation()
-    expect(await repository.git('status', '--porcelain', '--branch')).toBe('## main\n M b')
-    expect(await repository.git('stash', 'list')).toBe('')
-  },
-)
-
-test.skipIf(process.platform === 'win32')(
-  'where the index can’t be written, a switch takes its files back, and a rebase no edit',
+  'where the index can’t be written, a switch and a rebase change no file',
   async () => {
     const withLittleRoom = `trap '' XFSZ; ulimit -f 8; exec "$0" "$@"`
     using kit = createTestLibrary({
@@ -159,13 +136,13 @@ test.skipIf(process.platform === 'win32')(
     await repository.addBranch('topic', { a: 'theirs', new: 'theirs' })
     const { library } = kit
     const repo = library.forRepo(repository.path)
-    await expect(switchBranch(library, repo, 'topic')).rejects.toThrow('checkout')
+    await expect(switchBranch(library, repo, 'topic')).rejects.toThrow('index')
     expect(await repository.git('status', '--porcelain')).toBe('')
 
     await repository.commit({ a: 'ours' })
     writeFiles(repository.path, { a: 'old' })
-    const rebase = () => repo.operations.rebase('topic')
-    await expect(leavingFilesWhole(library, repo, { ref: 'topic', how: 'rebase' }, rebase)).rejects.toThrow('rebase')
+    const rebase = workInReplica(library, repo, undefined, (replica) => replica.repo.operations.rebase('topic'))
+    await expect(rebase).rejects.toThrow('index')
     expect(await repository.git('status', '--porcelain')).toBe(' M a')
   },
 )

@@ -1,19 +1,17 @@
 import type { OperationResult, RebaseOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
-import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
-import { assertSparesUntracked } from './untracked-in-the-way.ts'
 
 export interface PreparedRebase {
   /** Where the branch left a target that was rewritten since. */
   fork: string | undefined
   /** Somebody has changed something in the branch's merge commits, which git's own rebase would lose. */
   hasMergeChanges: boolean
-  begin: (options: RebaseOptions, run: WriteRunOptions) => Promise<OperationResult>
+  /** In the checkout, or in a replica of it. */
+  begin: (where: RepositoryHandle, options: RebaseOptions, run: WriteRunOptions) => Promise<OperationResult>
 }
 
-/** For the branch that is checked out. Refuses where the rebase would overwrite files that git doesn't track. */
+/** For the branch that is checked out. */
 export async function prepareRebase(
-  lib: GitLibrary,
   repo: RepositoryHandle,
   onto: string,
   {
@@ -26,7 +24,6 @@ export async function prepareRebase(
   },
 ): Promise<PreparedRebase> {
   const { fork, upstream, mergeChanges } = await repo.landed.planReplay('HEAD', onto, { mayHaveLanded, env })
-  await assertSparesUntracked(lib, repo, onto, 'rebase', mergeChanges?.commits)
   // Nobody is there to edit the steps, or to be asked what becomes of a commit that has nothing new.
   const replayed = mergeChanges && {
     interactive: true,
@@ -37,8 +34,8 @@ export async function prepareRebase(
   return {
     fork,
     hasMergeChanges: mergeChanges !== undefined,
-    begin: (options, run) =>
-      repo.operations.rebase(
+    begin: (where, options, run) =>
+      where.operations.rebase(
         upstream ?? onto,
         { ...options, ...replayed, ...(upstream && { onto }) },
         { ...run, ...(mergeChanges && { stdin: mergeChanges.steps }) },

@@ -3,6 +3,7 @@ import { devNull } from 'node:os'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import { parseCommandOptions, words, type GitCommandLine } from '#backend/git/process/command-line.ts'
 import { commonGitDirOf, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import { checkoutOf } from '../checkout/replica-places.ts'
 import type { PlaceTrust, Provenance } from './provenance.ts'
 
 /** What their hooks check or send along would be missed, so whoever wants them is asked. */
@@ -30,7 +31,8 @@ export function createHookGuard({ provenanceOf, assertMayRun }: Pick<PlaceTrust,
     return provenance
   }
 
-  return async (folder: string, { verb, rest, configs = [] }: GitCommandLine): Promise<NodeJS.ProcessEnv> => {
+  return async (place: string, { verb, rest, configs = [] }: GitCommandLine): Promise<NodeJS.ProcessEnv> => {
+    const folder = checkoutOf(place)
     if (verb === 'clone' || verb === 'init' || configs.some((config) => /^core\.hookspath=/i.test(config))) return {}
     const added =
       verb === 'worktree' && rest[0] === 'add' ? parseCommandOptions(rest.slice(1), addFlags, addValues) : undefined

@@ -5,14 +5,14 @@ import { PausedOperationContinueError } from '#backend/git/errors/paused-operati
 import type { OperationResult } from '#backend/git/providers/operations/types.ts'
 import type { ContinueOptions } from '#backend/git/providers/paused-operations/types.ts'
 import { shortRefName } from '#backend/git/records/ref-names.ts'
+import { fastForward } from '../checkout/head-moves.ts'
+import { workInReplica, type Replica } from '../checkout/replica.ts'
 import { branchRevision } from '../facade/branch-revision.ts'
-import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
+import { mergeRevision } from '../facade/merge.ts'
 import { prepareRebase } from '../facade/prepare-rebase.ts'
 import { toConflictedFile } from '../facade/records.ts'
 import { refusePaused } from '../facade/refuse-paused.ts'
-import { leavingFilesWhole } from '../facade/refused-operation.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
@@ -60,25 +60,22 @@ export function createMergeOperations({
 
   return {
     merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
-      signing.withSigningGuard(repo, 'merge', caller, async () => {
+      signing.withSigningGuard(repo, 'merge', caller, async (): Promise<OperationOutcome> => {
         const revision = await branchRevision(repo, branch)
-        await assertMergeSparesChanges(lib, repo, revision)
-        await assertSparesUntracked(lib, repo, revision, 'merge')
-        const env = await running()
-        const merge = () => repo.operations.merge(revision, {}, env)
-        return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'merge' }, merge))
+        const [tip] = await repo.refs.resolveCommits([revision])
+        if (tip && (await fastForward(lib, repo, tip, `merge ${branch}`))) return { conflicted: false }
+        return toOutcome(await mergeRevision(lib, repo, revision, await running()))
       }),
     ),
 
     rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
       signing.withSigningGuard(repo, 'rebase', caller, async () => {
         await refusePaused(repo)
-        await assertStashable(lib, repo)
         const revision = await branchRevision(repo, upstream)
-        const env = await running()
-        const rebase = await prepareRebase(lib, repo, revision, { ...env, mayHaveLanded: true })
-        const begin = () => rebase.begin({}, env)
-        return toOutcome(await leavingFilesWhole(lib, repo, { ref: revision, how: 'rebase' }, begin))
+        const { env } = await running()
+        const { begin } = await prepareRebase(repo, revision, { env, mayHaveLanded: true })
+        const rebase = (replica: Replica) => begin(replica.repo, {}, { env: { ...env, ...replica.env } })
+        return toOutcome(await workInReplica(lib, repo, 'post-checkout', rebase))
       }),
     ),
 
@@ -92,19 +89,24 @@ export function createMergeOperations({
     abortOperation: repositoryOperation(lib, (repo) => abortOperation(lib, repo)),
 
     continueOperation: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<OperationOutcome> => {
-      if (!(await repo.pausedOps.hasPausedOperation())) return { conflicted: false }
+      const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
+      if (!operation) return { conflicted: false }
       const resume = async () => {
-        const env = await running()
-        return leavingFilesWhole(lib, repo, undefined, () => continueSkippingEmpty(repo, env))
+        const { env } = await running()
+        // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
+        const goOn = (where: RepositoryHandle, more?: NodeJS.ProcessEnv) =>
+          continueSkippingEmpty(where, { env: { ...env, ...more } }).then(
+            () => false,
+            (err: unknown) => {
+              if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
+              return true
+            },
+          )
+        // A merge is only committed. The commands of a rebase may need what lies in the checkout beside its files.
+        if (operation.type === 'merge' || operation.hasCommands) return goOn(repo)
+        return workInReplica(lib, repo, 'post-checkout', (replica) => goOn(replica.repo, replica.env))
       }
-      // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
-      const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume).then(
-        () => false,
-        (err: unknown) => {
-          if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
-          return true
-        },
-      )
+      const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume)
       // Also after a success: the changes that a rebase had put aside may conflict.
       const conflicts = await repo.status.getConflictingFiles()
       return toOutcome({ conflicted: stopped || conflicts.length > 0, conflicts })

@@ -1,17 +1,12 @@
-import { failureText } from '#backend/git/errors/failure-output.ts'
 import { pausedOperationName } from '#backend/git/errors/paused-operation-errors.ts'
-import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
 import type { GitPausedOperationStatus } from '#backend/git/providers/paused-operations/types.ts'
+import { workInReplica } from '../checkout/replica.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { GitCommandError } from '../errors/git-command-error.ts'
 import { untrackedInTheWay } from '../errors/reason-mappings.ts'
-import { sparingHiddenEdits } from '../facade/hidden-edits.ts'
-import { assertStashable } from '../facade/local-changes.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
-import { isUnbegun, namingStashed } from '../facade/refused-operation.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
-import { giveBackStashed, takeBackFiles, unwrittenFile } from '../facade/unwritten-files.ts'
 import { backupAuthor } from '../facade/workdir-backup.ts'
 
 export interface AbortOutcome {
@@ -23,7 +18,10 @@ export interface AbortOutcome {
  * Gives up what is paused. Git resets the files then, and with them what somebody wrote beside the operation: that is put
  * back. Where it doesn't fit the branch, it stays in the stash. What was committed during a rebase stays on a branch.
  */
-export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
+export const abortOperation = (lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> =>
+  workInReplica(lib, repo, undefined, (replica) => abortThere(lib, replica.repo))
+
+async function abortThere(lib: GitLibrary, repo: RepositoryHandle): Promise<AbortOutcome> {
   const operation = await repo.pausedOps.getPausedOperationStatus({ force: true })
   if (operation && isUnbegun(operation)) {
     await repo.pausedOps.abortPausedOperation({ quit: true })
@@ -33,11 +31,12 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
   let keptBranch: string | undefined
   try {
     if (operation?.type === 'rebase') keptBranch = await keepNewCommits(lib, repo, operation)
-    await sparingHiddenEdits(lib, repo, () => repo.pausedOps.abortPausedOperation())
+    await repo.pausedOps.abortPausedOperation()
   } catch (err) {
     // Git refuses where HEAD has left its commits: then the operation is over all the same.
     if (keptBranch !== undefined) await repo.branches.deleteLocalBranch(keptBranch).catch(() => {})
-    throw operation ? await takeBackAbort(lib, repo, operation, edits, err) : err
+    if (edits !== undefined) await dropStash(repo, edits)
+    throw err
   }
   const kept = keptBranch !== undefined && { keptBranch }
   if (edits === undefined) return { stashed: false, ...kept }
@@ -48,28 +47,16 @@ export async function abortOperation(lib: GitLibrary, repo: RepositoryHandle): P
   return { stashed: !fits || !(await dropStash(repo, edits)), ...kept }
 }
 
+/**
+ * Some files count as changed right after their checkout, for example those with line ends that their attributes don't allow.
+ * Git then puts all changes aside for a rebase, refuses to begin, and can neither go on nor abort.
+ */
+const isUnbegun = ({ type, incoming, onto }: GitPausedOperationStatus): boolean =>
+  type === 'rebase' && incoming.sha === undefined && onto === undefined
+
 /** What git resets the files to. */
 const targetOf = ({ type, incoming, start = 'HEAD' }: GitPausedOperationStatus): string =>
   (type === 'rebase' && incoming.sha) || start
-
-/** Git resets one file after the other, and a full disk ends that in their midst. Answers what the person is told. */
-async function takeBackAbort(
-  lib: GitLibrary,
-  repo: RepositoryHandle,
-  operation: GitPausedOperationStatus,
-  edits: string | undefined,
-  err: unknown,
-): Promise<unknown> {
-  const port = createGitExecPort(lib, repo.path)
-  const output = failureText(err)
-  const degrade = goOnWithout('taking the abort back')
-  if (unwrittenFile.test(output))
-    await takeBackFiles(port, { from: 'HEAD', to: targetOf(operation), head: 'HEAD', output }).catch(degrade)
-  if (edits === undefined) return err
-  const left = await giveBackStashed(port, repo.path, edits, output).catch(degrade)
-  if (left?.length === 0) await dropStash(repo, edits)
-  return namingStashed(lib, repo, err, left)
-}
 
 /** Gives a branch to commits that the rebase didn't bring. One that it did keeps its author and their time. */
 async function keepNewCommits(
@@ -109,7 +96,6 @@ async function stashEdits(
   repo: RepositoryHandle,
   operation: GitPausedOperationStatus,
 ): Promise<string | undefined> {
-  if (operation.type === 'rebase') await assertStashable(lib, repo)
   const list = async (...args: string[]) => {
     const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
     const { stdout } = await runGit(lib, repo.path, [args[0]!, ...options, ...args.slice(1)])

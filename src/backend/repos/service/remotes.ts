@@ -3,15 +3,17 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { failureOutput } from '#backend/git/errors/failure-output.ts'
 import { FetchError, PullError } from '#backend/git/errors/network-errors.ts'
 import { MergeError } from '#backend/git/errors/commit-errors.ts'
-import type { WriteRunOptions } from '#backend/git/providers/operations/types.ts'
-import { remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { fastForward, moveHead } from '../checkout/head-moves.ts'
+import { parseGitBoolean } from '#backend/git/config/config-output.ts'
+import type { OperationResult, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
+import { catchUpTo, fastForward, followRevision } from '../checkout/head-moves.ts'
+import { workInReplica, type Replica } from '../checkout/replica.ts'
 import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
-import { assertMergeSparesChanges, assertStashable } from '../facade/local-changes.ts'
+import { hasGitErrorCode } from '../errors/git-command-error.ts'
+import { mergeRevision } from '../facade/merge.ts'
 import { prepareRebase } from '../facade/prepare-rebase.ts'
+import { refusePaused } from '../facade/refuse-paused.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { leavingFilesWhole } from '../facade/refused-operation.ts'
-import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
 import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
 import { createPush, findPublishTarget } from '../network/push.ts'
 import type { GitCaller } from '../signing/signing-guard.ts'
@@ -24,6 +26,15 @@ export type FetchBaseOutcome = { kind: 'fast-forwarded' | 'already-up-to-date' |
 /** Git fetches every remote of several, whichever fails, and names those. */
 const parseFailedRemotes = (stderr: string): string[] =>
   [...stderr.matchAll(/^(?:error: )?could not fetch '?([^\s']+)/gim)].map(([, name]) => name!)
+
+/** All has come by then, and nothing is left to be stopped. */
+const whole = (run: WriteRunOptions): WriteRunOptions => ({ ...run, cancellation: undefined })
+
+const isOff = /^(?:false|no|off|0)$/i
+
+function failOnConflict({ conflicted }: OperationResult): void {
+  if (conflicted) throw new PullError({ reason: 'conflict' })
+}
 
 /** Fetching, pulling and pushing. */
 export function createRemoteOperations({
@@ -77,12 +88,14 @@ export function createRemoteOperations({
         const branch = await repo.branches.getBranch(name, { force: true })
         const remote = branch?.upstream?.remote
         if (!branch || !remote) return { kind: 'no-upstream' }
+        const catchUp = (path: string, to: string) => catchUpTo(lib, lib.forRepo(path), to)
         const refusal = await remoteAccess.withRemote(repo, remote, intent, (run) =>
           repo.operations
-            .fetch({ branch, pull: true, pullSignal, preserveFetchHead: true }, run)
+            .fetch({ branch, pull: catchUp, pullSignal, preserveFetchHead: true }, run)
             .catch((err: unknown) => {
               if (FetchError.is(err, 'noRemoteReference')) return 'no-upstream' as const
-              if (MergeError.is(err) || FetchError.is(err, 'noFastForward')) return 'not-fast-forwarded' as const
+              const isInTheWay = MergeError.is(err) || hasGitErrorCode(err, 'LOCAL_CHANGES')
+              if (isInTheWay || FetchError.is(err, 'noFastForward')) return 'not-fast-forwarded' as const
               throw err
             }),
         )
@@ -101,13 +114,9 @@ export function createRemoteOperations({
       const before = upstream && (await tipOf(ref))
       // Git looks at what it has fetched only after it has begun to write files.
       if (upstream?.remote) await remoteAccess.fetch(repo, { remote: upstream.remote }, 'user')
-      let how: 'merge' | 'rebase' = 'merge'
       // For a branch that follows nothing, git says so.
-      let integrate = (run: WriteRunOptions) => repo.operations.pull({}, run)
+      let integrate = async (run: WriteRunOptions): Promise<unknown> => repo.operations.pull({}, run)
       if (upstream && (await tipOf(ref))) {
-        // All has come, so that nothing is left to be stopped once files are written.
-        const from = upstream.remote && remotesPrefix + upstream.name
-        integrate = (run) => repo.operations.pull({ from }, { ...run, cancellation: undefined })
         if (await repo.commits.isAncestorOf(ref, 'HEAD')) return
         if (upstream.remote && !(await repo.commits.isAncestorOf('HEAD', ref))) {
           const trackingRef = `refs/remotes/${upstream.remote}/${upstream.remoteBranch}`
@@ -115,37 +124,47 @@ export function createRemoteOperations({
           const head = await tipOf('HEAD')
           // After a colleague's forced push the branch has only what an earlier fetch brought: nothing is to be merged.
           if (head && (fetched.has(head) || clonedCandidate === head)) {
-            await assertSparesUntracked(lib, repo, ref, 'checkout')
-            const to = await tipOf(ref)
-            if (to && (await moveHead(lib, repo, { to, reason: 'pull: follow the upstream' }))) return
-            return repo.operations.reset(ref, { mode: 'keep' })
+            return followRevision(lib, repo, ref, 'pull: follow the upstream')
           }
         }
         const tip = await tipOf(ref)
         if (tip && (await fastForward(lib, repo, tip, 'pull'))) return
-        const readMode = (key: string) => repo.config.getConfig(key)
-        const mode = (await readMode(`branch.${branch.name}.rebase`)) ?? (await readMode('pull.rebase')) ?? 'false'
-        if (/^(?:false|no|off|0)$/i.test(mode)) {
-          await assertMergeSparesChanges(lib, repo, ref, upstream.name)
-          await assertSparesUntracked(lib, repo, ref, how)
-        } else {
-          how = 'rebase'
-          await assertStashable(lib, repo)
-          const env = await credentials.gitCredentialEnvironment()
-          const { fork, hasMergeChanges, begin } = await prepareRebase(lib, repo, ref, { env })
-          if (fork || hasMergeChanges)
-            integrate = async (run) => {
-              // As a pull does, which stashes only where the person's settings say so.
-              const options = { autoStash: false, keepMerges: mode.startsWith('m') }
-              const { conflicted } = await begin(options, { ...run, cancellation: undefined })
-              if (conflicted) throw new PullError({ reason: 'conflict' })
-            }
-        }
+        await refusePaused(repo)
+        const target = upstream.remote ? remotesPrefix + upstream.name : headsPrefix + upstream.name
+        const read = (key: string) => repo.config.getConfig(key)
+        const mode = (await read(`branch.${branch.name}.rebase`)) ?? (await read('pull.rebase'))
+        const env = await credentials.gitCredentialEnvironment()
+        if (mode !== undefined && !isOff.test(mode)) {
+          // Somebody's forced push may have removed this person's commits there, and this branch is all that holds them.
+          const { begin } = await prepareRebase(repo, target, { env, mayHaveLanded: false })
+          // As a pull does, which stashes only where the person's settings say so.
+          const autoStash = parseGitBoolean(await read('rebase.autoStash')) === true
+          const options = { autoStash, keepMerges: mode.startsWith('m') }
+          integrate = async (run) => {
+            const rebase = ({ repo: there, env: more }: Replica) =>
+              begin(there, options, { ...whole(run), env: { ...env, ...run.env, ...more } })
+            failOnConflict(await workInReplica(lib, repo, 'post-checkout', rebase))
+          }
+        } else if (mode !== undefined && (await read('pull.ff')) === undefined)
+          integrate = async () => failOnConflict(await mergeRevision(lib, repo, target, { env }))
+        else
+          // Git decides by the settings, or says which of them it needs.
+          integrate = async (run) => {
+            const pullThere = ({ repo: there, env: more }: Replica) =>
+              there.operations.pull({ from: target }, { ...whole(run), env: { ...run.env, ...more } }).then(
+                () => undefined,
+                (err: unknown) => {
+                  if (!PullError.is(err, 'conflict')) throw err
+                  return err
+                },
+              )
+            const conflict = await workInReplica(lib, repo, 'post-merge', pullThere)
+            if (conflict) throw conflict
+          }
       }
-      const pull = () =>
-        remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) =>
-          leavingFilesWhole(lib, repo, { ref, how }, () => integrate(run)),
-        )
+      const pull = async () => {
+        await remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) => integrate(run))
+      }
       // Without commits of its own the branch is fast-forwarded, and nothing is signed.
       await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())
     }),

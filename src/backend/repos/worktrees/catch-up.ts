@@ -1,5 +1,5 @@
 import type { FetchIntent } from '#common/git/network.ts'
-import { fastForward } from '../checkout/head-moves.ts'
+import { catchUpTo } from '../checkout/head-moves.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
@@ -25,9 +25,7 @@ export const createWorktreeCatchUp = ({ lib, remoteAccess }: Pick<GitServicePart
     const branch = await readRestingBranch(repo)
     const state = branch?.name === before.name ? branch.upstream?.state : undefined
     if (!state?.behind || state.ahead > 0 || !mayMove()) return undefined
-    const [to] = await repo.refs.resolveCommits(['@{upstream}'])
-    if (!to || !(await fastForward(lib, repo, to, 'catch up')))
-      await repo.operations.merge('@{upstream}', { fastForward: 'only', spareLocalFiles: true })
+    await catchUpTo(lib, repo, '@{upstream}')
     return { branch: before.name, commits: state.behind }
   }),
 })

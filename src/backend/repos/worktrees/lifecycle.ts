@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
-import { assertSparesUntracked } from '../facade/untracked-in-the-way.ts'
+import { followRevision } from '../checkout/head-moves.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { createWorktreeCreation } from './creation.ts'
 import { inspectDeletion } from './deletion-guard.ts'
@@ -71,8 +71,7 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
       lib,
       async (repo, repoId: string, worktreePath: string, sha: string) => {
         const worktree = lib.forRepo(worktreePath)
-        await assertSparesUntracked(lib, worktree, sha, 'checkout')
-        await worktree.operations.reset(sha, { mode: 'keep' })
+        await followRevision(lib, worktree, sha, `reset: moving to ${sha}`)
         listing.announce(repo, await listing.list(repo, repoId))
       },
     ),

@@ -5,6 +5,7 @@ import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { statusFileCode } from '#backend/git/records/status.ts'
+import { workInReplica } from '../checkout/replica.ts'
 import { listHiddenEdits } from '../facade/hidden-edits.ts'
 import { createGitExecPort, runGit } from '../facade/run-git.ts'
 import { findUntrackedInTheWay, splitNul } from '../facade/untracked-in-the-way.ts'
@@ -256,9 +257,9 @@ export function createPullRequestCheckout(
         await assertUnchanged()
         // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
         await worktree.operations.clean({ directories: true })
-        // With its submodules git would drop their work too, or fail halfway where one lacks the new commit.
-        const configs = ['-c', 'submodule.recurse=false']
-        await worktree.operations.reset(ref, { mode: 'hard' }, { configs })
+        await workInReplica(lib, worktree, undefined, (replica) =>
+          replica.repo.operations.reset(ref, { mode: 'hard' }, { env: replica.env }),
+        )
         events.emit('worktrees-changed', { repoPath: repo.path, worktrees: await worktreeDiscover(repo.path, repoId) })
       },
     ),

@@ -93,7 +93,8 @@ export async function writeUndoably(
   const store = new UndoManifestStore(git)
   await store.save(manifest)
   try {
-    if (checkout) await changeCheckout(git, headBranch, refs, checkout)
+    const whileOn = headBranch === null ? headSha : headsPrefix + headBranch
+    if (checkout) await changeCheckout(git, whileOn, refs, checkout)
     else await moveRefs(git.exec, refs, 'compose').catch(throwMoved)
   } catch (err) {
     if (await hasNoneOf(git, changes)) await store.delete(manifest.id).catch(() => {})
@@ -115,7 +116,7 @@ function throwMoved(err: unknown): never {
 
 async function changeCheckout(
   git: SyncGitPort,
-  headBranch: string | null,
+  whileOn: string,
   refs: readonly RefMove[],
   { prepare, branch }: NonNullable<PreparedWrite['checkout']>,
 ): Promise<void> {
@@ -124,7 +125,7 @@ async function changeCheckout(
       reason: 'compose',
       refs,
       head: branch && headsPrefix + branch,
-      whileOn: headBranch === null ? null : headsPrefix + headBranch,
+      whileOn,
       prepare,
     })
     .catch((err: unknown) => {

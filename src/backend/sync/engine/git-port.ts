@@ -7,7 +7,6 @@ import type { RefMove } from '#backend/repos/checkout/ref-moves.ts'
 import { bringTree, throwUnlessDone } from '#backend/repos/checkout/tree-moves.ts'
 import type { SyncGitPort } from '#backend/repos/facade/sync-ports.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { unwrittenFile } from '#backend/repos/facade/unwritten-files.ts'
 import { splitNul } from '#backend/repos/facade/untracked-in-the-way.ts'
 import { shortSha, SyncError, UnwrittenFilesError } from './sync-error.ts'
 
@@ -119,6 +118,10 @@ export async function explainRefFailure(
     error,
   )
 }
+
+/** What git says when it fails in the midst of writing files, as on a full disk. */
+const unwrittenFile =
+  /unable to (?:write|create|unlink) (?:file|symlink|old|new index)\b(?!.*\.git\/).*|cannot create directory at .*|\S+: smudge filter .*|index\.lock' write error.*/
 
 interface CheckoutMove {
   reason: string

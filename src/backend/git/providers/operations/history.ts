@@ -98,10 +98,17 @@ export function createHistoryOperations(context: SubProviderContext): HistoryOpe
       )
     },
 
-    async merge(repoPath, ref, { fastForward, squash, noCommit, spareLocalFiles } = {}, run) {
+    async merge(
+      repoPath,
+      ref,
+      { fastForward, squash, noCommit, spareLocalFiles, message, flags: given = [] } = {},
+      run,
+    ) {
       refuseOptionLike(ref)
       const args = [
         'merge',
+        ...given,
+        ...(message === undefined ? [] : ['-m', message]),
         ...flags({
           '--ff-only': fastForward === 'only',
           '--ff': fastForward === true,

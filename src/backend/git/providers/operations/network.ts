@@ -139,10 +139,7 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       const fetched = await provider.refs.validateReference(repoPath, `${branch.name}@{upstream}`, { force: true })
       return fetchFrom(fetched ? '.' : remote, `${fetched ?? source}:${branch.refName}`)
     }
-    const options = { fastForward: 'only', spareLocalFiles: true } as const
-    // Whoever ends the fetch must not leave half of the files.
-    const whole = { ...run, cancellation: undefined }
-    await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, options, whole)
+    await pull(holder.path, `${branch.name}@{upstream}`)
   }
 
   /** Left to itself, a pull in a clone that mirrors its remote also overwrites branches that are checked out. */

@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { catchUpTo } from '#backend/repos/checkout/head-moves.ts'
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository, createRepository, type TestRepository } from '#test/kit/repositories.ts'
@@ -450,7 +451,8 @@ test.each(['before', 'while it is fetched', 'never'])(
     }
 
     const { operations, branches } = kit.library.forRepo(repository.path)
-    await operations.fetch({ branch: await branches.getBranch('topic'), pull: true })
+    const pull = (path: string, to: string) => catchUpTo(kit.library, kit.library.forRepo(path), to)
+    await operations.fetch({ branch: await branches.getBranch('topic'), pull })
     expect(await repository.git('rev-parse', 'topic')).toBe(tip)
     expect(await repository.git('-C', worktree ?? '.', 'status', '--porcelain')).toBe('')
   },

@@ -23,6 +23,10 @@ interface MergeOptions {
   fastForward?: boolean | 'only'
   squash?: boolean
   noCommit?: boolean
+  /** Its first line; git's own names the branch that is checked out. */
+  message?: string
+  /** What the person's settings for the branch add. */
+  flags?: readonly string[]
   /** For a merge that nobody watches: it fails rather than replace an ignored file or stash unsaved changes. */
   spareLocalFiles?: boolean
 }
@@ -50,8 +54,8 @@ export interface RebaseOptions {
 export interface FetchOptions {
   /** Fetches this branch's upstream alone. */
   branch?: _GitBranch
-  /** With `branch`: also fast-forwards it, in the worktree that has it checked out where there is one. */
-  pull?: boolean
+  /** With `branch`: also fast-forwards it. Is called where a worktree has it checked out, with the revision to go to. */
+  pull?: (worktreePath: string, revision: string) => Promise<void>
   /** With `pull`: once it is aborted, the branch stays where it is, whatever is still fetched. */
   pullSignal?: AbortSignal
   remote?: string

@@ -100,12 +100,13 @@ async function readRebase(
   counters: [current: string, total: string],
 ): Promise<MarkedOperation> {
   const read = (name: string) => readDotGitFile(gitDir, [folder, name])
-  const [headName, sha, onto, toEdit, done, autostash, stop, stoppedAt, current, total] = await Promise.all([
+  const [headName, sha, onto, toEdit, done, todo, autostash, stop, stoppedAt, current, total] = await Promise.all([
     read('head-name'),
     read('orig-head'),
     read('onto'),
     read('amend'),
     read('done'),
+    read('git-rebase-todo'),
     read('autostash'),
     read('stopped-sha'),
     readDotGitFile(gitDir, ['REBASE_HEAD']),
@@ -121,6 +122,7 @@ async function readRebase(
     ...(toEdit && { toEdit }),
     // The last line is where it has stopped now.
     ...(done && /^e(?:dit)? .*\n/m.test(done) && { wasEdited: true }),
+    ...(todo && /^(?:x|exec) /m.test(todo) && { hasCommands: true }),
     ...(autostash && { autostash }),
     ...(cutOff && { cutOff }),
     ...(commit && { commit: { sha: commit } }),

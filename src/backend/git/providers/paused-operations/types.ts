@@ -23,6 +23,8 @@ export interface GitPausedOperationStatus {
   /** A rebase has stopped for edits before, and gone on with what came of them. */
   wasEdited?: boolean
   cutOff?: CutOffStep
+  /** A rebase is still to run commands of the person's. */
+  hasCommands?: boolean
   /** The local changes that a rebase has put aside. */
   autostash?: string
   /** The commit that was being applied. */

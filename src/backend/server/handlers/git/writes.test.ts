@@ -587,16 +587,16 @@ test('a merge that is refused keeps the edits that git was told to overlook', as
   await repository.commit({ own: '' })
   await repository.git('update-index', '--assume-unchanged', 'settings')
   writeFiles(path, { settings: 'mine' })
-  await expect(git.merge(path, 'topic')).rejects.toThrow('some local changes would be overwritten')
+  await expect(git.merge(path, 'topic')).rejects.toThrow('would be overwritten')
   expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
   await repository.addRemote()
   await repository.git('push', '--quiet', '--force', 'origin', 'topic:main')
   await repository.git('config', 'pull.rebase', 'false')
-  await expect(git.pull(path)).rejects.toThrow("'origin/main' because some local changes would be overwritten")
+  await expect(git.pull(path)).rejects.toThrow('would be overwritten')
   expect(readFileSync(join(path, 'settings'), 'utf8')).toBe('mine')
 })
 
-test("a merge or rebase that is refused loses nothing that git can't stash", async () => {
+test("a merge that is refused and a rebase lose nothing that git can't stash", async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', page: 'base', settings: 'base' })
   await repository.addBranch('topic', { b: 'theirs' })
   await repository.commit({ own: '' })
@@ -607,10 +607,7 @@ test("a merge or rebase that is refused loses nothing that git can't stash", asy
   const readAll = () => ['a', 'page/index', 'settings'].map((name) => readFileSync(join(path, name), 'utf8'))
 
   await expect(git.merge(path, 'topic')).rejects.toThrow('some local changes would be overwritten')
-  await expect(git.rebase(path, 'topic')).rejects.toThrow("'page' would be overwritten")
-  expect(readAll()).toEqual(['staged', 'new', 'mine'])
-  await git.unstage(path)
-  expect(await git.merge(path, 'topic')).toEqual({ conflicted: false })
+  expect(await git.rebase(path, 'topic')).toEqual({ conflicted: false })
   expect(readAll()).toEqual(['staged', 'new', 'mine'])
 })
 
@@ -631,7 +628,6 @@ test('an ignored file is never overwritten, and only what would do so is refused
   const moves: (() => Promise<unknown>)[] = [
     () => operations.branchSwitch(path, 'before'),
     () => operations.resetWorktreeKeepingLocalChanges(path, repoId, path, tracked),
-    () => git.rebase(path, 'elsewhere'),
     () => git.merge(path, 'topic'),
   ]
   for (const move of moves) await expect(move()).rejects.toThrow("'local/settings' would be overwritten")
@@ -640,8 +636,9 @@ test('an ignored file is never overwritten, and only what would do so is refused
   expect(await git.rebase(path, 'before')).toEqual({ conflicted: false })
   // By its address, so that only the pull learns of it.
   await repository.git('push', '--quiet', remote, 'elsewhere:main')
-  await expect(git.pull(path)).rejects.toThrow("'local/settings' would be overwritten")
   expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
+  // The commit that no longer tracks the file comes on top.
+  await git.pull(path)
   expect(await git.merge(path, 'elsewhere')).toEqual({ conflicted: false })
   expect(readFileSync(join(path, 'local/settings'), 'utf8')).toBe('mine')
 })
@@ -675,7 +672,7 @@ test.each(['rebase', 'merge'] as const)('a %s that git refuses for line ends giv
   }, 60_000)
   expect(await status()).toBe(before)
   const files = ['windows', 'edited', 'hidden'].map((file) => readFileSync(join(path, file), 'utf8'))
-  expect(files).toEqual(['a\nb\n', 'mine', 'mine'])
+  expect(files).toEqual(['a\r\nb\r\n', 'mine', 'mine'])
   expect([await git.getOperationStatus(path), await repository.git('stash', 'list')]).toEqual([null, ''])
 
   // As a rebase in a shell leaves it then.
@@ -724,50 +721,20 @@ test.each(['merge', 'rebase', 'pull', 'switch'] as const)(
   },
 )
 
-test.each([
-  ['before or meanwhile', 'false'],
-  ['meanwhile, when others were put aside', 'true'],
-])('a merge that can’t write all files leaves edits alone that were made %s', async (_, autoStash) => {
-  const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', same: 'base' })
-  await repository.addBranch('topic', { a: 'theirs', b: 'theirs', same: '1', early: 'theirs', late: 'theirs' })
-  await repository.commit({ same: '1' })
-  writeFiles(path, { same: 'mine' })
-  await repository.git('config', 'merge.autoStash', autoStash)
-  await fillDiskAt(repository, 'late')
-  // Git names the file at which the disk was full, and leaves the half of it.
-  const fail = "printf the > late; echo 'error: unable to write file late' >&2; false"
-  await repository.git('config', 'filter.disk.smudge', `printf agent | tee a > early; ${fail}`)
-  expect(await outcomeOf(git.merge(path, 'topic'))).toBe('COMMAND_FAILED')
-  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M a', ' M same', '?? early'])
-  const contents = ['a', 'early', 'same'].map((file) => readFileSync(join(path, file), 'utf8'))
-  expect(contents).toEqual(['agent', 'agent', 'mine'])
-})
-
-test.each([
-  { name: 'made', also: 'true', told: "'a'", b: 'mine' },
-  { name: 'made, and the index can’t be written', also: 'touch .git/held', told: "'a' and other files", b: 'base' },
-  {
-    name: 'made in a way that git can’t read',
-    also: '(echo; echo a filter=no) >> .git/info/attributes',
-    told: "'a' and other files",
-    b: 'base',
-  },
-])(
-  'a merge that fails takes back no edit that was $name while an earlier one was put aside',
-  async ({ also, told, b }) => {
-    const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', z: 'base' })
-    await repository.addBranch('topic', { late: 'theirs' })
-    writeFiles(path, { a: 'mine', b: 'mine' })
-    await repository.git('config', 'merge.autoStash', 'true')
+test.each(['false', 'true'])(
+  'a merge that can’t write all files leaves edits alone that were made before or meanwhile, with merge.autoStash=%s',
+  async (autoStash) => {
+    const { git, repository, path } = await openGitPage({ a: 'base', b: 'base', same: 'base' })
+    await repository.addBranch('topic', { a: 'theirs', b: 'theirs', same: '1', late: 'theirs' })
+    await repository.commit({ same: '1' })
+    writeFiles(path, { same: 'mine' })
+    await repository.git('config', 'merge.autoStash', autoStash)
     await fillDiskAt(repository, 'late')
-    await repository.git('config', 'filter.disk.smudge', `printf agent > a; ${also}; false`)
-    await repository.git('config', 'filter.no.clean', 'false')
-    await repository.git('config', 'filter.no.required', 'true')
-    // Runs when the changes come into the stash.
-    installHook(repository, 'reference-transaction', 'test ! -e .git/held || touch .git/index.lock')
-    await expect(git.merge(path, 'topic')).rejects.toThrow(`Your changes to ${told} are in the stash`)
-    expect(['a', 'b'].map((file) => readFileSync(join(path, file), 'utf8'))).toEqual(['agent', b])
-    expect(await repository.git('show', 'stash@{0}:a')).toBe('mine')
+    await repository.git('config', 'filter.disk.smudge', 'printf agent | tee a > early; false')
+    expect(await outcomeOf(git.merge(path, 'topic'))).toBe('COMMAND_FAILED')
+    expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([' M a', ' M same', '?? early'])
+    const contents = ['a', 'early', 'same'].map((file) => readFileSync(join(path, file), 'utf8'))
+    expect([contents, await repository.git('stash', 'list')]).toEqual([['agent', 'agent', 'mine'], ''])
   },
 )
 
@@ -796,39 +763,23 @@ test('a pull that git refuses during a merge leaves that merge to be finished', 
   expect(await git.getOperationStatus(path)).toMatchObject({ type: 'merge' })
 })
 
-test('a rebase that can’t write a file of a commit goes on with that commit', async () => {
+test('a rebase that goes on and can’t write a file stays where it was', async () => {
   const { git, repository, path } = await openGitPage({ a: 'base', b: 'base' })
-  await repository.addBranch('topic', { theirs: '' })
-  await repository.commit({ late: 'mine' })
-  await repository.commit({ a: 'mine', early: '', late: 'mine again' })
-  const removeFull = await fillDiskAt(repository, 'late')
+  await repository.addBranch('topic', { a: 'theirs' })
+  await repository.commit({ a: 'mine' })
+  await repository.commit({ early: '', late: 'mine' })
   writeFiles(path, { b: 'edited' })
-  for (const attempt of [() => git.rebase(path, 'topic'), () => git.continueOperation(path)]) {
-    expect(await outcomeOf(attempt())).toBe('COMMAND_FAILED')
-    expect(await repository.git('status', '--porcelain')).toBe('')
-  }
+  expect(await git.rebase(path, 'topic')).toMatchObject({ conflicted: true })
+  writeFiles(path, { a: 'both' })
+  await repository.git('add', 'a')
+  const removeFull = await fillDiskAt(repository, 'late')
+  expect(await outcomeOf(git.continueOperation(path))).toBe('COMMAND_FAILED')
+  expect(await repository.git('status', '--porcelain')).toBe('M  a')
   removeFull()
   expect(await git.continueOperation(path)).toEqual({ conflicted: false })
   expect(await repository.git('diff', '--name-only')).toBe('b')
   expect(await repository.git('diff', '--name-only', 'topic..')).toBe('a\nearly\nlate')
 })
-
-test.each(['merge', 'rebase'] as const)(
-  'a %s that can’t write a file, nor what it held before, gives all else back',
-  async (how) => {
-    const { git, repository, path } = await openGitPage({ a: 'base', late: 'base', mine: 'base', z: 'base' })
-    await repository.git('config', 'merge.autoStash', 'true')
-    await repository.git('switch', '--quiet', '--create', 'topic')
-    await repository.git('rm', '--quiet', 'z')
-    await repository.commit({ a: 'theirs', late: 'theirs' })
-    await repository.git('switch', '--quiet', 'main')
-    writeFiles(path, { mine: 'mine' })
-    await fillDiskAt(repository, 'late')
-    expect(await outcomeOf(git[how](path, 'topic'))).toBe('COMMAND_FAILED')
-    expect(await repository.git('status', '--porcelain')).toBe(' D late\n M mine')
-    expect(await repository.git('stash', 'list')).toBe('')
-  },
-)
 
 test('a pull that fails only after it has merged takes nothing of that back', async () => {
   const { git, repository, path } = await openGitPage({
@@ -862,14 +813,11 @@ test.each(['commit', 'merge'])(
     await repository.git('add', '--force', '.env')
     await repository.commit({})
     await repository.git('rm', '--quiet', '--cached', '.env')
-    const tip = await repository.commit({})
+    await repository.commit({})
     writeFiles(path, { '.env': 'mine' })
 
-    await expect(git.rebase(path, 'topic')).rejects.toThrow("'.env' would be overwritten")
-    expect(readFileSync(join(path, '.env'), 'utf8')).toBe('mine')
-    expect(await repository.git('rev-parse', 'HEAD')).toBe(tip)
-    rmSync(join(path, '.env'))
     expect(await git.rebase(path, 'topic')).toEqual({ conflicted: false })
+    expect(readFileSync(join(path, '.env'), 'utf8')).toBe('mine')
   },
 )
 

@@ -1,0 +1,46 @@
+import { chmod, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { resolvePath } from '#backend/git/paths.ts'
+import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
+import type { RunGit } from './ref-moves.ts'
+
+type Setting = readonly [key: string, value: string]
+
+const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
+
+/** The person's filters run in the checkout, where their scripts may lie. Elsewhere, files would come unfiltered. */
+export async function readFilters({ config }: CliGitProvider, root: string): Promise<Setting[]> {
+  const commands = await config.getConfigRegexAll(root, String.raw`^filter\..*\.(clean|smudge|process)$`)
+  return [...commands].flatMap(([name, values]) => {
+    const command = values.at(-1)
+    return command ? [[name, `cd ${quote(root)} && ${command}`] as const] : []
+  })
+}
+
+/**
+ * The same for hooks, whose tools may lie among the files that git doesn't track. Those that only tell of what was done run
+ * once that has come into the checkout.
+ */
+export async function writeHooks(git: RunGit, root: string, folder: string): Promise<Setting> {
+  const hooks = resolvePath(root, (await git(['rev-parse', '--git-path', 'hooks'])).replace(/\r?\n$/, ''))
+  await mkdir(folder, { recursive: true })
+  for (const name of (await unlessMissing(readdir(hooks))) ?? []) {
+    const { mode } = await stat(`${hooks}/${name}`)
+    const isOff = name.includes('.') || (process.platform !== 'win32' && (mode & 0o111) === 0)
+    if (isOff || name.startsWith('post-')) continue
+    const script = `#!/bin/sh\nexport GIT_WORK_TREE="$PWD"\ncd ${quote(root)} && exec ${quote(`${hooks}/${name}`)} "$@"\n`
+    await writeFile(`${folder}/${name}`, script)
+    await chmod(`${folder}/${name}`, 0o755)
+  }
+  return ['core.hooksPath', folder]
+}
+
+export type CheckoutHook = 'post-checkout' | 'post-merge'
+
+/** Runs the person's hook, if there is one, for a checkout that has changed. What it answers changes nothing. */
+export async function tellHook(git: RunGit, hook: CheckoutHook, from: string, to: string): Promise<void> {
+  // Older gits have no command for it. An alias runs at the root, by git's own shell.
+  const script = `!f() { hook=$(git rev-parse --git-path hooks/${hook}); if [ -x "$hook" ]; then "$hook" "$@"; fi; }; f`
+  const args = hook === 'post-merge' ? ['0'] : [from, to, '1']
+  await git(['-c', `alias.orvane-hook=${script}`, 'orvane-hook', ...args]).catch(() => '')
+}

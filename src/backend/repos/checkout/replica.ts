@@ -1,0 +1,258 @@
+import { hash } from 'node:crypto'
+// oxlint-disable-next-line no-restricted-imports -- the source is checked first
+import { constants, copyFile, mkdir, readlink, rm, symlink, writeFile } from 'node:fs/promises'
+import type { PathLike } from 'node:fs'
+import { posix } from 'node:path'
+import { readOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { copyIndex } from '#backend/git/process/copy-index.ts'
+import { readDotGitFile } from '#backend/git/providers/paused-operations/markers.ts'
+import { settleFiles } from '#backend/git/providers/worktrees/settle-files.ts'
+import { configEnvironment } from '../facade/config-environment.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { CheckoutChange, CheckoutFolder, Draft } from './checkout-change.ts'
+import { copyOperation } from './operation-files.ts'
+import { readFilters, tellHook, writeHooks, type CheckoutHook } from './person-programs.ts'
+import { isBranch, readHead, type RunGit } from './ref-moves.ts'
+import { registerReplica } from './replica-places.ts'
+import { factsOf, placeOf, statsOf } from './swap-files.ts'
+import type { ChosenFile } from './swap-jobs.ts'
+import { bringTree, throwUnlessDone } from './tree-moves.ts'
+
+export interface Replica {
+  repo: RepositoryHandle
+  /** For git commands there: the person's hooks and filters run in the checkout. */
+  env: NodeJS.ProcessEnv
+}
+
+/** Somebody may commit, or write into the same files, before the result comes. */
+const maxAttempts = 4
+const maxComparedBytes = 256 * 1024 * 1024
+
+/**
+ * For a git command that merges, replays or resets in many steps. It works in a replica of the checkout, with the same
+ * commit, index, edits and paused operation, and what it leaves there, conflicts too, comes into the checkout in one step.
+ * When the work fails, nothing has changed.
+ */
+export async function workInReplica<Result>(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  /** Runs once the result has come. */
+  hook: CheckoutHook | undefined,
+  work: (replica: Replica) => Promise<Result>,
+): Promise<Result> {
+  // Git keeps more in tables than can be copied, and a first commit takes nothing away.
+  const [from] = await repo.refs.resolveCommits(['HEAD'])
+  if (!from || statsOf(`${await lib.provider.findCommonGitDir(repo.path)}/reftable`)) return work({ repo, env: {} })
+  for (let attempt = 1; ; attempt++) {
+    await using folder = await lib.checkouts.openFolder(repo.path)
+    using replica = await createReplica(lib, folder)
+    const result = await work(replica).catch(async (err: unknown) => {
+      await replica.dropAutostash()
+      throw err
+    })
+    const isLast = attempt === maxAttempts
+    const { to, change } = await replica.readChange()
+    const outcome = await lib.checkouts.change(repo.path, change).catch(async (err: unknown) => {
+      if (isLast || !(await replica.isOutdated())) throw err
+      return undefined
+    })
+    if (outcome?.is === 'done') {
+      if (hook && from !== to) await replica.tell(hook, to)
+      return result
+    }
+    await replica.dropAutostash()
+    if (outcome && (isLast || outcome.because === 'in-the-way')) throwUnlessDone(outcome)
+  }
+}
+
+/** What an edited file was when the replica got it. */
+interface Copied {
+  facts: string | null
+  content: string | null
+}
+
+async function createReplica(lib: GitLibrary, { place: { root, gitDir }, folder }: CheckoutFolder) {
+  const [path, ownGitDir] = [`${folder}/files`, `${folder}/git`]
+  const gitIn =
+    (cwd: string, env?: NodeJS.ProcessEnv): RunGit =>
+    async (args, { stdin, env: more } = {}) => {
+      const options = { cwd, env: { ...env, ...more }, stdin, encoding: 'latin1', timeout: 0 } as const
+      return (await lib.provider.git.run(options, ...args)).stdout
+    }
+  const git = gitIn(root)
+  const close = registerReplica(path, root)
+
+  const settings = [
+    ...(await readFilters(lib.provider, root)),
+    await writeHooks(git, root, `${folder}/hooks`),
+    ...['submodule.recurse', 'core.fsmonitor', 'core.splitIndex'].map((key) => [key, 'false'] as const),
+  ]
+  const env = configEnvironment(settings)
+  const inside = gitIn(path, env)
+  const resolve = async (run: RunGit, name: string) => (await run(['rev-parse', '--verify', name])).trim()
+
+  // A worktree to git, but one that no list has.
+  const [head, commonDir] = [await resolve(git, 'HEAD'), await lib.provider.findCommonGitDir(root)]
+  await mkdir(path)
+  await mkdir(ownGitDir)
+  const pointers = { commondir: commonDir, gitdir: `${path}/.git`, HEAD: head }
+  for (const [name, text] of Object.entries(pointers)) await writeFile(`${ownGitDir}/${name}`, `${text}\n`)
+  await writeFile(`${path}/.git`, `gitdir: ${ownGitDir}\n`)
+  if (statsOf(`${gitDir}/modules`)) await symlink(`${gitDir}/modules`, `${ownGitDir}/modules`, 'junction')
+  await copyOperation(gitDir, ownGitDir)
+  await copyIndex(`${gitDir}/index`, `${ownGitDir}/index`)
+  // A split one has its other half beside the original.
+  await git(['-c', 'core.splitIndex=false', 'update-index', '--force-write-index'], {
+    env: { GIT_INDEX_FILE: `${ownGitDir}/index` },
+  })
+
+  const rebased = await readRebasedBranch(ownGitDir)
+  if (rebased !== undefined) await writeRebasedBranch(ownGitDir, 'detached HEAD')
+  const whileOn = await readHead(git)
+  const branch = [rebased, whileOn].find((name) => name !== undefined && isBranch(name))
+  const tip = branch && (await resolve(git, branch))
+
+  await inside(['checkout-index', '--all', '--force', '--index', '--quiet'], { env: { GIT_LFS_SKIP_SMUDGE: '1' } })
+  await settleFiles({ exec: (args, options) => inside(args, options) })
+  const listEdited = async (run: RunGit) => {
+    const options = ['--name-only', '--no-renames', '--ignore-submodules', '-z']
+    return new Set(splitNul(await run(['diff', ...options])))
+  }
+  const copied = new Map<string, Copied>()
+  for (const edited of await listEdited(git)) {
+    const found = statsOf(placeOf(root, edited))
+    const facts = found && !found.isDirectory() ? factsOf(found) : null
+    await copyOver(root, path, edited)
+    copied.set(edited, { facts, content: await identify(placeOf(path, edited)) })
+  }
+  const before = await writeTree(inside, ownGitDir)
+  const readStash = () => git(['rev-parse', '--verify', '--quiet', 'refs/stash']).catch(() => '')
+  const stash = await readStash()
+
+  async function prepare(draft: Draft, after: IndexTree & { edited: ReadonlySet<string> }) {
+    const { inPlace, folder: next } = draft
+    const takeOut = before.conflicts.map((entry) => `0 ${'0'.repeat(40)}\t${pathOf(entry)}\0`)
+    const changeIndex = (entries: readonly string[]) =>
+      inPlace(['update-index', '-z', '--index-info'], { stdin: Buffer.from(entries.join(''), 'latin1') })
+    if (takeOut.length > 0) await changeIndex(takeOut)
+    await bringTree(before.tree, after.tree)(draft)
+    if (after.conflicts.length > 0) await changeIndex(after.conflicts.map((entry) => `${entry}\0`))
+
+    const files: ChosenFile[] = []
+    for (const edited of new Set([...copied.keys(), ...after.edited])) {
+      const earlier = copied.get(edited)
+      const stays = earlier !== undefined && earlier.content === (await identify(placeOf(path, edited)))
+      if (!stays) await copyOver(path, next, edited)
+      files.push({ path: edited, facts: earlier?.facts, stays })
+    }
+    return { besidesIndex: files }
+  }
+
+  return {
+    repo: lib.forRepo(path),
+    env,
+    tell: (hook: CheckoutHook, to: string) => tellHook(git, hook, head, to),
+    /** Git had put edits aside there that have never left the checkout. */
+    async dropAutostash() {
+      const isNew = (await readStash()) !== stash
+      if (isNew && (await git(['log', '-1', '--format=%s', 'refs/stash'])).includes('autostash'))
+        await git(['stash', 'drop', '--quiet'])
+    },
+    /** Whether somebody has committed, or switched, since it was made. */
+    isOutdated: async () =>
+      (await readHead(git)) !== whileOn ||
+      (await resolve(git, 'HEAD')) !== head ||
+      (branch !== undefined && (await resolve(git, branch)) !== tip),
+    async readChange(): Promise<{ to: string; change: CheckoutChange }> {
+      const [to, tree, edited] = [
+        await resolve(inside, 'HEAD'),
+        await writeTree(inside, ownGitDir),
+        await listEdited(inside),
+      ]
+      const reason = (await inside(['log', '--walk-reflogs', '-1', '--format=%gs', 'HEAD']).catch(() => '')).trim()
+      const isRebasing = (await readRebasedBranch(ownGitDir)) !== undefined
+      if (isRebasing && branch) await writeRebasedBranch(ownGitDir, branch)
+      // It may have switched to another branch.
+      const switched = await readHead(inside)
+      const then = isBranch(switched) ? switched : isRebasing ? to : (branch ?? to)
+      const from = then === branch && !isRebasing ? tip! : to
+      const change: CheckoutChange = {
+        reason: reason || 'reset',
+        whileOn,
+        refs: [
+          ...(isBranch(then) ? [{ ref: then, from, to }] : []),
+          ...(branch && branch !== then ? [{ ref: branch, from: tip!, to: tip! }] : []),
+        ],
+        head: then === whileOn ? undefined : then,
+        operationOf: ownGitDir,
+        prepare: (draft) => prepare(draft, { ...tree, edited }),
+      }
+      return { to, change }
+    },
+    [Symbol.dispose]() {
+      close()
+      lib.close(path)
+    },
+  }
+}
+
+const splitNul = (output: string) => output.split('\0').filter(Boolean)
+
+const rebaseFolders = ['rebase-merge', 'rebase-apply']
+
+/** In full, or `detached HEAD`; nothing when no rebase is paused. */
+async function readRebasedBranch(gitDir: string): Promise<string | undefined> {
+  for (const folder of rebaseFolders) {
+    const name = await readDotGitFile(gitDir, [folder, 'head-name'])
+    if (name !== undefined) return name
+  }
+  return undefined
+}
+
+async function writeRebasedBranch(gitDir: string, name: string): Promise<void> {
+  for (const folder of rebaseFolders)
+    if (statsOf(`${gitDir}/${folder}/head-name`)) await writeFile(`${gitDir}/${folder}/head-name`, `${name}\n`)
+}
+
+/** An index whose conflicts are kept beside its tree: mode, hash, stage and path of each. */
+interface IndexTree {
+  tree: string
+  conflicts: string[]
+}
+
+const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1)
+
+async function writeTree(git: RunGit, gitDir: string): Promise<IndexTree> {
+  const conflicts = splitNul(await git(['ls-files', '--unmerged', '-z']))
+  const env = { GIT_INDEX_FILE: `${gitDir}/index` }
+  if (conflicts.length > 0) {
+    env.GIT_INDEX_FILE = `${gitDir}/merged`
+    await copyIndex(`${gitDir}/index`, env.GIT_INDEX_FILE)
+    const stdin = Buffer.from([...new Set(conflicts.map(pathOf))].map((path) => `${path}\0`).join(''), 'latin1')
+    await git(['update-index', '--force-remove', '-z', '--stdin'], { env, stdin })
+  }
+  return { tree: (await git(['write-tree'], { env })).trim(), conflicts }
+}
+
+/** Copies a file from one folder to another, or that there is none. */
+async function copyOver(from: string, to: string, path: string): Promise<void> {
+  const [source, target] = [placeOf(from, path), placeOf(to, path)]
+  const stats = statsOf(source)
+  await rm(target, { force: true, recursive: true })
+  if (!stats || stats.isDirectory()) return
+  await mkdir(placeOf(to, posix.dirname(path)), { recursive: true })
+  if (stats.isSymbolicLink()) return symlink(await readlink(source, 'buffer'), target)
+  await refuseOwnFile(source.toString())
+  await copyFile(source, target, constants.COPYFILE_FICLONE)
+}
+
+/** Null when there is no file. */
+async function identify(place: PathLike): Promise<string | null> {
+  const stats = statsOf(place)
+  if (!stats || stats.isDirectory()) return null
+  if (stats.isSymbolicLink()) return `link ${await readlink(place, 'latin1')}`
+  // One that can't be compared is taken for another.
+  const content = await readOutsideFile(place.toString(), { maxBytes: maxComparedBytes }).catch(() => undefined)
+  return content ? `${stats.mode & 0o100n} ${hash('sha1', content)}` : `${stats.ino} ${stats.mtimeNs}`
+}
