@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { resolvePath } from '../paths.ts'
+import { findSignIn } from '../process/address-sign-in.ts'
 import { fatalExitCode, GitError, RunError } from '../process/errors.ts'
 import type { GitRunOptions } from '../process/run-options.ts'
 import { refuseOptionLike } from '../process/safe-arguments.ts'
@@ -24,11 +25,24 @@ export async function cloneRepository(
   const target = folderName ? resolvePath(parentFolder, folderName) : freeFolderFor(url, parentFolder)
   if (!target) return undefined
   await indexRefresher.refreshAfter(target, () =>
-    fillWhole(target, (folder) =>
-      git.run({ cwd: parentFolder, errors: 'throw', ...runOptions }, 'clone', '--quiet', '--', url, folder),
-    ),
+    fillWhole(target, async (folder) => {
+      const { address = url } = findSignIn(url) ?? {}
+      await git.run({ cwd: parentFolder, errors: 'throw', ...runOptions }, 'clone', '--quiet', '--', address, folder)
+      if (address !== url) await storeAddress(folder, url)
+    }),
   )
   return target
+}
+
+/** For an address that may not stand on a command line, in a clone that nobody else uses yet. */
+async function storeAddress(folder: string, url: string): Promise<void> {
+  const file = join(folder, '.git/config')
+  const config = await readFile(file, 'utf8')
+  const value = `"${url.replaceAll(/["\\]/g, String.raw`\$&`)}"`
+  await writeFile(
+    file,
+    config.replace(/^(\[remote ".*"\]\n\s*url = ).*/m, (_, start: string) => start + value),
+  )
 }
 
 /**

@@ -19,6 +19,7 @@ import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { allRemotes, createFetchCooldown } from './fetch-cooldown.ts'
 import { createHostAnswers, isSilentHostError, silentHostError } from './host-answers.ts'
+import { hideSignIns } from './hidden-sign-ins.ts'
 import { gitHostOf, type GitHost } from './host-probe.ts'
 import { watchfulSshOptions, type GitCredentials } from './git-credentials.ts'
 import { providerCredentialEnv, type ProviderCredentialLookup } from './provider-credentials.ts'
@@ -161,14 +162,16 @@ export function createRemoteAccess({
     intent: FetchIntent,
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result> {
-    const baseEnv = await getEnvironment()
+    const given = await getEnvironment()
+    const signIns = hideSignIns(addresses, given)
+    const baseEnv = { ...given, ...signIns }
     const credentialsOf = (account: number) =>
       providerCredentialEnv(lookupProviderGitCredential, addresses, logger, { account, baseEnv })
     const limit = await limitSilence(baseEnv, path)
     const run = (providerEnv: Environment | undefined, asked: FetchIntent) =>
       runWithAskpass(path, asked, (askpass) =>
         work({
-          env: { ...limit, ...providerEnv, ...askpass },
+          env: { ...limit, ...signIns, ...providerEnv, ...askpass },
           timeout: 0,
           priority: intent === 'unattended' ? 'background' : undefined,
         }),

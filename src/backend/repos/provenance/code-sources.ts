@@ -87,8 +87,16 @@ export function upstreamSourceOf(config: SourceConfig, branch: string): CodeSour
   return strangerAt(config, remote) ?? (number === undefined ? undefined : ofPullRequest())
 }
 
+/** Whose code a fetch by address brought, in the words that git keeps of it: `branch 'topic' of github.com:eve/shop`. */
+function fetchedSourceOf(config: SourceConfig, words: string): { source: CodeSource | undefined } | undefined {
+  const [, ref = '', url] = /^(?:(.*) of )?(\S+)$/.exec(words) ?? []
+  if (url === undefined) return undefined
+  const [, number] = pullRequestPattern.exec(ref) ?? []
+  return { source: strangerAt(config, url) ?? (number === undefined ? undefined : pullRequestSource(number)) }
+}
+
 /** Whose code an entry of the reflog brought, when it names somebody else; git writes the command there that ran. */
-export function reflogSourceOf(config: SourceConfig, message: string): CodeSource | undefined {
+function reflogSourceOf(config: SourceConfig, message: string): CodeSource | undefined {
   // Behind the colon stands what came of it, which may be the subject of a commit.
   const [action = '', outcome = ''] = message.split(/: (.*)/s)
   const removed = /^Created from refs\/remotes\/([^/]+)\//.exec(action === 'branch' ? outcome : '')?.[1]
@@ -102,13 +110,45 @@ export function reflogSourceOf(config: SourceConfig, message: string): CodeSourc
   return (isGone ? from : strangerAt(config, from)) ?? (number === undefined ? undefined : pullRequestSource(number))
 }
 
-/** What the last fetch brought of somebody else, from git's file `FETCH_HEAD`: no reflog tells who merges it by that name. */
-export const parseFetchHead = (config: SourceConfig, text: string): { commit: string; source: CodeSource }[] =>
+/** An entry of the reflog, with the commit that it led to. */
+export interface HeadMove {
+  commit: string
+  parents: string[]
+  message: string
+  subject: string
+}
+
+/** Commits that came from elsewhere. Without a source, git has not kept from where. */
+export interface Arrival {
+  commits: string[]
+  source: CodeSource | undefined
+}
+
+/** Undefined when the entry brought nothing from elsewhere, or only from the repository's own people. */
+export function findArrival(
+  config: SourceConfig,
+  { commit, parents, message, subject }: HeadMove,
+): Arrival | undefined {
+  // A merge is the person's own commit, unless they were only moved to it; what it has merged may be known by now.
+  const isMerge = parents.length > 1 && /^(?:merge|pull|commit \(merge\))(?!.*: Fast-forward$)/.test(message)
+  const commits = isMerge ? parents.slice(1) : [commit]
+  const source = reflogSourceOf(config, message)
+  if (source) return { commits, source }
+  const [, words = ''] = /^Merge (.* of \S+|\S+:\S+)(?: into \S+)?$/.exec(isMerge ? subject : '') ?? []
+  const fetched = fetchedSourceOf(config, words)
+  if (fetched) return fetched.source ? { commits, source: fetched.source } : undefined
+  // Where `FETCH_HEAD` is merged, git notes the commit in place of the name.
+  return /^merge [\da-f]{40,}:|\bFETCH_HEAD$/.test(message) ? { commits, source: undefined } : undefined
+}
+
+/** Whether an entry of the reflog tells that its commit was made in this repository. */
+export const tellsOfMaking = (message: string): boolean =>
+  /^(?:am|cherry-pick|commit|revert)\b|\((?!start|finish|abort)[a-z]+\): |: Merge made/.test(message)
+
+/** What the last fetch brought, from git's file `FETCH_HEAD`. Without a source, it is of the repository's own people. */
+export const parseFetchHead = (config: SourceConfig, text: string) =>
   text.split('\n').flatMap((line) => {
-    const [commit = '', , what = ''] = line.split('\t')
-    const [, ref = '', url] = /^(?:(.*) of )?(\S+)$/.exec(what) ?? []
-    if (url === undefined) return []
-    const [, number] = pullRequestPattern.exec(ref) ?? []
-    const source = strangerAt(config, url) ?? (number === undefined ? undefined : pullRequestSource(number))
-    return source ? [{ commit, source }] : []
+    const [commit = '', , words = ''] = line.split('\t')
+    const fetched = fetchedSourceOf(config, words)
+    return fetched ? [{ commit, ...fetched }] : []
   })

@@ -4,13 +4,14 @@ import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { fatalExitCode } from '#backend/git/process/errors.ts'
 import type { Git } from '#backend/git/process/git.ts'
 import {
+  findArrival,
   ownRemotesOf,
   parseFetchHead,
   parseSourceConfig,
   pullRefsOf,
-  reflogSourceOf,
   repositoryOf,
   sourceConfigKeys,
+  tellsOfMaking,
   upstreamSourceOf,
   type CodeSource,
   type RemoteSource,
@@ -18,7 +19,7 @@ import {
 
 /** Far more than a branch has of its own; only a repository that was never fetched has more. */
 const maxCommits = 20_000
-const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H %P%x00%gs'] as const
+const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H %P%x00%gs%x00%s'] as const
 
 /** What is to be looked at: the checkout itself, or a commit that is to be checked out. */
 export interface Revision {
@@ -62,17 +63,14 @@ export async function findCodeSources(
   const upstream = branch ? upstreamSourceOf(config, branch) : undefined
   const fetchHeads = [...new Set(gitDirs.split('\n'))].map((gitDir) => resolve(cwd, gitDir, 'FETCH_HEAD'))
   const lastFetches = await Promise.all(fetchHeads.map((path) => unlessMissing(readOutsideText(path))))
-  const brought = [
-    ...lastFetches.flatMap((text = '') => parseFetchHead(config, text)),
-    ...(moves || '').split('\n').flatMap((line) => {
-      const [commits = '', message = ''] = line.split('\0')
-      const source = reflogSourceOf(config, message)
-      const [commit = '', , ...merged] = commits.split(' ')
-      // A merge is the person's own commit; what it has merged may be known by now.
-      return source ? (merged.length > 0 ? merged : [commit]).map((each) => ({ commit: each, source })) : []
-    }),
-  ]
-  if (arrived.size === 0 && !upstream && brought.length === 0) return []
+  const fetched = lastFetches.flatMap((text = '') => parseFetchHead(config, text))
+  const brought = (moves || '').split('\n').flatMap((line) => {
+    const [commits = '', message = '', subject = ''] = line.split('\0')
+    const [commit = '', ...parents] = commits.split(' ')
+    const arrival = findArrival(config, { commit, parents, message, subject })
+    return arrival ? arrival.commits.map((each) => ({ commit: each, source: arrival.source })) : []
+  })
+  if (arrived.size === 0 && !upstream && brought.length === 0 && !fetched.some(({ source }) => source)) return []
 
   const ownRefs = ['--not', ...pullRefs.map((ref) => `--exclude=${ref}`), ...own.map(refsOf)]
   const listBeyondOwn = async (commits: readonly string[]) =>
@@ -80,14 +78,26 @@ export async function findCodeSources(
   const here = new Set(await listBeyondOwn([revision]))
   if (here.size === 0) return []
 
-  const sources = new Set(brought.flatMap(({ commit, source }) => (here.has(commit) ? source : [])))
+  const broughtHere = brought.filter(({ commit }) => here.has(commit))
+  const named = [...fetched, ...broughtHere.filter(({ source }) => source)]
+  const sources = new Set(named.flatMap(({ commit, source }) => (source && here.has(commit) ? source : [])))
+  const known = new Set(named.map(({ commit }) => commit))
   for (const [source, commits] of arrived) {
     const theirs = await listBeyondOwn(commits)
+    for (const commit of theirs) known.add(commit)
     // A rebase has made other commits of theirs, but the branch still follows them.
     if (theirs.length > 0 && (source === upstream || theirs.some((commit) => here.has(commit)))) sources.add(source)
   }
   const isNamedRemote = foreign.some(({ url }) => repositoryOf(url) === upstream)
   if (upstream && !isNamedRemote) sources.add(upstream)
+
+  const nameless = broughtHere.flatMap(({ commit }) => (known.has(commit) ? [] : commit))
+  if (nameless.length > 0) {
+    const log = await run('log', '--walk-reflogs', '--all', '--format=%H%x00%gs', '--')
+    const entries = log.split('\n').map((line) => line.split('\0'))
+    const made = new Set(entries.flatMap(([commit, message = '']) => (tellsOfMaking(message) ? commit : [])))
+    for (const commit of nameless) if (!made.has(commit)) sources.add(`commit ${commit.slice(0, 10)}`)
+  }
   return [...sources]
 }
 

@@ -1,6 +1,6 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { createAzureDevOps } from '#test/kit/hosts/azure-devops/azure-devops.ts'
 import { createBitbucketCloud } from '#test/kit/hosts/bitbucket-cloud/bitbucket-cloud.ts'
@@ -165,6 +165,26 @@ test('the private repository of a pull request is cloned with the token that lis
     const parentPath = join(served.path, String(url.length))
     expect(readdirSync(await root.git.cloneRepo({ url, parentPath }, 'user'))).toContain('secret.txt')
   }
+})
+
+test('the sign-in in an address is kept and used, and stands on no command line', async () => {
+  using served = temporaryFolder()
+  using repository = await createRepository({ 'secret.txt': '' })
+  await repository.git('clone', '--bare', '.', join(served.path, 'acme/app.git'))
+  const access = { root: served.path, authorization: basicAuthorization('ada:to"ken'), hostName: 'bitbucket.org' }
+  const trace = join(served.path, 'trace')
+  vi.stubEnv('GIT_TRACE', trace)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { root, app } = await openProviderPage([withGitOverHttp(createBitbucketCloud(), access)])
+  const url = 'https://ada:to%22ken@bitbucket.org/acme/app.git'
+  const path = await root.git.cloneRepo({ url, parentPath: join(served.path, 'clones') }, 'user')
+  expect(await repository.git('-C', path, 'config', 'remote.origin.url')).toBe(url)
+  const { id } = await app.addRepo({ path })
+  await app.updateRepo(id, { trusted: true })
+  expect(await root.git.fetchRepoRemotes([id], 'unattended')).toMatchObject([{ ok: true }])
+  const lines = readFileSync(trace, 'utf8').split('\n')
+  expect(lines.filter((line) => line.includes('git-remote-https')).length).toBeGreaterThan(1)
+  expect(lines.filter((line) => /to(?:%22|")ken/.test(line))).toEqual([])
 })
 
 test('of a private repository and a fork that is gone, only the fork is told to have failed', async () => {

@@ -177,3 +177,44 @@ test('whoever merges what they fetched by its address is asked, and nobody is as
   await repository.git('remote', 'remove', 'origin')
   expect([await sourcesOf(mine), await sourcesOf(at.repoPath)]).toEqual([[], []])
 })
+
+test('what was fetched by its address is a stranger’s also when git has forgotten the address', async () => {
+  const { root, repository, stranger } = await openPullRequest()
+  const sourcesOf = (cwd: string) => findCodeSources(root.lib.provider.git, cwd, { accounts: [] })
+  // What a pull request ends with, once its author has caught up.
+  await repository.commit({ 'main.txt': '' })
+  await repository.git('push', '--quiet', 'origin', 'main')
+  await stranger.git('pull', '--quiet', '--no-rebase', '--no-edit', 'origin', 'main')
+  const tip = await stranger.git('rev-parse', 'HEAD')
+  const nameless = `commit ${tip.slice(0, 10)}`
+  const ways = [
+    { name: 'merged', own: true, commands: [['merge', '-m', 'Take it', 'FETCH_HEAD']], sources: [nameless] },
+    { name: 'forwarded', commands: [['merge', 'FETCH_HEAD']], sources: [nameless] },
+    { name: 'reset', commands: [['reset', '--hard', 'FETCH_HEAD']], sources: [nameless] },
+    { name: 'rebased', own: true, commands: [['rebase', 'FETCH_HEAD']], sources: [nameless] },
+    { name: 'pulled', commands: [['pull', headRepo.cloneHttps, 'topic']], sources: [fork] },
+    // Git's own words for a merge name the address.
+    {
+      name: 'told',
+      own: true,
+      commands: [['merge', '-m', `Merge branch 'topic' of https://${fork} into told`, 'FETCH_HEAD']],
+      sources: [fork],
+    },
+  ]
+  for (const { name, own, commands, sources } of ways) {
+    const path = await repository.addWorktree(name)
+    const inTree = (...args: string[]) => repository.git('-C', path, '-c', 'core.hooksPath=/dev/null', ...args)
+    if (own) await inTree('commit', '--quiet', '--allow-empty', '-m', 'Mine')
+    await inTree('fetch', '--quiet', headRepo.cloneHttps, 'topic')
+    for (const command of commands) await inTree(...command)
+    await inTree('fetch', '--quiet', 'origin')
+    expect({ name, sources: await sourcesOf(path) }).toEqual({ name, sources })
+  }
+
+  // By its hash, one's own work is merged in the same words.
+  const mine = await repository.addWorktree('mine')
+  await repository.git('-C', mine, '-c', 'core.hooksPath=/dev/null', 'commit', '--quiet', '--allow-empty', '-m', 'Mine')
+  const together = await repository.addWorktree('together')
+  await repository.git('-C', together, 'merge', '--quiet', await repository.git('rev-parse', 'mine'))
+  expect(await sourcesOf(together)).toEqual([])
+})

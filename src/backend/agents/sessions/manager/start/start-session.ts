@@ -13,7 +13,7 @@ import { isSessionId } from '#common/records/session-id.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import { assertTrusted, openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
+import { openPlacesForAgent } from '#backend/agents/sessions/chat/places/trusted-place.ts'
 import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import { whileNoted } from '../prompts/begun-prompts.ts'
 import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
@@ -79,7 +79,6 @@ async function start(
   const request = await fromWhatWasSaid(room, withFolder(room, asked))
   const { accountId = null, overrides, attachments = [] } = request
   validateAttachments(attachments)
-  assertTrusted(room, request)
   const keepSource = await prompts.readSourceSession(request)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
