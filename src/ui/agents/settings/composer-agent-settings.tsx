@@ -12,6 +12,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { AgentPicker, type AgentChoice } from './agent-picker.tsx'
+import { summarizePicks } from './picks-summary.ts'
 import type { SavePresetProps, SettingsGroup } from './presets.ts'
 import { SavePresetButton } from './save-preset.tsx'
 import {
@@ -51,8 +52,10 @@ interface McpSettings {
 interface ComposerAgentSettingsProps extends AgentSettings {
   /** What is chosen, in few words. */
   summary: string
-  /** Whether the agent asks before it edits, or what it was set to. It also stands there where the mode is chosen in the panel. */
-  mode?: string
+  /** A menu beside the button, which in a narrow pane is among the other settings. */
+  mode: SettingsGroup | undefined
+  /** Whether the agent asks before it edits, where that is known. It can be read in any pane. */
+  freedom: string | undefined
   onOpenChange?: (open: boolean) => void
 }
 
@@ -61,41 +64,61 @@ export const modeShedAt = 4
 
 /** The button beside a prompt that tells with which model its agent runs, and the panel in which that is changed. */
 export function ComposerAgentSettings(props: ComposerAgentSettingsProps) {
-  const { summary, mode = '', onOpenChange, ...settings } = props
+  const { summary, mode, freedom, onOpenChange, children, ...settings } = props
   const t = useTranslation()
-  const shedMode = useScopeFitStage() >= modeShedAt ? mode : ''
+  const isShed = useScopeFitStage() >= modeShedAt
+  const modeText = freedom ?? summarizePicks({ groups: mode ? [mode] : [] })
+  const shedMode = isShed ? modeText : ''
   return (
-    <Popover {...(onOpenChange && { onOpenChange })}>
-      <PopoverTrigger asChild>
-        <Button
-          variant="ghost"
-          size="sm"
-          aria-label={t('composer.settings.open', { summary: shedMode ? `${summary} · ${shedMode}` : summary })}
-          title={shedMode || undefined}
-          className={styles.trigger}
-          // Who closes the panel writes on where they were.
-          onMouseDown={(event) => event.preventDefault()}
-        >
-          <SlidersHorizontal aria-hidden />
-          <HideFromStage at={2}>
-            <span className={styles.cut}>{summary}</span>
-          </HideFromStage>
-          {mode && (
-            <ShowFromStage at={modeShedAt}>
-              <ShrinkingText from={5} floorClassName={styles.meaning} className={styles.cut}>
-                {mode}
-              </ShrinkingText>
-            </ShowFromStage>
+    <>
+      <Popover {...(onOpenChange && { onOpenChange })}>
+        <PopoverTrigger asChild>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={t('composer.settings.open', { summary: shedMode ? `${summary} · ${shedMode}` : summary })}
+            title={shedMode || undefined}
+            className={styles.trigger}
+            // Who closes the panel writes on where they were.
+            onMouseDown={(event) => event.preventDefault()}
+          >
+            <SlidersHorizontal aria-hidden />
+            <HideFromStage at={2}>
+              <span className={styles.cut}>{summary}</span>
+            </HideFromStage>
+            {modeText && (
+              <ShowFromStage at={modeShedAt}>
+                <ShrinkingText from={5} floorClassName={styles.meaning} className={styles.cut}>
+                  {modeText}
+                </ShrinkingText>
+              </ShowFromStage>
+            )}
+          </Button>
+        </PopoverTrigger>
+        <PopoverContent side="top" aria-label={t('composer.settings.title')} className={styles.panel}>
+          {/* Its rows have room, whatever the composer lacks. */}
+          <FitStageScope stage={0}>
+            <AgentSettingsRows {...settings}>
+              {isShed && mode && (
+                <SettingRow label={mode.label}>
+                  <SettingsGroupDropdown group={mode} />
+                </SettingRow>
+              )}
+              {children}
+            </AgentSettingsRows>
+          </FitStageScope>
+        </PopoverContent>
+      </Popover>
+      {(mode || freedom) && (
+        <HideFromStage at={modeShedAt}>
+          {mode ? (
+            <SettingsGroupDropdown group={mode} variant="ghost" />
+          ) : (
+            <span className={styles.meaning}>{freedom}</span>
           )}
-        </Button>
-      </PopoverTrigger>
-      <PopoverContent side="top" aria-label={t('composer.settings.title')} className={styles.panel}>
-        {/* Its rows have room, whatever the composer lacks. */}
-        <FitStageScope stage={0}>
-          <AgentSettingsRows {...settings} />
-        </FitStageScope>
-      </PopoverContent>
-    </Popover>
+        </HideFromStage>
+      )}
+    </>
   )
 }
 

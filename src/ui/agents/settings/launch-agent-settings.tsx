@@ -9,7 +9,6 @@ import {
 import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import { HideFromStage, useScopeFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -26,13 +25,12 @@ import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
 import { ManageMcpServers } from '../mcp/manage-mcp-servers.tsx'
 import { useMcpToggles, withMcpSwitch } from '../mcp/mcp-toggles.ts'
 import type { PendingMcpLaunch } from '../mcp/use-mcp-changes.ts'
-import { ComposerAgentSettings, modeShedAt } from './composer-agent-settings.tsx'
+import { ComposerAgentSettings } from './composer-agent-settings.tsx'
 import { LaunchAgentPicker } from './launch-agent-picker.tsx'
 import { buildOptionGroups } from './option-groups.ts'
 import { summarizePicks } from './picks-summary.ts'
 import { defaultedSelectionFields, reconcileCatalogSelection } from './selection.ts'
 import { SettingRow, SettingsGroupDropdown } from './settings-parts.tsx'
-import styles from './settings.module.css'
 import { strategyGroup } from './strategy-group.ts'
 import { useAppliedEffort } from './use-applied-effort.ts'
 import { useLaunchCatalog } from './use-launch-catalog.ts'
@@ -125,14 +123,8 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
   const { value: savedPresets } = useAppSetting(agentPresetsKey)
   const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
   const isReading = !catalog && isProbing
-  const shownInPanel = useScopeFitStage() >= modeShedAt ? mode : undefined
-  const more = (isReading || runsIn || violation || shownInPanel) && (
+  const more = (isReading || runsIn || violation) && (
     <>
-      {shownInPanel && (
-        <SettingRow label={shownInPanel.label}>
-          <SettingsGroupDropdown group={shownInPanel} />
-        </SettingRow>
-      )}
       {isReading && <LoadingStatus label={t('composer.settings.loading')} />}
       {runsIn && (
         <SettingRow label={t('session.strategySwitch.label')}>
@@ -162,7 +154,8 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
       {agent && (
         <ComposerAgentSettings
           summary={summarizePicks({ groups }) || t('composer.settings.default')}
-          mode={freedom ?? summarizePicks({ groups: mode ? [mode] : [] })}
+          mode={mode}
+          freedom={freedom}
           onOpenChange={onAgentSettingsOpenChange}
           groups={groups}
           toggles={toggles}
@@ -175,15 +168,6 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
         >
           {more}
         </ComposerAgentSettings>
-      )}
-      {(mode || freedom) && (
-        <HideFromStage at={modeShedAt}>
-          {mode ? (
-            <SettingsGroupDropdown group={mode} variant="ghost" />
-          ) : (
-            <span className={styles.meaning}>{freedom}</span>
-          )}
-        </HideFromStage>
       )}
     </>
   )

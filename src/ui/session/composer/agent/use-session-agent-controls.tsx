@@ -67,7 +67,7 @@ export function useSessionAgentControls(
   const cache = useCapabilitiesForSelections([pick]).get(agentPickKey(pick))
 
   const runsInTerminal = strategy === 'terminal' && !isDormant(session)
-  const { groups, mode, shown, toggles, violation } = useSessionOptions(session, agent, cache, runsInTerminal)
+  const { freedom, groups, mode, shown, toggles, violation } = useSessionOptions(session, agent, cache, runsInTerminal)
   const { mcp, onOpenChange } = useSessionMcpServers(session, { enabled: true, terminal: runsInTerminal }, () =>
     logFailure(
       'reading what an agent offers',
@@ -88,6 +88,8 @@ export function useSessionAgentControls(
       <>
         <ComposerAgentSettings
           summary={summary}
+          mode={mode}
+          freedom={mode && freedom}
           onOpenChange={onOpenChange}
           agent={accountPicks ? choice : undefined}
           groups={groups}
@@ -114,7 +116,6 @@ export function useSessionAgentControls(
             />
           )}
         </ComposerAgentSettings>
-        {mode && <SettingsGroupDropdown group={mode} variant="ghost" />}
         {accountPicks && <LimitedAccount session={session} onPick={goOnAs} />}
       </>
     ),
