@@ -110,7 +110,6 @@ export default {
     }
     await workInTerminal({ ...inTerminal, overrides: { modeId: 'read-only' } })
     await goFromChatToTerminalAndBack(inTerminal)
-    await allowForSession({ orvane, adapterId: id, worktreePath: repository.path, file, modeId: 'read-only' })
 
     const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
     const path = join(repository.path, 'dot.png')

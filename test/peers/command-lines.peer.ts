@@ -21,7 +21,7 @@ async function workWith(program: AgentProgram): Promise<string[]> {
   using repository = await createRepository()
   await using model = await startModel(join(repository.path, 'hello.txt'), dialects)
   await using orvane = await startOrvaneWith({ id, program: installPinned(program), ...program.setUp(model.address) })
-  const { app, agent } = orvane.client
+  const { app, agent, terminal } = orvane.client
   const commandLines = watchCommandLines(orvane.server.home)
   try {
     const repo = await app.addRepo({ path: repository.path })
@@ -31,7 +31,16 @@ async function workWith(program: AgentProgram): Promise<string[]> {
       const isOffered = strategy === 'acp' || id !== 'grok'
       if (!isOffered) continue
       const { sessionId } = await startInTask(peer, strategy, words)
-      const { until } = follow(peer, sessionId)
+      const { until, screen } = follow(peer, sessionId)
+      if (id === 'auggie' && strategy === 'acp') {
+        // Whether it may index the repository.
+        const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request')
+        const { optionId } = options.find(({ kind }) => kind === 'reject_always')!
+        await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
+      } else if (id === 'auggie') {
+        const { terminalId } = await until('the first-run tips', async () => /esc to skip/.test(await screen()))
+        await terminal.sendInput(terminalId!, '\x1b')
+      }
       await until(`the answer in a ${strategy}`, ({ state }) => state === 'unread')
       await agent.stopSession(sessionId, { force: true }).catch(() => {})
     }

@@ -32,8 +32,8 @@ export default {
       await press('New task')
       const composer = page.getByRole('dialog', { name: 'New task' })
       if (mode) {
-        await composer.getByText('Default mode').click()
-        await page.getByText(mode, { exact: true }).click()
+        await composer.getByRole('button', { name: /^Mode: / }).click()
+        await page.getByRole('option', { name: mode }).click()
       }
       await composer.getByRole('textbox', { name: 'What is to be done' }).fill(prompt)
       await press('Start task', composer)
