@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { removeWhenFree } from '#backend/foundation/files/remove-when-free.ts'
 import { renameWhenFree } from '#backend/foundation/files/rename-when-free.ts'
 import { resolvePath } from '../paths.ts'
@@ -37,7 +38,7 @@ export async function cloneRepository(
 /** For an address that may not stand on a command line, in a clone that nobody else uses yet. */
 async function storeAddress(folder: string, url: string): Promise<void> {
   const file = join(folder, '.git/config')
-  const config = await readFile(file, 'utf8')
+  const config = await readOutsideText(file)
   const value = `"${url.replaceAll(/["\\]/g, String.raw`\$&`)}"`
   await writeFile(
     file,

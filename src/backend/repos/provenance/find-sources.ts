@@ -1,7 +1,6 @@
 import { resolve } from 'node:path'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
-import { fatalExitCode } from '#backend/git/process/errors.ts'
 import type { Git } from '#backend/git/process/git.ts'
 import {
   findArrival,
@@ -20,6 +19,11 @@ import {
 /** Far more than a branch has of its own; only a repository that was never fetched has more. */
 const maxCommits = 20_000
 const walkMoves = ['log', '--walk-reflogs', '--max-count=1000', '--format=%H %P%x00%gs%x00%s'] as const
+/** Of a branch on which there is much else, and of thousands of others. */
+const onlyArrivals = [
+  '--extended-regexp',
+  String.raw`--grep-reflog=^(fetch|pull|merge|commit \(merge\))|FETCH_HEAD$|Created from refs/remotes/`,
+]
 
 /** What is to be looked at: the checkout itself, or a commit that is to be checked out. */
 export interface Revision {
@@ -37,9 +41,8 @@ export async function findCodeSources(
   cwd: string,
   { accounts, asked }: { accounts: readonly string[]; asked?: Revision },
 ): Promise<CodeSource[]> {
-  const runExpecting = async (exitCode: number, ...args: string[]) =>
-    (await git.run({ cwd, expectedExitCodes: [exitCode] }, ...args)).stdout.replace(/\n$/, '')
-  const run = (...args: string[]) => runExpecting(1, ...args)
+  const run = async (...args: string[]) =>
+    (await git.run({ cwd, expectedExitCodes: [1] }, ...args)).stdout.replace(/\n$/, '')
   const [configText, revision, branch, gitDirs] = await Promise.all([
     run('config', '-z', '--get-regexp', sourceConfigKeys),
     run('rev-parse', '--verify', '--quiet', `${asked?.revision ?? 'HEAD'}^{commit}`),
@@ -54,17 +57,16 @@ export async function findCodeSources(
   const own = ownRemotesOf(config)
   const foreign = config.remotes.filter((remote) => !own.includes(remote))
   const pullRefs = own.flatMap(pullRefsOf)
-  const moved = [...(asked ? [] : ['HEAD']), ...(branch ? [`refs/heads/${branch}`] : [])]
   const [arrived, moves] = await Promise.all([
     listArrivals(run, foreign, pullRefs),
-    // What is to be checked out may be a commit or a tag, which git refuses here.
-    moved.length > 0 && runExpecting(fatalExitCode, ...walkMoves, ...moved, '--'),
+    // What lies on another branch may have been merged from there.
+    run(...walkMoves, ...onlyArrivals, ...(asked ? [] : ['HEAD']), '--branches', '--'),
   ])
   const upstream = branch ? upstreamSourceOf(config, branch) : undefined
   const fetchHeads = [...new Set(gitDirs.split('\n'))].map((gitDir) => resolve(cwd, gitDir, 'FETCH_HEAD'))
   const lastFetches = await Promise.all(fetchHeads.map((path) => unlessMissing(readOutsideText(path))))
   const fetched = lastFetches.flatMap((text = '') => parseFetchHead(config, text))
-  const brought = (moves || '').split('\n').flatMap((line) => {
+  const brought = moves.split('\n').flatMap((line) => {
     const [commits = '', message = '', subject = ''] = line.split('\0')
     const [commit = '', ...parents] = commits.split(' ')
     const arrival = findArrival(config, { commit, parents, message, subject })

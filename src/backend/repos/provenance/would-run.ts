@@ -22,6 +22,7 @@ const startingFiles: readonly (readonly [path: string, what: WouldRunKind])[] = 
   ['.opencode', 'plugins'],
   ['.pi', 'plugins'],
   ['.augment', 'agent-settings'],
+  ['.agents/plugins', 'plugins'],
   ['.grok', 'agent-settings'],
   ['.husky', 'git-hooks'],
 ]

@@ -201,6 +201,14 @@ test('what was fetched by its address is a stranger’s also when git has forgot
       sources: [fork],
     },
   ]
+  // By way of a branch that has it.
+  await repository.git('fetch', '--quiet', headRepo.cloneHttps, 'topic')
+  await repository.git('branch', 'reviewed', 'FETCH_HEAD')
+  await repository.git('fetch', '--quiet', 'origin')
+  const taken = await repository.addWorktree('taken')
+  await repository.git('-C', taken, '-c', 'core.hooksPath=/dev/null', 'merge', '--quiet', 'reviewed')
+  expect(await sourcesOf(taken)).toEqual([nameless])
+
   for (const { name, own, commands, sources } of ways) {
     const path = await repository.addWorktree(name)
     const inTree = (...args: string[]) => repository.git('-C', path, '-c', 'core.hooksPath=/dev/null', ...args)
