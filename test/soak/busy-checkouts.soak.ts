@@ -13,7 +13,7 @@ const person = fileURLToPath(new URL('./busy-person.ts', import.meta.url))
 const mostWorktrees = 10
 const personFiles = 30
 /** However busy the machine is. */
-const [fewestActions, mostActions] = [2, 12]
+const [fewestActions, mostActions] = [2, 6]
 
 /** Appends a line, stages all and commits, without a pause; a git that is told to wait is asked again. */
 const agent = (name: string) => `
@@ -79,7 +79,9 @@ export default {
         await program.waitForOutput(/ready/, 120_000)
         const actions = () => program.output.match(/^\w+ (?:done|refused)/gm)?.length ?? 0
         const wanted = fewestActions + Math.random() * (mostActions - fewestActions)
-        for (let commit = 0; actions() < wanted; commit++) {
+        // Some are refused, since somebody was quicker.
+        const isUpdated = () => /^(?:rebase|merge|undo) done/m.test(program.output)
+        for (let commit = 0; actions() < wanted || !isUpdated(); commit++) {
           const files = Array.from({ length: 20 }, (_, file) => [`colleague/${file}.txt`, `${round} ${commit}\n`])
           const notes = `News ${round} ${commit}\n${readFileSync(join(repository.path, 'notes.txt'), 'utf8')}`
           await repository.commit({ ...Object.fromEntries(files), 'notes.txt': notes }, 'Colleague')

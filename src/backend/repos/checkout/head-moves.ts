@@ -54,7 +54,9 @@ export async function followRevision(
 ): Promise<void> {
   const [to] = await repo.refs.resolveCommits([revision])
   if (to && (await moveHead(lib, repo, { to, reason }))) return
-  await workInReplica(lib, repo, undefined, (replica) => replica.repo.operations.reset(revision, { mode: 'keep' }))
+  await workInReplica(lib, repo, undefined, (replica) =>
+    replica.repo.operations.reset(to ?? revision, { mode: 'keep' }),
+  )
 }
 
 /** What a merge does where the branch has no commits of its own. False where the person's settings ask for more than that. */
