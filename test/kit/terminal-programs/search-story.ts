@@ -51,12 +51,9 @@ export async function findWordsAfterStart(adapterId: string, megabytes: number):
 
   await fixture.search.opened()
   await waitFor('elephant')
+  await waitUntil(() => !fixture.search.status().backfill.running, { what: 'all of it to be read' })
   await fixture.search.close()
   conversation.add([['And the purple giraffe?', 'Here']])
-  fixture.database.saveSessionMetadata({
-    ...fixture.database.getSessionMetadata('s')!,
-    lastActiveAt: new Date().toISOString(),
-  })
   await fixture.restart()
   await fixture.search.opened()
   await waitFor('giraffe')

@@ -9,7 +9,11 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SearchedSession, SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { isLineCopy } from '#backend/storage/conversations/line-copies.ts'
-import type { ConversationReader, ConversationRef } from '#backend/storage/conversations/conversation-reader.ts'
+import type {
+  ConversationChange,
+  ConversationReader,
+  ConversationRef,
+} from '#backend/storage/conversations/conversation-reader.ts'
 import type { FileReadRequest } from '../documents/transcript-slice.ts'
 import type { FileSource, TranscriptIndexReads } from '../index/index-reads.ts'
 import type { TerminalConversation } from '../transcript-search.ts'
@@ -126,10 +130,21 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return isOfSource && turnEnd.size > from ? turnEnd.size : undefined
   }
 
-  /** False for a conversation that is gone: what was read of it stays. */
   async function hasChanged(source: FileSource, path: string): Promise<boolean> {
     const [found] = await reader.listChanges([refOf(source, path)])
-    return found != null && (found.size !== source.size || found.changedAt !== source.mtimeMs)
+    return isNews(source, found)
+  }
+
+  /** Of these sessions, those whose conversation is not what it was when it was read. */
+  async function findChanged(sessionIds: string[]): Promise<Set<string>> {
+    const read: { sessionId: string; source: FileSource; path: string }[] = []
+    for await (const sessionId of inSlices(sessionIds)) {
+      for (const source of reads().listFileSources(sessionId)) {
+        if (source.status === 'ok' && source.path) read.push({ sessionId, source, path: source.path })
+      }
+    }
+    const found = await reader.listChanges(read.map(({ source, path }) => refOf(source, path)))
+    return new Set(read.flatMap(({ sessionId, source }, index) => (isNews(source, found[index]) ? [sessionId] : [])))
   }
 
   const mayRetry = ({ indexedAt }: FileSource) => !isRecent(indexedAt ?? 0, retryFailedAfterMs, now())
@@ -373,9 +388,12 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 
     async listCandidates(since = 0) {
       await worker.settled()
-      const sessions = database.listSearchTerminalSessions().flatMap((stored) => {
-        const session = toTerminalSession(stored)
-        const activeAt = Date.parse(stored.lastActiveAt) || 0
+      const stored = database.listSearchTerminalSessions()
+      // A conversation also goes on where nobody tells: outside, or while the back end is closed.
+      const changed = await findChanged(stored.map(({ id }) => id))
+      const sessions = stored.flatMap((row) => {
+        const session = toTerminalSession(row)
+        const activeAt = changed.has(row.id) ? now() : Date.parse(row.lastActiveAt) || 0
         return session && activeAt >= since ? [{ ...session, activeAt }] : []
       })
       const unbound: TerminalConversation[] = []
@@ -407,6 +425,10 @@ function toTerminalSession(stored: SearchedSession | SessionMetadata): TerminalS
   if (!platformSessionId) return undefined
   return { id, conversation: { sessionId: id, adapterId, platformSessionId, accountId } }
 }
+
+/** False for a conversation that is gone: what was read of it stays. */
+const isNews = ({ size, mtimeMs }: FileSource, found: ConversationChange | null | undefined): boolean =>
+  found != null && (found.size !== size || found.changedAt !== mtimeMs)
 
 const keyOf = ({ adapterId, platformSessionId, accountId }: Omit<TerminalConversation, 'sessionId'>) =>
   JSON.stringify([adapterId, platformSessionId, accountId ?? ''])
