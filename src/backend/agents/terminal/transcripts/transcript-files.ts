@@ -67,5 +67,9 @@ export function createTranscriptFiles({
       return path === undefined ? unread('not-found') : read(source, path, { end })
     },
     readWhole: (source, path) => read(source, path, {}),
+    async changedAt({ adapterId, platformSessionId: conversationId }, path) {
+      const [found] = await reader.listChanges([{ adapterId, conversationId, path }])
+      return found?.changedAt ?? Infinity
+    },
   }
 }

@@ -1,10 +1,14 @@
-import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { openCodeConversations } from '#backend/agents/adapters/opencode/conversation.ts'
+import { createConversationReads } from '#backend/agents/conversations/conversation-reads.ts'
+import { createTranscriptFiles } from '#backend/agents/terminal/transcripts/transcript-files.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { TranscriptFiles, TranscriptRead } from '../ports/transcript-files.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { openCodeStore } from '#test/kit/terminal-programs/opencode-store.ts'
 import { noTranscriptFiles } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 
@@ -124,23 +128,33 @@ test('the turns of a chat that went on in a terminal join its log, once and in t
   expect(await prompts()).toEqual([...both, 'There again'])
 })
 
-test('what has joined a log already is read again only once its program has written', async () => {
+test('what has joined a log already is read again only once its own conversation has gone on', async () => {
   using folder = temporaryFolder()
-  const path = join(folder.path, 'conversations.db')
-  writeFileSync(path, '')
-  const readWhole = vi.fn<TranscriptFiles['readWhole']>(async () => whole)
-  const { db, manager } = openTranscript(
+  const path = join(folder.path, 'opencode.db')
+  using store = openCodeStore(path)
+  for (const id of ['c', 'other']) store.addSession(id, folder.path)
+  store.say('c', 'user', 'In the terminal')
+  store.say('c', 'assistant', 'Yes')
+  const { logger } = createRecordingLogger()
+  const files = createTranscriptFiles({
+    reader: createConversationReads({ [scripted]: openCodeConversations }, logger),
+    getAdapterMap: () => context.launching.getAdapterMap(),
+    conversationScope: () => undefined,
+    logger,
+  })
+  const readWhole = vi.fn<TranscriptFiles['readWhole']>((...read) => files.readWhole(...read))
+  const { context, db, manager } = openTranscript(
     { strategy: 'terminal' },
-    { locate: async () => path, readWhole },
+    { ...files, locate: async () => path, readWhole },
     { terminalCommand: 'agent', setStrategy: () => {} },
   )
-  db.appendSessionUpdate('s', whole.log[0]!.update, at)
-  await manager.getSessionHistory('s')
-  await manager.getSessionHistory('s')
+  db.appendSessionUpdate('s', { type: 'user_prompt', text: 'In the chat' }, at)
+  const show = async () => JSON.stringify((await manager.getSessionHistory('s')).updates)
+  expect(await show()).toContain('In the terminal')
+  // All of the program's conversations share one file.
+  store.say('other', 'assistant', 'Something else')
+  await show()
   expect(readWhole).toHaveBeenCalledTimes(1)
-  // The program was killed before its words came into the file itself.
-  writeFileSync(`${path}-wal`, '')
-  utimesSync(`${path}-wal`, new Date(), new Date(Date.now() + 1000))
-  await manager.getSessionHistory('s')
-  expect(readWhole).toHaveBeenCalledTimes(2)
+  store.say('c', 'assistant', 'And there again')
+  expect(await show()).toContain('And there again')
 })

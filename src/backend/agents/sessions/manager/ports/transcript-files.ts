@@ -31,6 +31,8 @@ export interface TranscriptFiles {
   read(source: TranscriptSource): Promise<TranscriptRead>
   locate(source: TranscriptSource): Promise<string | undefined>
   readWhole(source: TranscriptSource, path: string): Promise<TranscriptRead>
+  /** When this conversation was last written to, in milliseconds; Infinity when that can't be told. */
+  changedAt(source: TranscriptSource, path: string): Promise<number>
 }
 
 /** Those of sessions in terminals are kept, whatever the program does with its own. */

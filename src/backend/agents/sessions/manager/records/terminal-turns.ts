@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { LruMap } from '#common/collections/lru-map.ts'
 import { isPrompt } from '#backend/agents/adapters/shared/turn-boundaries.ts'
@@ -57,7 +56,7 @@ export async function takeOverTerminalTurns(
     const source = wasInTerminal ? { ...conversation, sessionId: id } : conversation
     const path = await transcripts.locate(source)
     if (path === undefined) return
-    const writtenAt = await lastWriteTo(path)
+    const writtenAt = await transcripts.changedAt(source, path)
     const stateOf = (endOfOwn: number) => JSON.stringify([path, writtenAt, endOfOwn, wasInTerminal])
     if (writtenAt <= end || takenOver.get(id) === stateOf(end)) return
     const { log, transcriptStatus } = await transcripts.readWhole(source, path)
@@ -96,8 +95,9 @@ export async function hasOutsideTurns(ground: Ground, row: SessionMetadata): Pro
   if (!source) return false
   const end = endOfChat(ground, row.id)
   const transcriptPath = await ground.transcripts.locate(source)
-  // A database also grows with other conversations.
-  if (!transcriptPath?.endsWith('.jsonl') || !(await mayHaveGrown(transcriptPath, end))) return false
+  // Whether a program with a database misses such turns is not known.
+  if (!transcriptPath?.endsWith('.jsonl')) return false
+  if ((await ground.transcripts.changedAt(source, transcriptPath)) <= end) return false
   const { log } = await ground.transcripts.read({ ...source, transcriptPath })
   return log.some(({ update, at }) => isPrompt(update) && Date.parse(at ?? '') > end)
 }
@@ -127,12 +127,4 @@ function endOfChat({ db, times }: Ground, id: string): number {
   // Before it ended, the agent may have rested for long.
   const lastOfTurn = db.findLastSessionUpdate(id, (update) => isBoundary(update) && !endsProcess(update))
   return Math.min(processEnd, timeOf(closesTurn, lastOfTurn) + times.lateWritesMs)
-}
-
-const mayHaveGrown = async (path: string, since: number) => (await lastWriteTo(path)) > since
-
-/** A program that was killed has left the last words of its database in the log beside it. */
-async function lastWriteTo(path: string): Promise<number> {
-  const [file, log] = await Promise.all([path, `${path}-wal`].map((each) => stat(each).catch(() => undefined)))
-  return Math.max(file?.mtimeMs ?? Infinity, log?.mtimeMs ?? 0)
 }

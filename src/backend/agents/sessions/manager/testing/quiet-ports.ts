@@ -99,6 +99,7 @@ export const noTranscriptFiles: KeptTranscriptFiles = {
   read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
   locate: async () => undefined,
   readWhole: (source) => noTranscriptFiles.read(source),
+  changedAt: async () => Infinity,
 }
 
 const ignore = () => {}
