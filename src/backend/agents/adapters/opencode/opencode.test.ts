@@ -1,10 +1,12 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ResumeSource } from '#common/session/record.ts'
 import { readConversation } from '#backend/agents/conversations/testing/read-conversation.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { openCodeStore } from '#test/kit/terminal-programs/opencode-store.ts'
 import type { AgentAdapter } from '../agent-adapter.ts'
 import { openStoredAgent } from '../testing/stored-agent.ts'
 import { readChildSessionEvent } from './child-sessions.ts'
@@ -110,6 +112,20 @@ test('a replay follows what is written, sees a changed schema, and leaves the lo
   expect((await opencode.replay(database)).updates).toMatchObject([{ toolCallId: 't', title: 'Terminal' }])
   opencode.adapter.disposeHistory!()
   expect(existsSync(`${opencode.path}-wal`)).toBe(true)
+})
+
+// Windows lets nobody replace a file that is open.
+test.skipIf(process.platform === 'win32')('a database that was made anew is read as it is now', async () => {
+  using folder = temporaryFolder()
+  const path = join(folder.path, 'data/opencode.db')
+  for (const text of ['Before', 'After']) {
+    rmSync(dirname(path), { recursive: true, force: true })
+    using store = openCodeStore(path)
+    store.addSession('s', folder.path)
+    store.say('s', 'user', text)
+    const { updates } = await readConversation({ adapterId: 'opencode', conversationId: 's', path })
+    expect(JSON.stringify(updates)).toContain(text)
+  }
 })
 
 test('a message tells its tokens once, its model, and when it was finished', async () => {

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import type { JsonRecord } from '#common/json/read.ts'
 import { openAgentDatabase } from '../shared/agent-database.ts'
@@ -13,6 +14,8 @@ export interface Store {
 
 interface Connection {
   db: DatabaseSync
+  /** Another one once the database was deleted and made anew, or put back from a copy. */
+  file: string
   /** The columns of each table that was asked for, as of `schemaVersion`. */
   columns: Map<string, Set<unknown>>
   schemaVersion?: unknown
@@ -26,11 +29,17 @@ const connections = new Map<string, Connection>()
 
 /** The result of `read`; undefined when the database cannot be used, or the read fails. */
 export function readStore<Result>(path: string, read: (store: Store) => Result): Result | undefined {
-  const cached = connections.get(path)
+  let cached = connections.get(path)
   let connection: Connection
   try {
+    const { dev, ino } = statSync(path)
+    const file = `${dev}:${ino}`
+    if (cached && !cached.isInUse && cached.file !== file) {
+      close(path, cached)
+      cached = undefined
+    }
     connection =
-      cached && !cached.isInUse ? cached : { db: openAgentDatabase(path), columns: new Map(), isInUse: false }
+      cached && !cached.isInUse ? cached : { db: openAgentDatabase(path), file, columns: new Map(), isInUse: false }
   } catch {
     return undefined
   }
