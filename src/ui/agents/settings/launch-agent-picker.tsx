@@ -26,7 +26,7 @@ interface LaunchAgentPickerProps {
 /** The agent and account that are to run a new session. Agents that are missing here are installed or added from it. */
 export function LaunchAgentPicker({ pick, onPick, inherit }: LaunchAgentPickerProps) {
   const t = useTranslation()
-  const { accounts, agents } = useAgentAccounts()
+  const { accounts, areAccountsKnown, agents } = useAgentAccounts()
   const [dialog, setDialog] = useState<'install' | 'add' | null>(null)
   const addAccount = useAddAgentAccount()
   const openSignIn = useOpenAttemptDialog()
@@ -50,6 +50,11 @@ export function LaunchAgentPicker({ pick, onPick, inherit }: LaunchAgentPickerPr
   const current = options.find(({ value }) => value === selected)
   const name = current?.adapterName ?? enabled.find(({ id }) => id === pick?.adapterId)?.name
   const account = current?.groupName && current.name !== name ? ` · ${current.name}` : ''
+  const isAccountMissing =
+    areAccountsKnown &&
+    Boolean(pick?.accountId) &&
+    !accounts.some(({ id, baseAdapterId }) => id === pick?.accountId && baseAdapterId === pick.adapterId)
+  const named = name && (isAccountMissing ? t('composer.settings.accountNotFound', { name }) : name + account)
   const isRemoved = pick !== null && agents.length > 0
   const unnamed = t(isRemoved ? 'composer.settings.agentRemoved' : 'composer.settings.chooseAgent')
   return (
@@ -62,7 +67,7 @@ export function LaunchAgentPicker({ pick, onPick, inherit }: LaunchAgentPickerPr
             label: t('composer.settings.agent'),
             options,
             selected,
-            selectedLabel: name ? name + account : (inherit?.label ?? unnamed),
+            selectedLabel: named ?? inherit?.label ?? unnamed,
             onSelect() {},
           },
           byAgent,

@@ -292,7 +292,10 @@ test('an install that another page began is shown at work, and can be cancelled'
   expect(cancelAdapterMutation).toHaveBeenCalledWith('three')
 })
 
-test('an agent that was removed since it was chosen is not passed over in silence', async () => {
-  await openPicker({ adapterIdOverride: 'custom:gone' })
-  await expect.element(page.getByText('Agent was removed: choose another')).toBeVisible()
+test.each([
+  ['agent', { adapterIdOverride: 'custom:gone' }, 'Agent was removed: choose another'],
+  ['account', { adapterIdOverride: 'one', accountId: 'gone' }, 'Agent One: account not found, choose another'],
+])('an %s that was removed since it was chosen is not passed over in silence', async (_name, start, told) => {
+  await openPicker(start)
+  await expect.element(page.getByText(told)).toBeVisible()
 })

@@ -24,9 +24,9 @@ test.each([
   { name: 'details to drop', stored: { ...whole, presetEdited: 'true', mcpServers: {} }, expected: whole },
 ])('a stored choice: $name', ({ stored, expected }) => expect(parseLaunchOverrides(stored)).toEqual(expected))
 
-test('a choice is restored without an account that is gone, and not at all without its agent', () => {
-  expect(restoreLaunchOverrides(whole, [{ id: 'one' }], [])).toEqual({ ...whole, accountId: null })
-  expect(restoreLaunchOverrides(whole, [{ id: 'two' }], [{ id: 'work' }])).toBeNull()
+test('a choice is restored with its account, and not at all without its agent', () => {
+  expect(restoreLaunchOverrides(whole, [{ id: 'one' }])).toEqual(whole)
+  expect(restoreLaunchOverrides(whole, [{ id: 'two' }])).toBeNull()
 })
 
 test.each([

@@ -99,16 +99,17 @@ export function parseStoredLaunchChoice(value: unknown): StoredLaunchChoice | nu
   return { ...choice, byAgent: key && !byAgent[key] ? { ...byAgent, [key]: choice } : byAgent }
 }
 
-/** What can be used of a choice now. Null when its agent is gone. */
+/**
+ * What can be used of a choice now. Null when its agent is gone. An account that is gone stays named: the person is asked for
+ * another one, and their own login never stands in for it.
+ */
 export function restoreLaunchOverrides(
   stored: SessionLaunchOverrides | null | undefined,
   agents: readonly Pick<AgentListEntry, 'id'>[],
-  accounts: readonly { id: string }[],
 ): SessionLaunchOverrides | null {
   if (!stored?.adapterIdOverride || !agents.some(({ id }) => id === stored.adapterIdOverride)) return null
-  const { adapterIdOverride, presetId, presetEdited, modelId, modeId } = stored
+  const { adapterIdOverride, accountId, presetId, presetEdited, modelId, modeId } = stored
   const { configOverrides, launchConfigOverrides, mcpServers } = stored
-  const accountId = accounts.some(({ id }) => id === stored.accountId) ? stored.accountId : null
   return {
     adapterIdOverride,
     accountId,

@@ -175,13 +175,12 @@ test('a pick gives what a session starts with, and nothing for an agent that is 
       { id: 'one', enabled: true },
       { id: 'two', enabled: false },
     ],
-    accounts: [{ id: 'a', adapterId: 'one' }],
     presets: [{ id: 'p', name: 'P', adapterId: 'one', options }],
     defaultOptions: () => ({ ...options, modelId: 'usual' }),
   }
   const seed = (pick: Partial<LaunchPick>) => launchSeedFromPick({ adapterId: 'one', accountId: 'a', ...pick }, source)
   expect(seed({ presetId: 'p' })).toMatchObject({ presetId: 'p', modelId: 'large', configOverrides: { fast: true } })
   expect(seed({ presetId: 'gone' })).toMatchObject({ presetId: null, modelId: 'usual', accountId: 'a' })
-  expect(seed({ accountId: 'gone', options: { modeId: 'plan' } })).toMatchObject({ accountId: null, modeId: 'plan' })
+  expect(seed({ accountId: 'gone', options: { modeId: 'plan' } })).toMatchObject({ accountId: 'gone', modeId: 'plan' })
   expect(seed({ adapterId: 'two' })).toBeUndefined()
 })

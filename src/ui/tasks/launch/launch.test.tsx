@@ -197,7 +197,7 @@ test('the next task is offered what this one starts with, and no older settings 
     const agentPick = { adapterId: 'one', accountId: 'work' }
     const asked = { ...request, launch: { ...request.launch, ...picks }, agentPick }
     startComposerLaunch(depsFor(createBackEnd([]).app), asked, 'Cart', retry)
-    return restoreLaunchOverrides(readStoredLaunchChoice(), [{ id: 'one' }], [{ id: 'work' }])
+    return restoreLaunchOverrides(readStoredLaunchChoice(), [{ id: 'one' }])
   }
   expect(launch('plain', {})).toEqual(agent)
   const overrides = { mcpServers: preset.mcpServers }

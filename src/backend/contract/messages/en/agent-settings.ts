@@ -6,6 +6,7 @@ export const agentSettings = {
   'composer.agentPicker.continueInNewSession': 'Continue in a new session',
   'composer.agentPicker.draftMoves': 'What you have written moves there with you.',
   'composer.agentPicker.otherAgent': "{name} can't take over this conversation. It picks up from it in a new session.",
+  'composer.settings.accountNotFound': '{name}: account not found, choose another',
   'composer.settings.accountRefused': 'The sign-in was refused',
   'composer.settings.accountSignedOut': 'Signed out',
   'composer.settings.addAccount': 'Add an account to {name}',

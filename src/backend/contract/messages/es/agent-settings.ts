@@ -6,6 +6,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.agentPicker.continueInNewSession': 'Continuar en una sesión nueva',
   'composer.agentPicker.draftMoves': 'Lo que has escrito pasa a la sesión nueva.',
   'composer.agentPicker.otherAgent': '{name} no puede continuar esta conversación. La retoma en una sesión nueva.',
+  'composer.settings.accountNotFound': '{name}: no se encuentra la cuenta, elige otra',
   'composer.settings.accountRefused': 'Inicio de sesión rechazado',
   'composer.settings.accountSignedOut': 'Sesión cerrada',
   'composer.settings.addAccount': 'Añadir una cuenta a {name}',

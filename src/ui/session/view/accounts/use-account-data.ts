@@ -59,7 +59,7 @@ const withLabels = (accounts: readonly ListedAgentAccount[], agents: readonly Ag
 /** The agents and their accounts, as the person has ordered them. */
 export function useAgentAccounts() {
   const client = useBackendClient()
-  const { data: listed = none } = useQuery(agentAccountsQuery(client))
+  const { data: listed = none, isSuccess: areAccountsKnown } = useQuery(agentAccountsQuery(client))
   const { data: agents = none } = useQuery(agentsQuery(client))
   const accounts = useMemo(() => withLabels(listed, agents), [listed, agents])
   const { data: stored = none } = useQuery(settingsQuery(client))
@@ -69,6 +69,7 @@ export function useAgentAccounts() {
     accounts.find((account) => account.baseAdapterId === adapterId && accountIdOf(account) === accountId)
   return {
     accounts,
+    areAccountsKnown,
     agents,
     find,
     orderOf: (adapterId: string): readonly (string | null)[] => {

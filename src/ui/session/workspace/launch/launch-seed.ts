@@ -12,20 +12,18 @@ export interface LaunchPick {
 
 interface LaunchPickSource {
   agents: readonly Pick<AgentListEntry, 'id' | 'enabled'>[]
-  accounts: readonly { id: string; adapterId: string }[]
   presets: readonly AgentPreset[]
   /** What an agent's sessions start with when nothing else is picked. */
   defaultOptions: (adapterId: string) => LaunchOptions
 }
 
-/** Nothing when the agent is gone, or off. An account that is gone leaves the agent's default one. */
+/** Nothing when the agent is gone, or off. An account that is gone stays named, and its start is refused. */
 export function resolveAgentPick(
   { adapterId, accountId, options }: LaunchPick,
-  { agents, accounts }: Pick<LaunchPickSource, 'agents' | 'accounts'>,
+  { agents }: Pick<LaunchPickSource, 'agents'>,
 ) {
   if (!agents.some(({ id, enabled }) => id === adapterId && enabled)) return undefined
-  const account = accounts.find((known) => known.id === accountId && known.adapterId === adapterId)
-  return { adapterId, accountId: account?.id ?? null, options }
+  return { adapterId, accountId, options }
 }
 
 /** What a new session starts with after a pick. */

@@ -14,7 +14,6 @@ const ready: LaunchAgentRestoreInputs = {
   creator: 'success',
   agents: 'success',
   agentCount: 1,
-  accounts: 'success',
 }
 
 test.each<{ name: string; given: Partial<LaunchAgentRestoreInputs>; expected: string }>([

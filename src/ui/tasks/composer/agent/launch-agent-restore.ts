@@ -36,12 +36,11 @@ export interface LaunchAgentRestoreInputs {
   creator?: ReadState | undefined
   agents: ReadState
   agentCount: number
-  accounts: ReadState
 }
 
 /** Whether a composer may begin with the agent that it remembers, or has to wait for what it needs to know. */
 export function launchAgentRestoreDecision(inputs: LaunchAgentRestoreInputs): 'skip' | 'wait' | 'apply' {
-  const { settings, hasDraftAgent, sessions, creator, agents, accounts, agentCount } = inputs
+  const { settings, hasDraftAgent, sessions, creator, agents, agentCount } = inputs
   if (settings !== 'success') return settings === 'error' ? 'skip' : 'wait'
   const isLastUsed = inputs.startingAgent === 'last-used'
   if (!isLastUsed && !hasDraftAgent) {
@@ -50,7 +49,7 @@ export function launchAgentRestoreDecision(inputs: LaunchAgentRestoreInputs): 's
     if (!creator) return 'skip'
   }
   const counted = hasDraftAgent ? undefined : creator
-  const needed = [agents, accounts, ...(isLastUsed && !hasDraftAgent ? [sessions] : [])]
+  const needed = [agents, ...(isLastUsed && !hasDraftAgent ? [sessions] : [])]
   if (needed.includes('error') || (counted === 'error' && !isLastUsed)) return 'skip'
   if ([...needed, counted].includes('pending')) return 'wait'
   return agentCount === 0 ? 'skip' : 'apply'

@@ -8,7 +8,7 @@ import type { LaunchAgentSettingsProps } from '#ui/agents/settings/launch-agent-
 import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { settingsQuery, useAppSetting } from '#ui/foundation/settings/app-settings.ts'
-import { adapterAuthStatusQuery, agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
+import { adapterAuthStatusQuery } from '#ui/session/data/adapter-queries.ts'
 import {
   noLaunchOverrides,
   overridesFromSelection,
@@ -78,7 +78,6 @@ export function useComposerAgent({
   const latest = useAgentSessions(newestSession)
   const creator = useTaskCreatorAgent(taskId)
   const agents = useEnabledAgents()
-  const accounts = useQuery(agentAccountsQuery(client))
   const stored = useStoredLaunchChoice()
   const { strategyOf } = useAgentAccounts()
   const [restorer] = useState(
@@ -93,7 +92,6 @@ export function useComposerAgent({
     creator: taskId === undefined ? undefined : stateOf(creator),
     agents: stateOf(agents),
     agentCount: agents.data?.length ?? 0,
-    accounts: stateOf(accounts),
   })
   /** As far as the page has asked. An agent of the person's own says itself when it wants a sign-in. */
   const isSignedOut = (id: string) =>
@@ -103,7 +101,7 @@ export function useComposerAgent({
   const first = startable.find(({ id, installed }) => installed && !isSignedOut(id)) ?? startable[0]
 
   function usable(choice: SessionLaunchOverrides | null): SessionLaunchOverrides | null {
-    const restored = restoreLaunchOverrides(choice, agents.data ?? [], accounts.data ?? [])
+    const restored = restoreLaunchOverrides(choice, agents.data ?? [])
     return restored && withPresetAsSaved(restored, parseAgentPresets(presets))
   }
   function findRemembered(): SessionLaunchOverrides | null {
@@ -122,7 +120,7 @@ export function useComposerAgent({
     if (agent) onChange({ ...draft, agent })
   })
   // An agent that was just installed or added is there at once.
-  const isWanted = draft.agent === undefined && decision !== 'wait' && !(isDefault && accounts.isPending)
+  const isWanted = draft.agent === undefined && decision !== 'wait'
   useEffect(() => {
     if (isWanted) begin()
   }, [isWanted, first?.id])
@@ -132,8 +130,7 @@ export function useComposerAgent({
     const agent = findDefault()
     if (agent) onChange({ ...draft, agent })
   })
-  const followed =
-    isDefault && !draft.agentChosen && agents.isSuccess && accounts.isSuccess && JSON.stringify(defaultAgent)
+  const followed = isDefault && !draft.agentChosen && agents.isSuccess && JSON.stringify(defaultAgent)
   useEffect(() => {
     if (followed) followDefault()
   }, [followed])
